@@ -1,14 +1,19 @@
 // Pages show clocks and countdowns, also in the forms that a step works on. That they run is no change.
 
-/** When two looks were taken, and the times that stood still before the first. */
+/** When two looks were taken, and the times that stood still before the first, and just before the second. */
 export interface Looks {
   readonly before: number;
   readonly now: number;
-  readonly standing?: ReadonlySet<string>;
+  readonly standing?: ReadonlySet<string> | undefined;
+  readonly settled?: ReadonlySet<string> | undefined;
 }
 
+/** After that long every clock with seconds has moved. */
+export const TICK_MS = 1500;
+
+/** "04:52", "298 s" or "4 min 58 s". */
 const CLOCK =
-  /\d+(?:\s*:\s*\d\d){1,2}|\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
+  /\d+(?:\s*:\s*\d\d){1,2}|(?:\d+\s*[hm][a-z]*[\s,]*){0,2}\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
 const HALF_DAY = 12 * 60;
 
 export const clocksIn = (texts: readonly string[]): ReadonlySet<string> =>
@@ -16,9 +21,14 @@ export const clocksIn = (texts: readonly string[]): ReadonlySet<string> =>
 
 /**
  * Whether the texts differ at most in times that have moved just as far as the time that has passed. Those that are
- * known to have stood still before may not move, unless they are the time of day, which does so for a minute.
+ * known to have stood still before may not move, unless they are the time of day, which does so for a minute, or were
+ * seen to go on moving: of two looks in quick succession both find a clock at the same second.
  */
-export function isSameButForClocks(one: string, other: string, { before, now, standing }: Looks): boolean {
+export function isSameButForClocks(
+  one: string,
+  other: string,
+  { before, now, standing, settled }: Looks,
+): boolean {
   if (one === other) return true;
   if (one.replace(CLOCK, '') !== other.replace(CLOCK, '')) return false;
   const [was = [], is = []] = [one, other].map((text) => text.match(CLOCK) ?? []);
@@ -30,12 +40,13 @@ export function isSameButForClocks(one: string, other: string, { before, now, st
     if (moved === 0 || (isTimeOfDay(clock, before) && isTimeOfDay(next, now))) return true;
     // Hours and minutes look like minutes and seconds.
     const isRunning = Math.abs(moved - seconds) <= slack || Math.abs(moved - seconds / 60) <= 1;
-    return isRunning && !standing?.has(clock);
+    return isRunning && (!standing?.has(clock) || settled?.has(next) === false);
   });
 }
 
 /** In its smallest unit. */
-const countOf = (clock: string): number => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+const countOf = (clock: string): number =>
+  (clock.match(/\d+/g) ?? []).reduce((sum, part) => sum * 60 + Number(part), 0);
 
 /** By a clock of twelve or of twenty-four hours that may be late by a minute. */
 function isTimeOfDay(clock: string, at: number): boolean {

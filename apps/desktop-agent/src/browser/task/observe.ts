@@ -31,8 +31,8 @@ export async function observe(run: BrowserRun): Promise<Observation> {
     JSON.stringify(surfaceStates(view.surfaces)),
   ].join('\n');
   if (run.visited.at(-1) !== run.page.url()) run.visited.push(run.page.url());
-  const { id, snapshot, forms } = run.observation;
-  const earlier = { snapshot, forms };
+  const { id, snapshot, forms, at } = run.observation;
+  const earlier = { snapshot, forms, at };
   run.observation = { ...view, id: id + 1, url: run.page.url(), at: Date.now(), text, earlier };
   return run.observation;
 }

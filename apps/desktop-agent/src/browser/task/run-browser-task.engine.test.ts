@@ -450,6 +450,26 @@ test('an approval sends nothing once the person has chosen something else on the
   expect(await task.sent()).toBe(0);
 });
 
+test.each([
+  [
+    'a countdown runs, which does not matter',
+    'time.textContent = left(); setInterval(() => { time.textContent = left(); }, 50)',
+    1,
+  ],
+  ['a time is chosen that differs by as much, which does', 'time.textContent = left()', 0],
+])('beside an approved step %s', async (_, script, sent) => {
+  const html = `<p>Offer ends in <b id="time">298</b> s</p>${FORM}`;
+  await using task = await openTask(html, [type('Name', 'Ada'), click('commit', 'Send'), done('Sent')]);
+  // As if all looks until then had found the same second.
+  const paused = await task.run();
+  expect(JSON.stringify(paused.approvalPreview)).toContain('Offer ends in 298 s');
+  await task.page.evaluate('began = Date.now(); left = () => 298 - Math.floor((Date.now() - began) / 1000)');
+  await task.page.waitForFunction('left() < 297');
+  await task.page.evaluate(script);
+  await task.approve(paused);
+  expect(await task.sent()).toBe(sent);
+});
+
 test('the card of a question that the page asks over its form names what the form holds', async () => {
   const html = `<main id="rest"><label>Subject <input id="subject"></label><label>Message <textarea>See you</textarea></label>
     <label>Note <textarea></textarea></label><label><input type="checkbox" checked> Copy</label>

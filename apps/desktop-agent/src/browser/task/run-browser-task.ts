@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 
 import type { SiteDiscoveryState } from '#shared/browser/task.ts';
@@ -5,20 +6,30 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { browserStageLabels } from '#shared/tasks/browser-progress.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { executionFailure } from '../../execution/failure.ts';
+import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { settleCache } from './action-cache.ts';
-import { APPROVAL_STALE, isAsShown, pruneApprovals, revokeApprovals, takeApproval } from './approvals.ts';
+import {
+  APPROVAL_STALE,
+  type BrowserApproval,
+  isAsShown,
+  pruneApprovals,
+  revokeApprovals,
+  takeApproval,
+} from './approvals.ts';
+import { TICK_MS } from './clocks.ts';
 import { endAfterError, stop } from './endings.ts';
-import { wasNotDispatched, wasNotSent } from './execute.ts';
+import { type Step, wasNotDispatched, wasNotSent } from './execute.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
 import { executeReviewed, refresh } from './staleness.ts';
 import { recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
+import { clocksOn } from './what-changed.ts';
 
 /** Turns that send nothing use up no action, so they have a limit of their own. */
 const TURNS_PER_ACTION = 3;
@@ -101,12 +112,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
   }
 
-  const { reviewed } = approval;
-  // With a dialog open the fields count as they were.
-  run.observation = { ...reviewed, surfaces: [] };
-  const { change, step } = await refresh(run, approval.step, { effect: 'commit' }, reviewed);
-  if (change || !isAsShown(approval, step, run.observation))
-    return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  const step = await findAsReviewed(run, approval);
+  if (!step) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
   try {
     await executeReviewed(run, step, 'commit');
   } catch (error) {
@@ -121,6 +128,22 @@ async function resume(state: RunState): Promise<TaskExecution> {
   if (step.isOnTheWay) run.committed = false;
   approvedStepIsDone();
   return takeTurns(run);
+}
+
+/** The approved step on the page as it is now. Null once that has changed. */
+async function findAsReviewed(run: BrowserRun, approval: BrowserApproval): Promise<Step | null> {
+  const { reviewed } = approval;
+  // With a dialog open the fields count as they were.
+  run.observation = { ...reviewed, surfaces: [] };
+  async function look(): Promise<Step | null> {
+    const { change, step } = await refresh(run, approval.step, { effect: 'commit' }, reviewed);
+    return !change && isAsShown(approval, step, run.observation) ? step : null;
+  }
+  const step = await look();
+  if (step || clocksOn(run.observation).size === 0) return step;
+  // It may be only a running clock, which a second look tells from a time that was chosen.
+  await raceRequestCancellation(run.signal, () => sleep(TICK_MS));
+  return look();
 }
 
 async function takeTurns(run: BrowserRun): Promise<TaskExecution> {

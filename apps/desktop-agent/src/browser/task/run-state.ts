@@ -157,7 +157,7 @@ export interface Observation {
   readonly menus?: readonly MenuPlace[];
   readonly frames: Readonly<Record<string, string>>;
   /** Of the observation before it. */
-  readonly earlier?: Pick<Observation, 'snapshot' | 'forms'>;
+  readonly earlier?: Pick<Observation, 'snapshot' | 'forms' | 'at'>;
   readonly surfaces: readonly CanvasSurface[];
   readonly viewport: string | null;
 }

@@ -242,6 +242,8 @@ test('a field that is made anew elsewhere must hold the same', async () => {
 test.each([
   ['Held for 09:59', 'Held for 09:49', 10, true],
   ['Held for 09:59', 'Held for 05:03', 300, true],
+  ['Held for 5m 3s', 'Held for 4m 58s', 5, true],
+  ['Held for 5m 3s', 'Held for 2m 58s', 5, false],
   ['It is 21:25', 'It is 21:26', 45, true],
   ['Table at 10:00', 'Table at 11:00', 10, false],
   ['Table at 10:00', 'Table at 11:00', 300, false],

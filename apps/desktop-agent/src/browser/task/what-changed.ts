@@ -26,7 +26,7 @@ export interface SeenPage {
   readonly forms: readonly FormReading[];
   readonly menus?: readonly MenuPlace[];
   /** What the look before it saw, which tells a running clock from a time that stands there. */
-  readonly earlier?: Pick<SeenPage, 'snapshot' | 'forms'>;
+  readonly earlier?: Pick<SeenPage, 'snapshot' | 'forms' | 'at'>;
 }
 
 export type Change =
@@ -54,11 +54,17 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
 }
 
 export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
-  const standing = earlier && clocksIn([earlier.snapshot, ...earlier.forms.map(({ text }) => text ?? '')]);
   const calm = withoutCounters(before);
-  return (one, other) =>
-    isSameButForClocks(calm(one), calm(other), { before: before.at, now: now.at, standing });
+  const looks = {
+    ...{ before: before.at, now: now.at },
+    standing: earlier && clocksOn(earlier),
+    settled: now.earlier && now.earlier.at > before.at ? clocksOn(now.earlier) : undefined,
+  };
+  return (one, other) => isSameButForClocks(calm(one), calm(other), looks);
 }
+
+export const clocksOn = ({ snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>): ReadonlySet<string> =>
+  clocksIn([snapshot, ...forms.map(({ text }) => text ?? '')]);
 
 /**
  * Leaves out the numbers that went on changing before, as of how many people look at a page. A price is none of them, nor
