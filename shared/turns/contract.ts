@@ -95,6 +95,8 @@ export interface GrantedApproval {
   readonly command: string;
   readonly execution: TaskExecution | null;
   readonly serverState: ThreadServerState;
+  /** That of the saved conversation since it has the outcome. Absent where the outcome did not raise it. */
+  readonly revision?: number | undefined;
 }
 
 export interface ApprovalDecision {

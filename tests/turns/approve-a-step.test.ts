@@ -1,8 +1,12 @@
 import { readFile } from 'node:fs/promises';
 
+import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+
+const PATIENT = { timeout: 60_000 };
 
 const data = conversationPlan({
   status: 'ready',
@@ -100,4 +104,39 @@ test('what is typed behind a running turn holds back what was approved before', 
   await page.getByText('Queued: Or rather not').waitFor({ state: 'hidden' });
   await page.getByText('Not approved yet: a message of yours is still to be read').waitFor();
   expect(await approve.isEnabled()).toBe(true);
+});
+
+test('what came of an approved step is told, also when the window’s page has died meanwhile', async ({
+  application,
+  service,
+}) => {
+  await using site = await startTestSite({
+    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
+    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
+  });
+  scriptAgent(service, {
+    url: site.origin,
+    effect: 'state_change',
+    task: { sends: true },
+    moves: [click('commit', 'Order'), complete('It has the number 12.', /^Ordered/)],
+  });
+  const window = await application.firstWindow();
+  const page = await window.page();
+  await say(page, 'Order the kettle', 'start-command');
+  const approve = page.getByRole('button', { name: 'Approve' });
+  await approve.waitFor(PATIENT);
+  const { promise: isBack, resolve: check } = Promise.withResolvers<void>();
+  service.interfere('/ai/operations/browserMCPDecision', { after: isBack });
+  await approve.click();
+  await expect.poll(() => site.requests.map(({ url }) => url), PATIENT).toContain('/order');
+
+  await window.killPage();
+  const shown = () =>
+    window
+      .evaluate(() => document.querySelector('#messages')?.textContent ?? '')
+      .catch(() => 'The page is not there yet.');
+  await expect.poll(shown, PATIENT).toMatch(/Order the kettle.*Working/s);
+  check();
+  await expect.poll(shown, PATIENT).toContain('It has the number 12.');
+  expect(await shown()).not.toContain('Nothing has been');
 });

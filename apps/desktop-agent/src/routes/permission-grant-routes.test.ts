@@ -40,6 +40,21 @@ test('an approved step runs once, whatever is sent again', async () => {
   expect(result).toMatchObject({ status: 'completed', assistantMessage: 'Published.' });
 });
 
+test('a page that has not seen the outcome of an approved step cannot take it out of the conversation', async () => {
+  const { ask, grant, services } = await openTurnThatAsks();
+  const { taskHistory } = services;
+  const { approvalToken } = await ask();
+  const seen = await taskHistory.getTaskHistory(threadId);
+  if (!seen) throw new Error('The turn was not saved.');
+  await grant(approvalToken);
+  const revision = (seen.revision ?? 0) + 1;
+  const messages = [...seen.messages, { role: 'user', text: 'Thank you' } as const];
+  const next = { ...seen, revision, messages, lastTurnId: 'next', result: { status: 'working' } as const };
+  await taskHistory.saveTaskHistory(next, { preserveExecution: true });
+  const { messages: kept = [] } = (await taskHistory.getTaskHistory(threadId)) ?? {};
+  expect(kept.slice(-2).map(({ text }) => text)).toEqual(['Published.', 'Thank you']);
+});
+
 test('a step that never ran is told as a failure, and beside its own turn it does not run', async () => {
   const { ask, grant, services, published } = await openTurnThatAsks();
   const { approvalToken } = await ask();

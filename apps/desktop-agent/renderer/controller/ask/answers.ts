@@ -106,10 +106,11 @@ function configureApproval(page: PageParts): void {
       void followUp(page, command, { suppressInitialUserMessage: true });
       return true;
     },
-    publish(entry, { status, result, displayMessage }, messages) {
+    publish(entry, { status, result, displayMessage, revision: seen = 0 }, messages) {
       // Something else may have been asked since: the outcome, and its Retry, belong to the request that was approved.
       const { command } = entry.task;
-      const outcome = { status: status as AskTask['status'], result, displayMessage, command };
+      const revision = Math.max(seen, latest(entry.task)?.revision ?? 0);
+      const outcome = { status: status as AskTask['status'], result, displayMessage, command, revision };
       threads.updateTurn(entry.task, { ...outcome, browserState: undefined }, messages);
       sendPageEvent('domain-thread-history-updated');
     },

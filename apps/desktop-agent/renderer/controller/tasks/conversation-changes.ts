@@ -10,6 +10,8 @@ export interface ConversationChanges {
   catchUp(taskId: string): Promise<void>;
   /** Keeps what another window tells of a task. What was answered there is asked here no longer. */
   take(taskId: string, entry: TaskTabSnapshot): void;
+  /** This page has itself what made the revision. Whoever knows all that is saved may go on changing it. */
+  know(taskId: string, revision: number): void;
   /** To be called when a turn of this page may have ended: until then its own picture is the newest. */
   turnEnded(): void;
 }
@@ -83,6 +85,13 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
       if (entry) await show(taskId, entry);
     },
     take,
+    know(taskId: string, revision: number) {
+      const held = tabs.get(taskId)?.snapshot;
+      // Else somebody has said more, and this page is told of it.
+      if (!held || revision !== (held.revision ?? 0) + 1) return;
+      tabs.setSnapshot(taskId, { ...held, revision });
+      if (task.snapshot().currentTaskId === taskId) task.patch({ currentTaskRevision: revision });
+    },
     turnEnded() {
       for (const [taskId, change] of waiting) {
         if (isWorkingHere(taskId)) continue;

@@ -46,6 +46,7 @@ export async function grantApproval(
   let hasSucceeded = false;
   let isConfirmed = false;
   let waiting = approval.pendingTask;
+  let revision: number | undefined;
   try {
     const ran = await runApproval(approval, approvalToken, services, (rest, isSure) => {
       hasSucceeded = true;
@@ -68,7 +69,7 @@ export async function grantApproval(
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
     if (execution && !privateSession) {
       await logAction(services.rootDir, command, execution, startedAt);
-      await saveAsResult(approval, { execution, startedAt, pendingTask }, services);
+      revision = await saveAsResult(approval, { execution, startedAt, pendingTask }, services);
     }
     const state = await threads.get(threadId);
     const serverState = {
@@ -77,7 +78,7 @@ export async function grantApproval(
       hasPendingTask: state.pendingTask !== null,
       hasEvidenceCache: state.evidenceCache !== null,
     };
-    return { grant, command, execution, serverState };
+    return { grant, command, execution, serverState, revision };
   } finally {
     await proposals.finish(approvalToken, isUnknown ? 'unknown' : hasSucceeded ? 'done' : 'failed');
   }
@@ -148,29 +149,40 @@ async function withQuestion(
   return { ...execution, message: `> ${shown}\n\n${execution.message}` };
 }
 
-/** A page cannot change a task's saved result, which would go on asking for the leave that was given. It may be gone. */
+/**
+ * A page cannot change a task's saved result, which would go on asking for the leave that was given. The one in which
+ * "Approve" was pressed may be gone, and whoever shows the conversation then learns of the outcome from here. Gives the
+ * revision that this has made.
+ */
 async function saveAsResult(
   { threadId, turnId, command }: ProposedStep,
   outcome: Omit<FinishedTurn, 'planned'>,
   { taskHistory }: RuntimeServices,
-): Promise<void> {
+): Promise<number | undefined> {
+  let revision: number | undefined;
   const result = turnResult({ ...outcome, planned: {} });
   const { reason, needsUserInput, permission, approvalPreview, message } = outcome.execution;
   const asked = { reason, needsUserInput, permission, approvalPreview };
   // The work is done all the same.
   await taskHistory
-    .changeTaskHistory(threadId, (entry) => ({
-      ...entry,
-      // Whatever was asked since has a result of its own.
-      ...(entry.lastTurnId === turnId && { result }),
-      // The next step can be decided there, whoever shows the conversation.
-      messages: withAnswer(
-        entry.messages,
-        message,
-        reason === 'permission_required' ? { askedStep: { command, execution: asked } } : {},
-      ),
-    }))
+    .changeTaskHistory(threadId, (entry) => {
+      // A turn at work doesn't know of the outcome, and its answer would count as another wording of it.
+      if (entry.result?.status !== 'working') revision = (entry.revision ?? 0) + 1;
+      return {
+        ...entry,
+        // Whatever was asked since has a result of its own.
+        ...(entry.lastTurnId === turnId && { result }),
+        ...(revision && { revision, updatedAt: new Date().toISOString() }),
+        // The next step can be decided there, whoever shows the conversation.
+        messages: withAnswer(
+          entry.messages,
+          message,
+          reason === 'permission_required' ? { askedStep: { command, execution: asked } } : {},
+        ),
+      };
+    })
     .catch(logFailure);
+  return revision;
 }
 
 function stoppedAfter(what: string, action: ActionName, rest: string) {

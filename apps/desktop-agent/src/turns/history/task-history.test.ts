@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { membersOf } from '#shared/checks.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
@@ -63,6 +63,17 @@ test('the turns of a thread make one conversation, also across a restart', async
     ],
     result: { assistantMessage: 'Done again.' },
   });
+});
+
+test('all windows are told of what is added beside the turns of a task, and not of a draft', async () => {
+  const announce = vi.fn();
+  const told = createTaskHistory({ rootDir, labelForService: String, announce });
+  await told.saveTaskHistory(entry({ revision: 2 }));
+  announce.mockClear();
+  await told.changeTaskHistory(TASK, (known) => ({ ...known, draft: { turnId: 'turn', text: 'He' } }));
+  expect(announce).not.toHaveBeenCalled();
+  await told.changeTaskHistory(TASK, (known) => ({ ...known, revision: 3, messages: [answered('Sent.')] }));
+  expect(announce).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ taskId: TASK, revision: 3 }));
 });
 
 test.each([

@@ -27,7 +27,10 @@ export interface TaskHistory {
    * still the last one begun in its thread.
    */
   saveFinishedTurn(entry: TaskHistoryEntry, isCurrentTurn: () => boolean): Promise<boolean>;
-  /** Changes what is stored, for what becomes of a task beside its turns. Null leaves it as it is. */
+  /**
+   * Changes what is stored, for what becomes of a task beside its turns. Null leaves it as it is. Who raises the revision
+   * has added to the conversation, and all windows are told.
+   */
   changeTaskHistory(
     taskId: string,
     change: (entry: TaskHistoryEntry) => TaskHistoryEntry | null,
@@ -60,9 +63,12 @@ export function createTaskHistory({ rootDir, labelForService, announce }: TaskHi
       return { entry: next };
     });
     const saved = stored.entry ?? incoming;
-    announce?.({ taskId: saved.id, revision: saved.revision, updatedAt: saved.updatedAt });
+    tell(saved);
     return { isSaved, entry: saved };
   }
+
+  const tell = ({ id, revision, updatedAt }: TaskHistoryEntry) =>
+    announce?.({ taskId: id, revision, updatedAt });
 
   async function changeTaskHistory(
     taskId: string,
@@ -70,10 +76,13 @@ export function createTaskHistory({ rootDir, labelForService, announce }: TaskHi
   ): Promise<void> {
     const file = historyFile(folder, taskId);
     if (!(await readSanitizedTaskHistory(file))) return;
-    await updateVersionedStore(file, historyFileStore, ({ entry }) => {
+    let isAddedTo = false;
+    const stored = await updateVersionedStore(file, historyFileStore, ({ entry }) => {
       const changed = entry && change(entry);
+      isAddedTo = Boolean(changed) && changed?.revision !== entry?.revision;
       return { entry: changed ? storableEntry(changed) : entry };
     });
+    if (isAddedTo && stored.entry) tell(stored.entry);
   }
 
   async function listTaskHistory({ siteKey = '' } = {}) {

@@ -3,6 +3,8 @@ import { registerFeature } from '../../core/registry.ts';
 import { proposals } from '../../tasks/contract.ts';
 import { createAskMessages } from './ask-messages.tsx';
 
+registerFeature('pageChatApproval', {} as never);
+
 test('whoever reads further up stays there, and can go to a question that waited and was asked out of sight', () => {
   vi.stubGlobal(
     'ResizeObserver',
@@ -72,7 +74,6 @@ test('a step that waits cannot be decided while what was said after it is being 
   ];
   const change = { approvalToken: 'eggs', threadId: 'chat', turnId: '', privateSession: false, note: null };
   proposals.hear({ ...change, state: 'waits' });
-  registerFeature('pageChatApproval', {} as never);
   vi.stubGlobal('OrvanMarkdown', { render: (text: string) => text });
   const panel = createAskMessages(document);
   const seen = ['working', 'completed'].map((status) => {
@@ -87,4 +88,23 @@ test('a step that waits cannot be decided while what was said after it is being 
     [true, true],
     [false, false],
   ]);
+});
+
+test('a step that was approved before this page was there is not offered again', async () => {
+  document.body.innerHTML = `<section id="browser-assistant-messages"><div id="browser-assistant-message-list"></div></section>
+    <section id="browser-assistant-queue"></section>`;
+  const permission = { approvalToken: 'order', subject: { what: 'Press “Order”' } };
+  const approvalPreview = { kind: 'text_file', name: 'eggs.txt', text: '6 eggs' };
+  const execution = { reason: 'permission_required', permission, approvalPreview };
+  const standing = { approvalToken: 'order', threadId: 'shop', turnId: '', note: null, state: 'runs' };
+  vi.stubGlobal('OrvanApi', { json: async () => ({ proposals: [standing] }) });
+  vi.stubGlobal('OrvanMarkdown', { render: (text: string) => text });
+  const task = { id: 'shop', command: 'Order', status: 'needs_input', result: { execution } };
+  const messages = [{ role: 'assistant', text: 'Ready.' }];
+  const thread = { threadId: 'shop', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
+  const view = { thread, viewId: 'a', agentName: '', pageTitle: '', creditActions: [] };
+  const panel = createAskMessages(document);
+  panel.render(view as unknown as Parameters<typeof panel.render>[0]);
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Approved'));
+  expect(document.body.textContent).not.toContain('Discard');
 });

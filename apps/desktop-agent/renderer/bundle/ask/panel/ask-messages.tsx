@@ -324,11 +324,12 @@ const HELD = 'You can decide this once your last message is answered, for it may
 function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly isLatest: boolean }) {
   const { id, status, result } = owner.task;
   const standing = useProposal(reviewToken(result?.execution));
-  const isUnknown = !isLatest && !standing;
+  const isUnknown = !standing;
+  // It may have been approved before this page took the place of one that died.
   useEffect(() => {
     if (isUnknown) void proposals.load(id).catch(() => undefined);
   }, [id, isUnknown]);
-  if (isUnknown) return null;
+  if (isUnknown && !isLatest) return null;
   const isWorking = status === 'working';
   return (
     <>

@@ -15,7 +15,8 @@ export interface ApprovedTask {
   retireActions(approvalToken: string): void;
   /** Ends the task with what was decided elsewhere. False when it does not end with that, or has already. */
   settle(change: ProposalChange): boolean;
-  commit(result: TaskResult): void;
+  /** With the revision that the result has made of the saved conversation, if it has. */
+  commit(result: TaskResult, revision?: number): void;
   /** Shows the task at work on the step of this token, and lets the user stop it, until the returned function is called. */
   beginStep(approvalToken: string): () => void;
 }

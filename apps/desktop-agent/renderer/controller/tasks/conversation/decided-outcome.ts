@@ -18,7 +18,8 @@ export function captureOutcome(page: PageParts, taskId: string) {
     output,
     isAlive,
     tell,
-    commit(result: TaskResult): void {
+    commit(result: TaskResult, revision?: number): void {
+      if (revision) page.conversationChanges.know(taskId, revision);
       // The result of the task is then that of the turn that runs.
       if (isTurnWorking(page, taskId)) {
         const text = page.conversation.resultConversationMessage(result);

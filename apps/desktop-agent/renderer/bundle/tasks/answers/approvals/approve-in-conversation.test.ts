@@ -36,7 +36,8 @@ function createConversation(status: number, reply: object | null) {
 }
 
 test('an approved step is asked for once, and told as it ended', async () => {
-  const conversation = createConversation(200, { ok: true, execution: { ok: true, message: 'Written.' } });
+  const execution = { ok: true, message: 'Written.' };
+  const conversation = createConversation(200, { ok: true, execution, revision: 3 });
   const [first, second] = [conversation.press(), conversation.press()];
   await second.done;
   expect([first.button.disabled, second.button.disabled]).toEqual([true, false]);
@@ -45,6 +46,7 @@ test('an approved step is asked for once, and told as it ended', async () => {
   expect(conversation.apiRequest).toHaveBeenCalledOnce();
   expect(conversation.task.commit).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ ok: true, status: 'completed', assistantMessage: 'Written.' }),
+    3,
   );
 });
 

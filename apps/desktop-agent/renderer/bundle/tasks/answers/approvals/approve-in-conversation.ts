@@ -63,7 +63,7 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     if (!task.isAlive()) return;
     if (granted.ok) {
       task.retireActions(token);
-      task.commit(approvedResult(granted.execution, granted.command || command));
+      task.commit(approvedResult(granted.execution, granted.command || command), granted.revision);
     } else if (granted.proposal) {
       // The news of it may still be on its way to this window, and must not be told twice.
       proposals.hear(granted.proposal);

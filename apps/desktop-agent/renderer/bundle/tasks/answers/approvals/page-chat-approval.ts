@@ -57,7 +57,7 @@ export function createPageChatApproval(): PageChatApprovalFeature {
             granted.reason === 'approval_expired' ? EXPIRED : granted.error || undefined,
           );
         }
-        return await publishApprovedExecution(entry, granted.execution);
+        return await publishApprovedExecution(withRevision(entry, granted.revision), granted.execution);
       } finally {
         endStep();
       }
@@ -122,6 +122,12 @@ export function createPageChatApproval(): PageChatApprovalFeature {
       if (context?.isCurrent(entry)) await context.resume(entry, entry.task.command);
     },
   } satisfies PageChatApprovalFeature);
+}
+
+/** The chat knows what made the revision, unless somebody has said more before. */
+function withRevision(entry: ApprovalEntry, revision: number | undefined): ApprovalEntry {
+  const { task } = entry;
+  return revision === (task.revision ?? 0) + 1 ? { ...entry, task: { ...task, revision } } : entry;
 }
 
 /** The message that asked says what was decided. */

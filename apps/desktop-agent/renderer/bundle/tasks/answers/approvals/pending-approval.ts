@@ -24,7 +24,13 @@ export type ApprovalOutcome =
       /** How it stands, if it was decided already, here or elsewhere: asking for it again is not meant. */
       readonly proposal?: ProposalChange;
     }
-  | { readonly ok: true; readonly command?: string; readonly execution: Partial<TaskExecution> };
+  | {
+      readonly ok: true;
+      readonly command?: string;
+      readonly execution: Partial<TaskExecution>;
+      /** The one that the outcome has made of the saved conversation. */
+      readonly revision?: number | undefined;
+    };
 
 const inFlight = new Set<string>();
 
@@ -67,7 +73,8 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
   const { execution, command } = reply;
   if (execution && !isRecord(execution)) return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
   const granted = isRecord(execution) ? execution : { ok: true, message: 'Permission granted.' };
-  return { ok: true, command: textOf(command), execution: granted };
+  const revision = Number(reply.revision) || undefined;
+  return { ok: true, command: textOf(command), execution: granted, revision };
 }
 
 /** Says no to a step, for good and wherever it is shown. Null when nobody knows whether that arrived. */

@@ -52,10 +52,12 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
   }
 
   /** Who decided a step, or changed something in it, may have done so in another window or before the application ended. */
-  async function hearOfSteps({ id, messages = [] }: RestorableTask): Promise<void> {
-    const tokens = messages
+  async function hearOfSteps({ id, messages = [], result }: RestorableTask): Promise<void> {
+    const asked = messages
       .filter(({ decision }) => !decision)
       .map((message) => reviewToken(askedStepOf(message)?.execution));
+    // Until a later question is answered, the result still is what was asked before it.
+    const tokens = [...asked, reviewToken(result?.execution)];
     const isOpen = (token: string) => token !== '' && (proposals.get(token)?.state ?? 'waits') === 'waits';
     if (tokens.some(isOpen)) await proposals.load(id).catch(() => undefined);
   }

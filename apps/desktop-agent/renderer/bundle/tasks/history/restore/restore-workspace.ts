@@ -9,6 +9,7 @@ import { AT_END, conversationPlace } from '../../../../page/utilities/conversati
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { reviewToken } from '../../answers/approvals/pending-approval.ts';
 import { proposals, withDecisions } from '../../answers/approvals/proposals.ts';
 import { isTurnRunHere, type LoadedTask, type RestorableTask, tabOptions } from './load-task.ts';
 import { createResultReconciler, type ReconciledTask } from './reconcile-result.ts';
@@ -212,12 +213,17 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     });
     view.messages?.toggleAttribute('aria-busy', false);
     if (result.status === 'working') followTurn(entry, loaded.execution, result.execution?.agentName);
-    else if (isTurnRunHere(page, entry.id) && proposals.isRunning(entry.id)) {
+    else if (isStepRunning(entry.id, result)) {
       taskView.setTaskState('Working', 'is-working');
       conversation.appendRespondingMessage(result.execution?.agentName);
     }
     taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
   }
+
+  /** It may have been approved in another window, or before this page took the place of one that died. */
+  const isStepRunning = (taskId: string, { execution }: TaskResult) =>
+    proposals.get(reviewToken(execution))?.state === 'runs' ||
+    (isTurnRunHere(page, taskId) && proposals.isRunning(taskId));
 
   const hasFollowUps = () =>
     conversation.conversationMessages().filter(({ role }) => role === 'user').length > 1;

@@ -1,8 +1,11 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import type { ApiResponse } from '../../../../contracts/globals/api.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
-import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type {
+  ConversationMessage,
+  MessageAction,
+} from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import { AT_END } from '../../../../page/utilities/conversation-place.ts';
 import { registerFeature } from '../../../core/registry.ts';
@@ -15,6 +18,8 @@ type Saved = Omit<TaskTabSnapshot, 'result'> & { readonly result?: object };
 const question = { role: 'user', text: 'Send it' } as const;
 const working: Saved = { messages: [question], result: { status: 'working' }, lastTurnId: 'turn' };
 const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
+
+afterEach(() => void vi.unstubAllGlobals());
 
 /** A page that restores the given tasks, and what its runtime knows of their last turn. */
 function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecutionSnapshot> | null = null) {
@@ -29,7 +34,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   /** Its end is in view. */
   const scroller = { clientHeight: 500, scrollHeight: 500, scrollTop: 0, scrollTo: vi.fn() };
   const placeOfReader = vi.fn((): (() => void) | null => null);
-  const offered = vi.fn(() => []);
+  const offered = vi.fn((): MessageAction[] => []);
   const jobSearch = {
     request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
   };
@@ -47,7 +52,10 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       ...engine.conversation,
       settleCompletedConversationViewport: showEnd,
       placeOfReader,
-      buildConversationMessage: (role: string, text: string) => ({ id: `message-${++built}`, role, text }),
+      buildConversationMessage: (role: string, text: string, actions: readonly MessageAction[] = []) => ({
+        ...{ id: `message-${++built}`, role, text },
+        ...(actions.length > 0 && { actions }),
+      }),
       setConversationMessages: (messages: ConversationMessage[]) =>
         shown.splice(0, shown.length, ...messages),
     },
@@ -355,6 +363,21 @@ it('shows a task at work whose approved step still runs', async () => {
   expect(await isAtWork()).toBe(true);
   proposals.hear({ ...step, state: 'done' });
   expect(await isAtWork()).toBe(false);
+});
+
+it('knows what became of a step that was approved before this page was there', async () => {
+  const permission = { approvalToken: 'earlier' };
+  const execution = { reason: 'permission_required', needsUserInput: true, permission };
+  const approved = { role: 'assistant', text: 'Press "Order"?', decision: { text: 'Approved' } } as const;
+  const result = { ok: false, status: 'needs_input', execution };
+  const task = { ...working, messages: [question, approved, { role: 'user', text: 'Was it done?' }], result };
+  const { restore, shown, offered } = openRestore({ a: task as Saved });
+  offered.mockReturnValue([{ label: 'Approve', permission } as MessageAction]);
+  const standing = { approvalToken: 'earlier', threadId: 'a', turnId: 'turn', note: null, state: 'runs' };
+  vi.stubGlobal('OrvanApi', { json: async () => ({ proposals: [standing] }) });
+  await restore('a');
+  expect(shown.some(({ transient }) => transient)).toBe(true);
+  expect(shown.flatMap(({ actions = [] }) => actions)).toEqual([]);
 });
 
 it('says that a task is gone, unless something newer was asked for', async () => {
