@@ -142,7 +142,7 @@ export function createTabNavigation(parts: {
 
     function end(outcome: LoadOutcome | 'failed'): void {
       if (!isCurrent()) return;
-      const keepsAddress = outcome === 'failed' && waitsForFirstDocument(tab);
+      const keepsAddress = outcome === 'failed' && (waitsForFirstDocument(tab) || tab.view.state.crashed);
       if (tab.pendingUrl === shownUrl && !keepsAddress) tab.pendingUrl = '';
       if (outcome !== 'failed' && outcome !== 'download')
         listeners.tell('requestLoaded', tab, { url: shownUrl, title });
@@ -341,13 +341,15 @@ export function createTabNavigation(parts: {
       return true;
     }
     // Before the new document has come, the engine would reload the one before it.
-    const { loading } = tab.view.state;
+    const { loading, crashed } = tab.view.state;
     const isFirst = waitsForFirstDocument(tab);
-    const onItsWay = isFirst || (loading && isWebUrl(tab.pendingUrl)) ? tab.pendingUrl : '';
+    const isCutOff = crashed && !tab.internalDocument;
+    const onItsWay = isFirst || isCutOff || (loading && isWebUrl(tab.pendingUrl)) ? tab.pendingUrl : '';
     const destination = (isFirst || mode === 'normal') && (tab.loadState.retryDestination() || onItsWay);
     if (destination) {
-      // The engine would take a second request for the same address for a double click, and drop it.
-      if (loading && onItsWay) tab.view.stop().catch(() => {});
+      // The engine would take a second request for the same address for a double click, and drop it. It may go on with
+      // the first one when the process of the page before is dead.
+      if ((loading || isCutOff) && onItsWay) tab.view.stop().catch(() => {});
       startBrowserViewNavigation(tab, destination);
       return true;
     }

@@ -140,6 +140,9 @@ export function createPageViews(parts: {
     return createBrowserLoadState(view, {
       changed({ phase }) {
         if (phase === 'loading' || phase === 'document' || phase === 'ready') tab().lastLoadError = null;
+        // Also where a link led: a reload and the next start go there, and not back to the page before.
+        if (phase === 'renderer-exited')
+          tab().pendingUrl ||= parts.localFiles.shownUrl(tab().loadState.cutOffDestination());
         pageList.emitState(tab());
         pageList.emitOpenBrowserPages();
       },

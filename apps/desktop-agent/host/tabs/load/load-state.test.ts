@@ -120,6 +120,24 @@ test('a page that the network kept away is asked for once more, as soon as there
   expect(page.loadState.retryDestination()).toBe(PAGE);
 });
 
+test.each([
+  ['asked for', () => {}, `${PAGE}/next`],
+  ['asked for with a form', () => {}, '', 'POST'],
+  ['there', (page: ReturnType<typeof openPage>) => page.commit(`${PAGE}/next`), ''],
+  ['given up', (page: ReturnType<typeof openPage>) => page.fail(`${PAGE}/next`, -3), ''],
+])(
+  'when its process dies a page knows where it was going: the next one was %s',
+  (_, then, going, method = 'GET') => {
+    const page = openPage();
+    page.start(PAGE);
+    page.commit(PAGE);
+    page.start(`${PAGE}/next`, method);
+    then(page);
+    page.emit('crashed', { reason: 'killed', exitCode: 9 });
+    expect([page.shows, page.loadState.cutOffDestination()]).toEqual(['renderer-exited!', going]);
+  },
+);
+
 interface Case {
   readonly method?: string;
   readonly redirect?: true;

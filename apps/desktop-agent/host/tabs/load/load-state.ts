@@ -1,4 +1,5 @@
 import { scheduleQuietly } from '#common/schedule.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import type { LoadPhase, LoadStateSnapshot } from '#shared/tabs/pages.ts';
 import {
@@ -17,6 +18,9 @@ export const WAITING_AFTER_MS = 15_000;
 /** The end of loading says nothing new in these. */
 const SETTLED_PHASES: readonly LoadPhase[] = ['failed', 'ready', 'download', 'renderer-exited'];
 
+/** A document was asked for, and has not come yet. */
+const ON_THE_WAY: readonly LoadPhase[] = ['loading', 'waiting', 'unresponsive'];
+
 /** What a tab's page is doing, told by the engine's events alone. Addresses are the engine's. */
 export interface LoadState {
   snapshot(): LoadStateSnapshot;
@@ -24,6 +28,8 @@ export interface LoadState {
   recoveryDestination(): string;
   /** The same, but only when asking for it again is safe. */
   retryDestination(): string;
+  /** Where the tab was going when its page's process died, if it was and asking for that again is safe. */
+  cutOffDestination(): string;
   /** Whether this is the document that the latest navigation waits for. */
   acceptsCommit(url: string): boolean;
   isCurrentDocument(): boolean;
@@ -51,6 +57,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
   let keepsWaiting = false;
   let phaseBeforeHang: LoadPhase = 'ready';
   let cancelWaiting = () => {};
+  let cutOffUrl = '';
 
   const recovery =
     options.networkRecovery &&
@@ -104,6 +111,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     cancelWaiting();
     expectedUrl = url;
     committed = false;
+    cutOffUrl = '';
     keepsWaiting = false;
     const navigation = current.navigation + 1;
     if (recovery?.navigationStarted(url)) publish('network-retrying', { navigation, recoveryRequired: true });
@@ -165,6 +173,9 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
   view.on('crashed', ({ reason }) => {
     stopWatching();
     if (options.rendererExitIsExpected() || reason === 'clean-exit') return;
+    const isOnItsWay = isOneOf(current.phase, ON_THE_WAY) || isNetworkPhase(current.phase);
+    // The answer to a form can't be asked for again: there the tab is still where it was.
+    cutOffUrl = !committed && isOnItsWay && recovery?.canRetryGet() ? expectedUrl : '';
     committed = false;
     publish('renderer-exited', { recoveryRequired: true, rendererReason: reason || 'unknown' });
   });
@@ -177,6 +188,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     snapshot: () => current,
     recoveryDestination,
     retryDestination: () => (recovery?.canRetryGet() ? recoveryDestination() : ''),
+    cutOffDestination: () => cutOffUrl,
     acceptsCommit,
     isCurrentDocument,
     cancelRecovery,

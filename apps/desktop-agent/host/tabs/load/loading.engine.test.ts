@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import type { Shell } from '#shell/types/index.ts';
 import { keptPageOf } from '../tab.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
@@ -82,11 +83,7 @@ test('a tab that never got its first page, stopped or dead, keeps the address an
   await using stage = await openTestTabs();
   const { host, shell } = stage;
   const url = `${site.origin}/slow`;
-  const { root } = insideOf(shell).engine.connection;
-  const pageProcesses = async () => {
-    const { processInfo } = await root.send('SystemInfo.getProcessInfo');
-    return new Set(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
-  };
+  const pageProcesses = () => pageProcessesOf(shell);
   const openSlowly = async () => {
     const asked = site.requests.length;
     await host.create({ url, bounds: TAB_AREA });
@@ -116,6 +113,38 @@ test('a tab that never got its first page, stopped or dead, keeps the address an
   const loaded = { url, title: 'Here', loadState: { phase: 'ready' } };
   await expect.poll(listed).toMatchObject([loaded, loaded]);
 });
+
+test.for(['typed', 'clicked'])(
+  'a tab whose process dies on its way still goes to a %s address',
+  async (way) => {
+    let isSlow = true;
+    await using site = await startTestSite({
+      '/here': '<title>Here</title><a href="/slow">Next</a>',
+      '/slow': (_, response) => void (isSlow || response.end('<title>There</title>')),
+    });
+    await using stage = await openTestTabs();
+    const { host, shell } = stage;
+    const url = `${site.origin}/slow`;
+    await stage.openWindow();
+    const others = await pageProcessesOf(shell);
+    await host.create({ url: `${site.origin}/here`, bounds: TAB_AREA });
+    const tab = await stage.loaded(`${site.origin}/here`);
+
+    if (way === 'typed') await host.open({ id: tab.id, url });
+    else await tab.view.evaluate('document.links[0].click()', { userGesture: true });
+    await expect.poll(() => site.requests.at(-1)?.url).toBe('/slow');
+    for (const id of (await pageProcessesOf(shell)).difference(others)) process.kill(id, 'SIGKILL');
+    const listed = async () => (await host.listPages()).pages;
+    await expect.poll(listed).toMatchObject([{ url, loadState: { phase: 'renderer-exited' } }]);
+    expect(keptPageOf(tab).url).toBe(url);
+
+    isSlow = false;
+    await host.navigate({ id: tab.id, action: 'reload' });
+    await stage.loaded(url);
+    const { entries } = await tab.view.history();
+    expect(entries.map((entry) => entry.url)).toEqual([`${site.origin}/here`, url]);
+  },
+);
 
 test('whoever gives up the next page is told again why the one before could not open', async () => {
   await using site = await startTestSite({ '/slow': () => {} });
@@ -238,3 +267,8 @@ test('a tab that comes back while its site is away keeps its name, however often
   }
   expect(keptPageOf(stage.tabs.get(id)!).title).toBe('Letter');
 });
+
+async function pageProcessesOf(shell: Shell): Promise<Set<number>> {
+  const { processInfo } = await insideOf(shell).engine.connection.root.send('SystemInfo.getProcessInfo');
+  return new Set(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
+}
