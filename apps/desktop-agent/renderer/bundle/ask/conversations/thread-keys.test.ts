@@ -39,3 +39,14 @@ test('a document has only its own chats; a site also lists those that know only 
   expect(chatsOfPage(site, 'https://a.example/')).toEqual(site);
   expect(latestChatOfPage(site, 'https://a.example/')?.id).toBe('second');
 });
+
+test('a tab does not begin with a task that works on its site, perhaps in another window', () => {
+  const task = {
+    ...chat('order', 'https://a.example/order', '2'),
+    browserContext: { kind: 'task', url: 'https://a.example/order' } as const,
+  };
+  expect(latestChatOfPage([task], 'https://a.example/')).toBe(undefined);
+  expect(latestChatOfPage([task, chat('own', 'https://a.example/', '1')], 'https://a.example/')?.id).toBe(
+    'own',
+  );
+});

@@ -47,12 +47,16 @@ export function belongsToPage({ browserContext, browserSiteKey }: SavedChat, add
   return Boolean(key) && key === threadKeyForUrl(address);
 }
 
-/** The conversation with which a tab begins that has none of its own. */
+/**
+ * The conversation with which a tab begins that has none of its own. A task is none: it goes on in its own tab, which may
+ * be in another window.
+ */
 export function latestChatOfPage<Chat extends SavedChat & { readonly updatedAt: string }>(
   chats: readonly Chat[],
   address: string,
 ): Chat | undefined {
   return chats
+    .filter(({ browserContext }) => browserContext?.kind !== 'task')
     .filter((chat) => chat.browserSiteKey === canonicalSiteKey(address) && belongsToPage(chat, address))
     .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt, 'en'))[0];
 }
