@@ -154,7 +154,7 @@ test('a search never carries a password or a local address typed into the addres
   );
   expect(normalizeBrowserUrl('curl -u ann:secret https://nas.lan')).not.toContain('secret');
   expect(normalizeBrowserUrl('see http://nas.lan/taxes and https://example.com/a')).toBe(
-    `https://www.google.com/search?q=${encodeURIComponent('see  and https://example.com/a')}`,
+    `https://www.google.com/search?q=${encodeURIComponent('see and https://example.com/a')}`,
   );
   expect(normalizeBrowserUrl('lunch 12:30@noon')).toContain(encodeURIComponent('12:30@noon'));
 });

@@ -91,11 +91,11 @@ export function chatGptQuestionUrl(text: string): string {
   return CHATGPT_QUESTION + encodeURIComponent(withoutSecrets(text));
 }
 
-/** What of a typed text others may learn. */
+/** What of a typed text others may learn, with single blanks, as a row shows it. */
 export function withoutSecrets(text: string): string {
   const told = maskTypedSecrets(withoutCredentials(text)).replaceAll(MASK, '');
   // Whoever searches for nothing but an address wants just that.
-  return withoutLocalAddresses(told).trim() || told;
+  return (withoutLocalAddresses(told).trim() || told).replace(/\s+/g, ' ');
 }
 
 /** Whether it opens a secure page only because most sites have one. */
