@@ -66,8 +66,8 @@ export type ActionApproval = 'always' | 'each_change' | 'rememberable';
 
 export type ActionSurface = 'chat' | 'website_ask' | 'auto_browse';
 
-const ASK: readonly ActionSurface[] = ['chat', 'website_ask'];
-const AUTO_BROWSE: readonly ActionSurface[] = ['auto_browse'];
+const ASK = ['chat', 'website_ask'] as const;
+const AUTO_BROWSE = ['auto_browse'] as const;
 
 const STRIPE = SITE_URL_HOSTS.stripeHome;
 const CHARTMOGUL = SITE_URL_HOSTS.chartmogulReports;
@@ -317,7 +317,7 @@ const definitions = {
     acceptsBackendPlan: true,
   }),
   unsupported: plannable('Unsupported task', 'none', { effect: 'none' }),
-} satisfies Readonly<Record<string, ActionDefinition>>;
+};
 
 export type ActionId = keyof typeof definitions;
 
@@ -325,6 +325,15 @@ export type ActionId = keyof typeof definitions;
 export type PlannableActionId = {
   [Id in ActionId]: (typeof definitions)[Id]['planner'] extends true ? Id : never;
 }[ActionId];
+
+/** What the task of each action must say before it runs, by the ids of those that need anything. */
+export type RequiredFields = {
+  readonly [Id in ActionId as [FieldOf<Id>] extends [never] ? never : Id]: FieldOf<Id>;
+};
+type FieldOf<Id extends ActionId> = NonNullable<(typeof definitions)[Id]['requiredFields']>[number];
+
+/** What a task of separate emails can lack: the messages, or what they are made from. */
+export type EmailBatchField = 'messages' | 'subject' | 'body' | 'url_or_query' | 'emailColumn';
 
 /** Steps that ask for approval under a name of their own, because no plan names them. */
 const stepApprovals = {
@@ -368,12 +377,24 @@ export const PLANNABLE_ACTION_IDS: readonly PlannableActionId[] = Object.freeze(
   [...ACTION_DEFINITIONS].filter(([, { planner }]) => planner).map(([id]) => id as PlannableActionId),
 );
 
-type Details = Omit<ActionFacts, 'title' | 'planner' | 'executor'> & ActionConsequences;
+type Details<Field, Surface> = Omit<
+  ActionFacts,
+  'title' | 'planner' | 'executor' | 'requiredFields' | 'surfaces'
+> &
+  ActionConsequences & { readonly requiredFields?: readonly Field[]; readonly surfaces?: readonly Surface[] };
 
-function plannable(title: string, executor: ActionExecutor, details: Details) {
+function plannable<Field extends string = never, Surface extends ActionSurface = ActionSurface>(
+  title: string,
+  executor: ActionExecutor,
+  details: Details<Field, Surface>,
+) {
   return { title, planner: true, executor, ...details } as const;
 }
 
-function internal(title: string, executor: ActionExecutor, details: Details) {
+function internal<Field extends string = never>(
+  title: string,
+  executor: ActionExecutor,
+  details: Details<Field, ActionSurface>,
+) {
   return { title, planner: false, executor, ...details } as const;
 }

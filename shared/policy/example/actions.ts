@@ -1,4 +1,4 @@
-import type { ActionId } from '../../turns/action-definitions.ts';
+import type { ActionId, EmailBatchField, RequiredFields } from '../../turns/action-definitions.ts';
 
 /** The texts that start an action when nothing was typed. */
 export const actionCommands = {
@@ -15,7 +15,11 @@ export const actionCommands = {
 
 const WHOSE_ADDRESS = 'What is their email address?';
 
-/** A question for every field that an action can lack. */
+/** One for every field that an action can lack. Without it the task fails instead of asking. */
+type Questions = {
+  readonly [Id in keyof RequiredFields]: Readonly<Record<RequiredFields[Id], string>>;
+} & { readonly send_email_batch: Readonly<Record<EmailBatchField, string>> };
+
 export const actionClarifications = {
   schemaVersion: 1,
   actions: {
@@ -75,7 +79,7 @@ export const actionClarifications = {
       cwd: 'Which folder should I run it in?',
     },
     sandboxed_browser_steps: { url_or_query: 'Which website should I use?' },
-  } satisfies Partial<Record<ActionId, Readonly<Record<string, string>>>>,
+  } satisfies Questions,
   calendarInviteCombined: {
     fieldLabels: {
       title: 'what the meeting is about',

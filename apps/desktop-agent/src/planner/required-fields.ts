@@ -1,4 +1,5 @@
 import { type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import type { EmailBatchField } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { actionDefinition } from './action-catalog.ts';
@@ -22,9 +23,10 @@ function fallback({ action, query }: JsonRecord, field: string): unknown {
 }
 
 /** Either the messages themselves, or what they are made from. */
-function missingBatchFields(task: JsonRecord): string[] {
+function missingBatchFields(task: JsonRecord): EmailBatchField[] {
   if (Array.isArray(task.messages)) return task.messages.length ? [] : ['messages'];
-  const required = ['subject', 'body', 'url_or_query', ...(task.requiresEmailColumn ? ['emailColumn'] : [])];
+  const required: EmailBatchField[] = ['subject', 'body', 'url_or_query'];
+  if (task.requiresEmailColumn) required.push('emailColumn');
   return required.filter((field) => isMissing(task[field]));
 }
 

@@ -1,7 +1,7 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import { UnfitReply } from './guide.ts';
 
@@ -76,7 +76,7 @@ const WRITER = 'direct_answer' satisfies ActionId;
 const TEXT_OF: Readonly<Record<string, string>> = {
   create_workspace_file: 'content',
   send_email: 'body',
-} satisfies Partial<Record<ActionId, string>>;
+} satisfies { readonly [Id in keyof RequiredFields]?: RequiredFields[Id] };
 
 export const stepId = (index: number) => `step${index + 1}`;
 
