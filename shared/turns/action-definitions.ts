@@ -335,6 +335,13 @@ type FieldOf<Id extends ActionId> = NonNullable<(typeof definitions)[Id]['requir
 /** What a task of separate emails can lack: the messages, or what they are made from. */
 export type EmailBatchField = 'messages' | 'subject' | 'body' | 'url_or_query' | 'emailColumn';
 
+/** What only a spoken command can mean. */
+export type SpokenOnlyId = {
+  [Id in ActionId]: NonNullable<(typeof definitions)[Id]['surfaces']>[number] extends 'auto_browse'
+    ? Id
+    : never;
+}[ActionId];
+
 /** Steps that ask for approval under a name of their own, because no plan names them. */
 const stepApprovals = {
   workspace_apply_patch: 'always',

@@ -1,3 +1,5 @@
+import type { ActionId, RequiredFields, SpokenOnlyId } from '../turns/action-definitions.ts';
+
 /** Ties the requests of one Auto Browse session together in the log. */
 export const AUTO_BROWSE_TRACE_HEADER = 'x-orvan-auto-browse-trace';
 
@@ -75,4 +77,27 @@ export interface SpokenAction {
   readonly music_service?: string | undefined;
   readonly query?: string | undefined;
   readonly service?: string | undefined;
+}
+
+/** The actions that a spoken command can mean, each with the field that it can't do without. */
+export const SPOKEN_ACTIONS = Object.freeze({
+  open_url: 'url_or_query',
+  activate_open_tab: 'tab_id',
+  handoff_to_ask: 'page_request',
+  play_music: null,
+  navigate_home: null,
+  open_recent_tasks: null,
+  open_recent_task: 'task_id',
+  open_internal_route: 'route',
+  switch_space: 'space_id',
+} as const satisfies SpokenNeeds);
+
+export type SpokenActionId = keyof typeof SPOKEN_ACTIONS;
+
+type SpokenNeeds = { readonly [Id in ActionId]?: keyof SpokenAction | null } & {
+  readonly [Id in SpokenOnlyId]: Id extends keyof RequiredFields ? RequiredFields[Id] : null;
+};
+
+export function isSpokenAction(action: string): action is SpokenActionId {
+  return Object.hasOwn(SPOKEN_ACTIONS, action);
 }

@@ -19,3 +19,9 @@ test.each([
 ])('%j is sent back to the model', (reply, reason) => {
   expect(() => plan(reply)).toThrow(reason);
 });
+
+test('the model is told of every action that it may choose', () => {
+  const { purpose, form } = browseGuide;
+  const untold = form.properties?.action?.enum?.filter((action) => !purpose.includes(action));
+  expect(untold).toEqual([]);
+});

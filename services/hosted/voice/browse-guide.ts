@@ -1,20 +1,20 @@
 import { listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
-import type { SpokenAction } from '#shared/voice/auto-browse.ts';
+import { type AutoBrowseContext, SPOKEN_ACTIONS, type SpokenAction } from '#shared/voice/auto-browse.ts';
 import { conversationPlan, refusedPlan } from '../ai/conversation-plan.ts';
 import { choice, record, text, told } from '../ai/guides/form.ts';
 import { guide, UnfitReply } from '../ai/guides/guide.ts';
 
-/** What each action can't do without, and the list of the facts that has to hold it. */
-const NEEDS: {
-  readonly [Action in ActionId | 'stop_auto_browse']?: readonly [field: keyof SpokenAction, list?: string];
-} = {
-  open_url: ['url_or_query'],
-  handoff_to_ask: ['page_request'],
-  activate_open_tab: ['tab_id', 'openTabs'],
-  switch_space: ['space_id', 'spaces'],
-  open_internal_route: ['route'],
-};
+/** Recent tasks aren't among the facts, so none can be chosen. */
+const { open_recent_task: _, ...spoken } = SPOKEN_ACTIONS;
+/** What can be chosen, with what it can't do without. */
+const CHOICES = { ...spoken, stop_auto_browse: null };
+type Choice = keyof typeof CHOICES;
+
+/** The facts that hold the ids of each kind. */
+const LISTS: { readonly [Field in keyof SpokenAction]?: keyof AutoBrowseContext } = {
+  tab_id: 'openTabs',
+  space_id: 'spaces',
+} satisfies Record<Extract<(typeof CHOICES)[Choice], `${string}_id`>, keyof AutoBrowseContext>;
 
 /** Turns a spoken command into one action of the browser. */
 export const browseGuide = guide({
@@ -29,17 +29,7 @@ export const browseGuide = guide({
 - stop_auto_browse: stop listening.
 An app from savedApps is opened by its url. The words were written down from speech: a name may be misspelt.`,
   form: record({
-    'action?': choice(
-      'open_url',
-      'activate_open_tab',
-      'handoff_to_ask',
-      'play_music',
-      'navigate_home',
-      'open_recent_tasks',
-      'open_internal_route',
-      'switch_space',
-      'stop_auto_browse',
-    ),
+    'action?': choice(...(Object.keys(CHOICES) as Choice[])),
     'url_or_query?': text,
     'page_request?': text,
     'tab_id?': text,
@@ -68,7 +58,8 @@ An app from savedApps is opened by its url. The words were written down from spe
   finish({ action, cannot, url_or_query, page_request, tab_id, space_id, route }, facts) {
     if (!action) return refusedPlan(cannot?.trim() || 'I didn’t understand where to go.');
     const task: SpokenAction = { url_or_query, page_request, tab_id, space_id, route };
-    const [field, list] = NEEDS[action] ?? [];
+    const field = CHOICES[action];
+    const list = field && LISTS[field];
     const value = field && textOf(task[field]).trim();
     if (value === '') throw new UnfitReply(`${action} needs ${field}.`);
     if (list && !listOf(facts[list]).some((entry) => textOf(membersOf(entry).id) === value))

@@ -2,7 +2,12 @@ import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
-import type { AutoBrowseEvent, SpokenAction } from '#shared/voice/auto-browse.ts';
+import type {
+  AutoBrowseEvent,
+  SPOKEN_ACTIONS,
+  SpokenAction,
+  SpokenActionId,
+} from '#shared/voice/auto-browse.ts';
 import type { AutoBrowseActions } from '../../../contracts/voice/auto-browse.ts';
 
 /** One action of the browser, with its fields. */
@@ -33,8 +38,8 @@ export function plannedActionOf(plan: SpokenPlan): PlannedAction | undefined {
 }
 
 interface Step {
-  /** What the action can't do without. */
-  readonly needs?: readonly [field: keyof SpokenAction, otherwise: string];
+  /** What is said when the action lacks what it can't do without. */
+  readonly lacking?: string;
   readonly run: (actions: AutoBrowseActions, action: PlannedAction, transcript: string) => unknown;
   /** What is said when it answers false. */
   readonly refused?: string;
@@ -45,15 +50,21 @@ interface Step {
   ];
 }
 
+type Steps = {
+  readonly [Id in SpokenActionId]: (typeof SPOKEN_ACTIONS)[Id] extends null
+    ? Step
+    : Step & Required<Pick<Step, 'lacking'>>;
+};
+
 /** How the page carries out each action that a planner may choose. */
-export const BROWSE_STEPS: Readonly<Partial<Record<ActionName, Step>>> = Object.freeze({
+export const BROWSE_STEPS: Readonly<Record<SpokenActionId, Step>> = Object.freeze({
   play_music: {
     run: ({ navigateMusic }, _, pageRequest) => navigateMusic({ pageRequest }),
     refused: 'YouTube Music is unavailable',
     events: ['music_page_handoff_started', 'music_page_handoff_completed'],
   },
   activate_open_tab: {
-    needs: ['tab_id', 'An open tab is required'],
+    lacking: 'An open tab is required',
     run: ({ activateOpenTab }, { tab_id }) => activateOpenTab({ tabId: textOf(tab_id) }),
     refused: 'That tab is no longer available',
     events: ['tab_activation_started', 'tab_activation_completed', 'tab_activation_rejected'],
@@ -69,32 +80,32 @@ export const BROWSE_STEPS: Readonly<Partial<Record<ActionName, Step>>> = Object.
     events: ['recent_tasks_navigation_started', 'recent_tasks_navigation_completed'],
   },
   open_recent_task: {
-    needs: ['task_id', 'A recent task is required'],
+    lacking: 'A recent task is required',
     run: ({ openRecentTask }, { task_id }) => openRecentTask({ taskId: textOf(task_id) }),
     refused: 'That recent task is no longer available',
     events: ['recent_task_navigation_started', 'recent_task_navigation_completed'],
   },
   open_internal_route: {
-    needs: ['route', 'A {{BRAND_NAME}} destination is required'],
+    lacking: 'A {{BRAND_NAME}} destination is required',
     run: ({ openInternalRoute }, { route }) => openInternalRoute({ route: textOf(route) }),
     refused: '{{BRAND_NAME}} navigation did not complete',
     events: ['internal_navigation_started', 'internal_navigation_completed'],
   },
   switch_space: {
-    needs: ['space_id', 'A Space destination is required'],
+    lacking: 'A Space destination is required',
     run: ({ switchSpace }, { space_id }) => switchSpace({ spaceId: textOf(space_id) }),
     refused: 'Space switch did not complete',
     events: ['space_switch_started', 'space_switch_completed'],
   },
   open_url: {
-    needs: ['url_or_query', 'A destination is required'],
+    lacking: 'A destination is required',
     run: ({ navigate }, { url_or_query, page_request }) =>
       navigate({ destination: textOf(url_or_query), pageRequest: textOf(page_request) }),
     events: ['navigation_started', 'navigation_handoff_completed'],
   },
   handoff_to_ask: {
-    needs: ['page_request', 'A page request is required'],
+    lacking: 'A page request is required',
     run: ({ handoff }, { page_request }) => handoff({ pageRequest: textOf(page_request) }),
     events: ['ask_handoff_started', 'ask_handoff_completed'],
   },
-} satisfies Partial<Record<ActionName, Step>>);
+} satisfies Steps);

@@ -6,6 +6,8 @@ import {
   AUTO_BROWSE_TRACE_HEADER,
   type AutoBrowseEvent,
   type AutoBrowseTraceDetails,
+  isSpokenAction,
+  SPOKEN_ACTIONS,
   type SpokenAction,
 } from '#shared/voice/auto-browse.ts';
 import type { AutoBrowse, AutoBrowseSources } from '../../../contracts/voice/auto-browse.ts';
@@ -173,10 +175,12 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
   }
 
   async function carryOut(own: Session, action: PlannedAction | undefined, message: string): Promise<void> {
-    const step = action && Object.hasOwn(BROWSE_STEPS, action.action) && BROWSE_STEPS[action.action];
-    if (!step) throw new Error('Auto Browse could not identify a browser action');
-    const [field, otherwise = ''] = step.needs ?? [];
-    if (field && !textOf(action[field]).trim()) throw new Error(brandText(otherwise));
+    if (!action || !isSpokenAction(action.action)) {
+      throw new Error('Auto Browse could not identify a browser action');
+    }
+    const step = BROWSE_STEPS[action.action];
+    const needed = SPOKEN_ACTIONS[action.action];
+    if (needed && !textOf(action[needed]).trim()) throw new Error(brandText(step.lacking ?? NOT_COMPLETED));
     const [started, completed, rejected] = step.events;
     present('handing-off');
     trace(own, started);
