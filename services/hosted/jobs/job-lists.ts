@@ -1,4 +1,5 @@
 // Reads lists of open jobs that others publish as JSON. What is answered about jobs comes from here and nowhere else.
+import type { FoundJob } from '#shared/ai/replies/forms.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { httpsJobUrl } from '#shared/jobs/job-candidates.ts';
 
@@ -7,12 +8,10 @@ export interface JobList {
   readonly url: string;
 }
 
-export interface JobListing {
-  readonly title: string;
-  readonly company: string;
-  readonly location: string;
-  readonly salary: string;
-  readonly applyUrl: string;
+/** Under the names that the application reads. */
+type ListedFacts = Pick<FoundJob, 'title' | 'company' | 'location' | 'salary' | 'applyUrl'>;
+
+export interface JobListing extends Readonly<Record<keyof ListedFacts, string>> {
   /** The beginning of what the list says of it, as plain text. */
   readonly description: string;
   readonly source: string;

@@ -64,6 +64,14 @@ test('lists only jobs that were read somewhere and fit the wishes', async () => 
   expect(JSON.stringify(reply)).not.toContain('Tokyo');
 });
 
+test('with a model, gives the jobs that it has chosen', async () => {
+  const { jobs } = await serveLists();
+  const chosen = { title: 'Design Lead', applyUrl: 'https://jobs.example/3', score: 90 };
+  const reply = await research(jobs, { result: { ok: true, data: { jobs: [chosen] } } });
+  const sources = [{ title: 'Design Lead', url: 'https://jobs.example/3' }];
+  expect(reply).toMatchObject({ result: { data: { jobs: [chosen], sources } } });
+});
+
 test('says so when there is nothing to read', async () => {
   const { gone } = await serveLists();
   expect(await research('')).toMatchObject({ status: 503, error: { retryable: false } });

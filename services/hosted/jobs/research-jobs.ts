@@ -54,17 +54,12 @@ export async function researchJobs(
   return { result: { ok: true, data: { jobs, sources, unresolved }, coverage } };
 
   /** Without a model nobody has judged them, so none has a score. */
-  async function rank(found: readonly JobListing[]): Promise<readonly JsonRecord[]> {
+  async function rank(found: readonly JobListing[]): Promise<Found['data']['jobs']> {
     const thought = await think({ ...question, facts: { ...facts, listings: found } });
-    const { data } = membersOf('result' in thought ? thought.result : undefined);
     return 'result' in thought
-      ? (listOf(membersOf(data).jobs) as JsonRecord[])
-      : found.map(withoutDescription);
+      ? thought.result.data.jobs
+      : found.map(({ description: _, ...listing }) => listing);
   }
-}
-
-export function withoutDescription({ description: _, ...listing }: JobListing): JsonRecord {
-  return listing;
 }
 
 interface Wishes {

@@ -1,5 +1,6 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
-import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import { claimsDeed } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
@@ -201,7 +202,7 @@ function withDurations(value: unknown): unknown {
 
 /** The answer that the planner has written already, and that the application would not take from the plan. */
 export function answerFromPlan(facts: JsonRecord): OperationResult | null {
-  const { inline_answer: answer } = membersOf(facts.routingPlan);
+  const { inline_answer: answer } = membersOf(facts.routingPlan as Unread<PlannedTurn>);
   const isWhole = !facts.pageEvidence && !facts.taskEvidence;
   return isFilledText(answer) && isWhole ? finishAnswer({ answer }, facts) : null;
 }

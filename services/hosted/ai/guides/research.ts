@@ -1,5 +1,5 @@
 import type { FoundJob } from '#shared/ai/replies/forms.ts';
-import { listOf, membersOf } from '#shared/checks.ts';
+import { listOf, membersOf, type Unread } from '#shared/checks.ts';
 import { choice, type Form, list, record, remark, text, told, whole } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
@@ -8,6 +8,7 @@ looked up.`;
 
 const unresolved = list(record({ subjectName: text, reason: text }));
 const percent: Form<number> = { type: 'number', minimum: 0, maximum: 100 };
+type Listing = Pick<FoundJob, 'applyUrl'> & { readonly description: string };
 const source = record({ title: text, url: text });
 
 export const researchGuides = {
@@ -73,7 +74,7 @@ the others. listing is its number. score is how well the job fits, from 0 to 100
     }),
     finish({ matches }, { listings }) {
       const jobs = matches.map(({ listing, experienceRequired, score }): FoundJob => {
-        const { description: _, ...job } = membersOf(listOf(listings)[listing]);
+        const { description: _, ...job } = membersOf(listOf(listings)[listing] as Unread<Listing>);
         if (!job.applyUrl) throw new UnfitReply(`There is no listing ${listing}.`);
         return { ...job, experienceRequired, score };
       });
