@@ -194,7 +194,7 @@ const NO_ROUTE: SkillRouteResolution = {
   message: 'This skill does not have an executable route yet.',
 };
 
-const PUBLISHING_ACTIONS = [
+export const PUBLISHING_ACTIONS = [
   'prepare_content_document',
   'prepare_wordpress_publish',
   'publish_wordpress_document',

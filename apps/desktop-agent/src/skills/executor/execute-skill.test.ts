@@ -76,6 +76,22 @@ test('no action runs without the user’s approval, a route and a reviewed execu
   ]);
 });
 
+test('each skill of the service is carried out on a route that it names', async () => {
+  const { run, services } = await openExecutor();
+  const given = {
+    ai: new Proxy({} as typeof services.ai, { get: () => async () => ({ ok: false }) }),
+    releasePolicy: { ...services.releasePolicy, isSkillEnabledForRelease: () => true },
+    approved: true,
+  };
+  const refused: unknown[] = [];
+  for (const manifest of nativeSkills) {
+    const { id, executionPreference: routes } = validateSkillManifest(manifest);
+    const { reason } = await run(id, {}, { ...given, route: routes.includes('api') ? 'api' : routes[0] });
+    if (reason === 'unsupported_route' || reason === 'mcp_route_unavailable') refused.push(id);
+  }
+  expect(refused).toEqual([]);
+});
+
 test('projects are found wherever a connected app has put them', async () => {
   const { run } = await openExecutor();
   const execution = {

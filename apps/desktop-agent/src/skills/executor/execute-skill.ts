@@ -7,7 +7,11 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
 import { knownActionId } from '../../planner/action-catalog.ts';
-import type { ResolveSkillRoute, SkillRouteResolution } from '../../planner/skills/skill-route.ts';
+import {
+  PUBLISHING_ACTIONS,
+  type ResolveSkillRoute,
+  type SkillRouteResolution,
+} from '../../planner/skills/skill-route.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { SkillCall, SkillExecutionResult } from '../skills-for-workflows.ts';
 import { type AISkillTools, backendAISkill, executeBackendSkill, SOCIAL_CONTENT } from './ai-skills.ts';
@@ -27,9 +31,7 @@ const SELF_ROUTING_ACTIONS = [
   'connected_app_read',
   'get_meeting_conversation_context',
   'job_search',
-  'prepare_content_document',
-  'prepare_wordpress_publish',
-  'publish_wordpress_document',
+  ...PUBLISHING_ACTIONS,
 ] as const satisfies readonly ActionId[];
 
 /** The only actions for which a skill may have a stored secret used. */
