@@ -53,6 +53,11 @@ export function create(given) {
       "  countNotes: { channel: 'orvan-notes:gone', internal: true },\n  shareNote: {\n    channel: 'orvan-notes:share',\n    internal: true,\n  },",
     ],
     [
+      'shared/turns/action-definitions.ts',
+      "  write_note: plannable('Write', 'local', { effect: 'read' }),\n  open_note: plannable('Open', 'local', {\n    surfaces: AUTO_BROWSE,\n  }),\n  send_note: internal('Send', 'local', {\n    approval: 'always',\n  }),",
+    ],
+    ['apps/desktop-agent/src/notes/executors.ts', '  return {\n    async write_note({ parameters }) {} };'],
+    [
       `${PAGE}controller/notes/area.ts`,
       "  parts: {\n    notePad: createPad,\n    noteKeys: createKeys,\n  },\n  atStart: ['notePad'],",
     ],
@@ -87,6 +92,7 @@ export function create(given) {
     'shared/bridge/host-events.ts promises the event "noteGone", which no page hears.',
     'shared/processes/messages.ts promises "orvan-notes:count", to which the host never answers.',
     'shared/bridge/host-methods.ts promises "shareNote", to which the host never answers.',
+    'shared/turns/action-definitions.ts promises "send_note", which no area of the runtime carries out.',
     'apps/desktop-agent/src/notes/notes.ts hands out "reopenNotes", which nobody takes.',
     `${PAGE}controller/notes/area.ts has the part "noteKeys", which nobody asks for. If it listens: atStart.`,
     `${PAGE}bundle/wrong.tsx has an event "note:gone" to itself.`,

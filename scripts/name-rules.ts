@@ -41,6 +41,12 @@ const HOST_MESSAGE = /^ +'(orvan-[\w:-]+)': '(?!caller)[\w:-]+',$/gm;
 /** A row of the host methods. Some are answered by their name, the others by their channel. */
 const HOST_METHOD = /^ {2}(\w+): \{\s+channel: '(orvan-[\w:-]+)'/gm;
 
+/** An action, with the rest of its definition. The types of the page hold it to those that are only spoken. */
+const ACTION = /^ {2}(\w+): (?:plannable|internal)\((?!(?:.|\n {3,})*surfaces: AUTO_BROWSE)/gm;
+const KEY = /(?:^ +|\{ )(?:async )?(\w+)[:(]/gm;
+/** The core of turns and that of skills do these themselves. */
+const OF_THE_CORE = new Set(['direct_answer', 'repurpose_social_content', 'unsupported']);
+
 const CONTROLLER_AREA = /\/controller\/.*\barea\.ts$/;
 const PARTS = /(?<=^ {2}parts: \{\n(?: {4}.*\n)*) {4}(\w+)(?=[,:(])/gm;
 
@@ -101,6 +107,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnlisted(texts),
     ...findLostEvents(texts),
     ...findUnanswered(texts),
+    ...findUndone(texts),
     ...findUntaken(texts),
     ...findUnmade(texts),
     ...findUnheard(texts),
@@ -229,6 +236,16 @@ function findUnanswered(texts: Texts): string[] {
     ...namesIn(messages, HOST_MESSAGE).filter(({ name }) => !host.includes(`'${name}'`)),
     ...rows.filter(({ name, channel }) => !host.includes(`'${channel}'`) && !host.includes(`'${name}'`)),
   ].map(({ file, name }) => `${file} promises "${name}", to which the host never answers.`);
+}
+
+/** An action without an executor is never offered. */
+function findUndone(texts: Texts): string[] {
+  const runtime = texts.filter(([file]) => file.startsWith(RUNTIME));
+  const done = new Set(namesIn(runtime, KEY).map(({ name }) => name));
+  const actions = texts.filter(([file]) => file === 'shared/turns/action-definitions.ts');
+  return namesIn(actions, ACTION)
+    .filter(({ name }) => !done.has(name) && !OF_THE_CORE.has(name))
+    .map(({ file, name }) => `${file} promises "${name}", which no area of the runtime carries out.`);
 }
 
 /** A function that a module hands out and nobody takes was to be registered somewhere. */
