@@ -1,5 +1,4 @@
 import { BRAND_NAME } from '../brand-config.ts';
-import { isOneOf } from '../checks.ts';
 import { deepFreeze } from '../deep-freeze.ts';
 import { SITE_URL_HOSTS } from '../policy/site-url-contract.ts';
 
@@ -28,6 +27,8 @@ interface ActionFacts {
   readonly ownsProviderRouting?: true;
   /** A browser plan made by the hosted service may be carried out for it. */
   readonly acceptsBackendPlan?: true;
+  /** Guests and colleagues read its `description`: it holds what was written for them, never the request. */
+  readonly readByOthers?: true;
   /** A marker for the core of the agent turn. */
   readonly catalog?: true;
 }
@@ -199,6 +200,7 @@ const definitions = {
     effect: 'sensitive_state_change',
     approval: 'always',
     requiredFields: ['title', 'attendees', 'startsAt'],
+    readByOthers: true,
     ownsProviderRouting: true,
   }),
   send_email: plannable('Send email', 'browser', {
@@ -244,6 +246,7 @@ const definitions = {
     effect: 'state_change',
     approval: 'always',
     requiredFields: ['project', 'summary'],
+    readByOthers: true,
   }),
   jira_issue_lookup: plannable('Find one Jira issue', 'jira', {
     effect: 'read',
@@ -371,12 +374,9 @@ export function approvalOf(id: string): ActionApproval | undefined {
   return STEP_APPROVALS.get(id) ?? ACTION_DEFINITIONS.get(id)?.approval;
 }
 
-/** Guests and colleagues read their `description`: it holds what was written for them, never the request. */
 export function isReadByOthers(action: unknown): boolean {
-  return isOneOf(action, READ_BY_OTHERS);
+  return typeof action === 'string' && ACTION_DEFINITIONS.get(action)?.readByOthers === true;
 }
-
-const READ_BY_OTHERS: readonly ActionId[] = ['send_calendar_invite', 'create_jira_issue'];
 
 export const ACTION_CATALOG_SCHEMA_VERSION = 1;
 

@@ -1,6 +1,5 @@
 import { isOneOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type {
@@ -14,13 +13,12 @@ import type {
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
+import { isRevenueAction } from '../../tasks/contract.ts';
 import { createAskConversation } from './ask-conversation.ts';
 import { createCaptureLayout } from './capture-layout.ts';
 import { createConversation } from './conversation.ts';
 import { createSpeech } from './speech.ts';
 import { spokenProposal } from './spoken-proposal.tsx';
-
-const REVENUE_ACTIONS: readonly ActionId[] = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
 
 const isHearing = (state: VoiceModeState) => isOneOf(state, ['starting', 'listening', 'transcribing']);
 
@@ -166,7 +164,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
 
   function drawRevenue(result: TaskResult | null | undefined): boolean {
     const execution = result?.execution;
-    if (!isOneOf(execution?.action, REVENUE_ACTIONS)) return false;
+    if (!isRevenueAction(execution?.action)) return false;
     const model = page.results.texts.chartmogulCompactViewModel(execution);
     if (!model) return false;
     controls.className('voice-mode-copy', 'is-structured', true);

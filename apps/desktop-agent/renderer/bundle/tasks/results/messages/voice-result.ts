@@ -1,5 +1,4 @@
-import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type {
   ResultMessageSources,
   ResultMessages,
@@ -7,13 +6,13 @@ import type {
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { plainAnswer, speechTextForAnswer } from '../../../../page/voice/plain-answer.ts';
 import { brandText } from '../../../core/brand-text.ts';
+import { isRevenueAction } from '../../answers/structured/revenue-models.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 
 type SpokenResult = ReturnType<ResultMessages['voiceModeSpokenResult']>;
 
 const MOST_CHARACTERS = 420;
-const REVENUE_ACTIONS: readonly ActionId[] = ['get_chartmogul_revenue_metrics', 'get_chartmogul_customers'];
 const UNSAFE_CONTROL = /sandbox blocked an unsafe (?:click|field) selector:/i;
 
 /** Results as voice mode shows and speaks them. */
@@ -27,7 +26,7 @@ export function createVoiceResult(
       const display = result.assistantMessage || 'What would you like to add?';
       return { display, speech: compactVoiceModeText(display) };
     }
-    const isRevenue = isOneOf(result.execution?.action, REVENUE_ACTIONS);
+    const isRevenue = isRevenueAction(result.execution?.action);
     return (isRevenue && revenue(result.execution, sources)) || outcome(result, resultMessage(result));
   };
 }
