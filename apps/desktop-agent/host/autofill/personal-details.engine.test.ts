@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { middleOf } from '#shell/testing/middle-of.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
@@ -122,15 +123,7 @@ async function open() {
     );
   }
   async function click(selector: string): Promise<void> {
-    const place = await page.call(
-      (selector) => {
-        const { x, y, width, height } =
-          document.querySelector(selector)?.getBoundingClientRect() ?? new DOMRect();
-        return { x: x + width / 2, y: y + height / 2 };
-      },
-      [selector],
-    );
-    await page.pointer({ type: 'click', ...place });
+    await page.pointer({ type: 'click', ...(await middleOf(page, selector)) });
   }
   const press = (key: string) => page.press({ key });
   const textIn = (selector: string) =>

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { middleOf } from '#shell/testing/middle-of.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
@@ -109,15 +110,7 @@ async function open(pages: Record<string, TestPage>) {
     await reach(url);
   }
   async function click(selector: string): Promise<void> {
-    const place = await page.call(
-      (selector) => {
-        const { x, y, width, height } =
-          document.querySelector(selector)?.getBoundingClientRect() ?? new DOMRect();
-        return { x: x + width / 2, y: y + height / 2 };
-      },
-      [selector],
-    );
-    await page.pointer({ type: 'click', ...place });
+    await page.pointer({ type: 'click', ...(await middleOf(page, selector)) });
   }
   async function type(selector: string, text: string): Promise<void> {
     await click(selector);

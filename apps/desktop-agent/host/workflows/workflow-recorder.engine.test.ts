@@ -3,6 +3,7 @@ import { afterAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 
 import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
+import { middleOf } from '#shell/testing/middle-of.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { TAB_AREA as bounds, openTestTabs } from '../tabs/testing/open-test-tabs.ts';
@@ -67,15 +68,7 @@ async function record(incognito = false, path = '/form') {
 }
 
 async function point({ view }: Tab, selector: string, type: 'click' | 'down' | 'up' = 'click') {
-  const centre = await view.call(
-    (one) => {
-      const { x, y, width, height } = document.querySelector(one)?.getBoundingClientRect() ?? new DOMRect();
-      return { x: x + width / 2, y: y + height / 2 };
-    },
-    [selector],
-  );
-  // A page takes clicks only once it has been painted where it lies.
-  await view.capture();
+  const centre = await middleOf(view, selector);
   await view.pointer({ type: 'move', ...centre });
   await view.pointer({ type, ...centre });
 }
