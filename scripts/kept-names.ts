@@ -5,7 +5,7 @@
  * list only when whoever has something under it finds it again under another one.
  */
 const KEPT_NAMES: ReadonlySet<string> = new Set(
-  `account-lifecycle.json action-log.jsonl agent-catalog-cache.json agent-installations.json
+  `account-lifecycle.json action-log.jsonl address-secrets.json agent-catalog-cache.json agent-installations.json
   ai-exchange-log.jsonl analytics.local.json app-folders.local.json billing bookmarks.local.json
   browser-connections.local.json browser-session.json browsing-activity.json
   calendar-invitations.local.json calendar-snapshots.local.json chat-attachments

@@ -30,12 +30,17 @@ const SECRETS = [
   ...['session', 'sessionid', 'sig', 'signature', 'xamzsignature', 'xgoogsignature'],
 ];
 const TOKEN = new RegExp(`${TOKEN_PARAMETER}$`);
+/** Without the name, which stands before it. */
+const VALUE = /(?<=[?&#]([^?&#=\s]+)=)[^&#\s"\\]+/g;
+
+const isSecretName = (name: string) => SECRETS.includes(name) || TOKEN.test(name);
+const plainName = (name: string) => name.toLowerCase().replace(/[-_]/g, '');
 
 /** Takes the secrets out of the query and the fragment. `toReturn` leaves what it takes to open the page again. */
 export function removeSecretParameters(url: URL, { toReturn = false } = {}): void {
   const isSecret = (key: string) => {
-    const name = key.toLowerCase().replace(/[-_]/g, '');
-    return toReturn ? SIGN_IN_TOKENS.includes(name) : SECRETS.includes(name) || TOKEN.test(name);
+    const name = plainName(key);
+    return toReturn ? SIGN_IN_TOKENS.includes(name) : isSecretName(name);
   };
   for (const key of [...url.searchParams.keys()]) if (isSecret(key)) url.searchParams.delete(key);
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
@@ -50,6 +55,18 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
   const kept = pairs.filter((pair) => !holdsSecret(pair));
   if (kept.length === pairs.length) return fragment;
   return kept.length > 0 ? `${path}${kept.join('&')}` : path.slice(0, -1);
+}
+
+/**
+ * A copy of any data with something else in place of each secret in an address. All else stays to the letter, as a signed
+ * address must.
+ */
+export function replaceAddressSecrets<Value>(value: Value, standIn: (secret: string) => string): Value {
+  const replace = (text: string) =>
+    text.replace(VALUE, (secret, name) => (isSecretName(plainName(name)) ? standIn(secret) : secret));
+  const change = (member: unknown): unknown =>
+    typeof member === 'string' ? replace(member) : mapMembers(member, change);
+  return change(value) as Value;
 }
 
 /** Where the text of a page says which page it is, or where a link leads. */
@@ -131,7 +148,7 @@ function recordIn(text: string): JsonRecord | null {
   return isRecord(value) ? value : null;
 }
 
-function mapMembers(value: unknown, change: (member: unknown) => unknown): unknown {
+export function mapMembers(value: unknown, change: (member: unknown) => unknown): unknown {
   if (Array.isArray(value)) return value.map(change);
   if (!isRecord(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, change(member)]));

@@ -1,18 +1,29 @@
 // What people write in their own words and keep, such as an agent's instructions, may hold a password that is wanted
-// there. The file has a mark in its place, and the secret itself lies sealed elsewhere.
+// there, and some addresses open nothing without the key in them. The file has a mark in its place, and the secret itself
+// lies sealed elsewhere.
 import { randomBytes } from 'node:crypto';
 import { relative } from 'node:path';
 
 import { mapTexts, replaceToldSecrets } from '#shared/secrets/hide-secrets.ts';
+import { replaceAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 
 /** By the ids that stand in the marks. */
 export type ToldSecrets = Readonly<Record<string, string>>;
 
 export interface SecretKeeper {
   read(file: string): Promise<ToldSecrets>;
-  update(file: string, change: (kept: ToldSecrets) => ToldSecrets): Promise<void>;
+  /** `inPassing`: the person is doing something else, and the system must not ask them for a permission. */
+  update(
+    file: string,
+    change: (kept: ToldSecrets) => ToldSecrets,
+    options: { readonly inPassing: boolean },
+  ): Promise<void>;
 }
 
+/** Where a document has its secrets. */
+export type SecretPlaces = 'words' | 'addresses';
+
+const REPLACE = { words: replaceToldSecrets, addresses: replaceAddressSecrets };
 const MARK = /\[redacted:([\da-f]{16})\]/g;
 
 const keepers = new Map<string, SecretKeeper>();
@@ -35,39 +46,59 @@ function keeperOf(file: string) {
   return null;
 }
 
+/** A copy with marks for the secrets, and all of these. Those that are in `kept` keep their ids. */
+export function markSecrets<Document>(document: Document, places: SecretPlaces, kept: ToldSecrets) {
+  const ids = new Map(Object.entries(kept).map(([id, secret]) => [secret, id]));
+  const marked = REPLACE[places](document, (secret) => {
+    // Its secret couldn't be had.
+    if (secret.search(MARK) >= 0) return secret;
+    const id = ids.get(secret) ?? randomBytes(8).toString('hex');
+    ids.set(secret, id);
+    return `[redacted:${id}]`;
+  });
+  const used = idsIn(marked);
+  const secrets: ToldSecrets = Object.fromEntries(
+    [...ids].flatMap(([secret, id]) => (used.has(id) ? [[id, secret]] : [])),
+  );
+  return { marked, secrets };
+}
+
+/** A mark whose secret isn't among them stays. */
+export const showSecrets = (text: string, secrets: ToldSecrets) =>
+  text.replace(MARK, (mark, id) => secrets[id] ?? mark);
+
+export const withoutMarks = (text: string) => text.replace(MARK, '');
+
 /** The document as it was written. A mark whose secret can't be had now stays, and may come back another time. */
 export async function withToldSecrets<Document>(file: string, document: Document): Promise<Document> {
   const known = idsIn(document).size > 0 && keeperOf(file);
   if (!known) return document;
   marked.add(file);
   const secrets = await known.keeper.read(known.name);
-  return mapTexts(document, (text) => text.replace(MARK, (mark, id) => secrets[id] ?? mark)) as Document;
+  return mapTexts(document, (text) => showSecrets(text, secrets)) as Document;
 }
 
 /** Writes a document without its secrets, which are kept before and forgotten only after. */
 export async function writeWithoutSecrets<Document>(
   file: string,
   document: Document,
+  places: SecretPlaces,
   write: (document: Document) => Promise<void>,
 ): Promise<void> {
   const known = keeperOf(file);
   if (!known) return write(document);
   const { keeper, name } = known;
   const kept = marked.has(file) ? await keeper.read(name) : {};
-  const ids = new Map(Object.entries(kept).map(([id, secret]) => [secret, id]));
-  const told = replaceToldSecrets(document, (secret) => {
-    const id = ids.get(secret) ?? randomBytes(8).toString('hex');
-    ids.set(secret, id);
-    return `[redacted:${id}]`;
-  });
+  const inPassing = places === 'addresses';
+  const { marked: told, secrets } = markSecrets(document, places, kept);
   const used = idsIn(told);
-  const added = [...ids].filter(([, id]) => !(id in kept)).map(([secret, id]) => [id, secret]);
-  if (added.length > 0) await keeper.update(name, (all) => ({ ...all, ...Object.fromEntries(added) }));
+  if (Object.keys(secrets).some((id) => !(id in kept)))
+    await keeper.update(name, (all) => ({ ...all, ...secrets }), { inPassing });
   await write(told);
   if (Object.keys(kept).some((id) => !used.has(id))) {
-    await keeper.update(name, (all) =>
-      Object.fromEntries(Object.entries(all).filter(([id]) => used.has(id))),
-    );
+    const stillUsed = (all: ToldSecrets) =>
+      Object.fromEntries(Object.entries(all).filter(([id]) => used.has(id)));
+    await keeper.update(name, stillUsed, { inPassing });
   }
   if (used.size > 0) marked.add(file);
   else marked.delete(file);

@@ -8,7 +8,7 @@ import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
 import { keepCopy, takeCopy } from './second-copy.ts';
 import { STORE_TOO_NEW } from './storage-trouble.ts';
-import { withToldSecrets, writeWithoutSecrets } from './told-secrets.ts';
+import { type SecretPlaces, withToldSecrets, writeWithoutSecrets } from './told-secrets.ts';
 
 /** One constant per store, passed to every call. */
 export interface VersionedStoreOptions<Document extends object> {
@@ -22,8 +22,8 @@ export interface VersionedStoreOptions<Document extends object> {
   migrate?: (document: Record<string, unknown>, storedVersion: number) => object;
   /** The file alone holds all of it, and the person could not have it again: a copy stands in when it is damaged. */
   keepsCopy?: boolean;
-  /** The person writes there in their own words: what is secret in them is kept apart from the file. */
-  tellsSecrets?: boolean;
+  /** The person's own words, or addresses, have secrets there that are wanted: these are kept apart from the file. */
+  secretsIn?: SecretPlaces;
   /** Throws to refuse a document. */
   validate?: (document: Stored<Document>) => void;
 }
@@ -41,7 +41,7 @@ export async function readVersionedStore<Document extends object>(
   const document = await load(file, options);
   // A write may have replaced the damaged file meanwhile, so it is looked at again when no write can run.
   const found = document ?? (await queue.run(file, () => loadOrStartAfresh(file, options)));
-  return options.tellsSecrets ? withToldSecrets(file, found) : found;
+  return options.secretsIn ? withToldSecrets(file, found) : found;
 }
 
 /** Replaces the whole document and returns it as written. */
@@ -63,7 +63,7 @@ export async function updateVersionedStore<Document extends object>(
   checkVersion(options);
   return queue.run(file, async () => {
     const found = await loadOrStartAfresh(file, options);
-    const next = await update(options.tellsSecrets ? await withToldSecrets(file, found) : found);
+    const next = await update(options.secretsIn ? await withToldSecrets(file, found) : found);
     if (!isObject(next)) throw new Error('Store update must return an object.');
     return save(file, next, options);
   });
@@ -80,7 +80,8 @@ async function save<Document extends object>(
     await atomicWriteJson(file, written);
     if (options.keepsCopy) await keepCopy(file);
   };
-  await (options.tellsSecrets ? writeWithoutSecrets(file, document, write) : write(document));
+  const { secretsIn } = options;
+  await (secretsIn ? writeWithoutSecrets(file, document, secretsIn, write) : write(document));
   return document;
 }
 

@@ -30,6 +30,7 @@ import { createTabOpening } from './opening.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import { createPageList } from './page-list.ts';
 import { createPageViews } from './page-views.ts';
+import { createAddressSecrets } from './session/address-secrets.ts';
 import { createLeftPages, NOTE_LEFT_TEXT } from './session/left-pages.ts';
 import { createIncognitoSessionController } from './session/private-sessions.ts';
 import { createTabRestoring } from './session/restoring.ts';
@@ -78,11 +79,13 @@ export function create(host: Host): HostArea<Tabs> {
     const window = workspace.current;
     if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
   }
-  const session = createTabSession({ store, workspace, surfaceOf, tellPerson });
+  const storage = () => host.credentials.secureStorage;
+  const addressSecrets = createAddressSecrets({ storage });
+  const session = createTabSession({ store, workspace, surfaceOf, addressSecrets, tellPerson });
   const conversations = () => readKeptTasks(host.preferences.getUiPreference('openTaskTabs'));
   const keepConversations = (all: KeptTasks) =>
     host.preferences.writeUiPreference('openTaskTabs', JSON.stringify(all));
-  const leftPages = createLeftPages({ store, storage: () => host.credentials.secureStorage, tellPerson });
+  const leftPages = createLeftPages({ store, storage, tellPerson });
   const ground = {
     leftPages,
     store,
@@ -271,15 +274,19 @@ export function create(host: Host): HostArea<Tabs> {
       { leave: spare.discardBrowserViewPool },
       history.profileMember,
       leftPages.profileMember,
+      addressSecrets.profileMember,
       restoring.profileMember,
     ],
-    profileActivated: leftPages.read,
+    async profileActivated({ changed }) {
+      await Promise.all([leftPages.read(), addressSecrets.read()]);
+      if (changed) restoring.profileChanged();
+    },
     start: {
       // Only the list, so that the page finds it whole when it first asks.
       beforePage: [{ run: () => restoring.restoreBrowserSessionState(workspace.current) }],
       afterPage: [{ run: () => void openRestoredTabs() }, { run: monitor.start }],
     },
-    finish: () => Promise.all([history.store?.flush(), leftPages.saved()]),
+    finish: () => Promise.all([history.store?.flush(), leftPages.saved(), addressSecrets.saved()]),
     stop() {
       monitor.stop();
       spare.discardBrowserViewPool();

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 
+import { keepSecretsOf, type SecretKeeper, type ToldSecrets } from '#common/storage/told-secrets.ts';
 import { createBookmarkCollector, historyRecord } from '#shared/browser-import/contract.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { createBookmarks } from './bookmarks.ts';
@@ -48,6 +49,26 @@ test.each([
   const app = await (await open()).saveApp({ url });
   expect(app).toMatchObject(expected);
   expect(app.url).not.toContain('secret');
+});
+
+test('what it takes to open a page of an app again stays with the app, and is in no file', async () => {
+  const { rootDir, read, saveApp, updateSavedAppLastVisitedUrl, listSavedApps } = await open();
+  let kept: ToldSecrets = {};
+  const keeper: SecretKeeper = {
+    read: async () => kept,
+    update: async (_file, change, { inPassing }) => {
+      expect(inPassing).toBe(true);
+      kept = change(kept);
+    },
+  };
+  onTestFinished(keepSecretsOf(rootDir, keeper));
+  // With a mark in the place of its secret it would be too long.
+  const url = `https://board.example/?view=${'a'.repeat(1990)}&session=kk`;
+  const { id } = await saveApp({ url });
+  const lastVisitedUrl = 'https://board.example/plan?api_key=9f8a7b6c#code=Kiwi4711';
+  await updateSavedAppLastVisitedUrl(id, { url: lastVisitedUrl });
+  expect(JSON.stringify(await read('saved-apps'))).not.toMatch(/session=kk|9f8a7b6c|Kiwi4711/);
+  expect(await listSavedApps()).toMatchObject([{ url, lastVisitedUrl }]);
 });
 
 test.each([

@@ -57,6 +57,7 @@ export function createSavedAppLibrary(
     version: 6,
     holds: 'apps',
     keepsCopy: true,
+    secretsIn: 'addresses',
     createDefault: () => readLibrary({}),
     migrate: readLibrary,
   });

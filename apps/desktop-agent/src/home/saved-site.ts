@@ -1,6 +1,7 @@
 // From an address, or from what a file holds, to the records of a saved app.
 import { isIP } from 'node:net';
 
+import { withoutMarks } from '#common/storage/told-secrets.ts';
 import {
   type EveryMember,
   type JsonRecord,
@@ -41,7 +42,7 @@ export function normalizeSavedApp(input: JsonRecord, source: Site['source']): Si
   const url = parseWebUrlWithoutLogin(input.url) ?? refuse('Saved apps must use a valid URL.');
   const domain = normalizeDomain(url.hostname);
   if (!domain.includes('.')) refuse('A valid app URL is required.');
-  if (url.href.length > LONGEST_ADDRESS) refuse('That address is too long to save.');
+  if (isTooLong(url.href)) refuse('That address is too long to save.');
   const serviceKey = serviceKeyForDomain(domain);
   const service = SERVICES_WITH_ACCOUNTS.get(serviceKey);
   return {
@@ -84,8 +85,11 @@ function domainTitle(domain: string): string {
 
 function keptAddress(value: unknown): string {
   const address = parseWebUrlWithoutLogin(value)?.href ?? '';
-  return address.length > LONGEST_ADDRESS ? '' : address;
+  return isTooLong(address) ? '' : address;
 }
+
+/** In the file marks may stand for shorter secrets. */
+const isTooLong = (address: string) => withoutMarks(address).length > LONGEST_ADDRESS;
 
 /** The address when it is one of this service, else the empty text. */
 export function normalizeSavedAccountUrl(value: unknown, serviceKey: string): string {

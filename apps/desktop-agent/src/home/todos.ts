@@ -43,7 +43,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     version: 3,
     holds: 'todos',
     keepsCopy: true,
-    tellsSecrets: true,
+    secretsIn: 'words',
     createDefault: () => readQueue({}),
     migrate: readQueue,
   });

@@ -32,7 +32,7 @@ const store: VersionedStoreOptions<WishesDocument> = {
   version: 1,
   holds: 'jobSearch',
   keepsCopy: true,
-  tellsSecrets: true,
+  secretsIn: 'words',
   createDefault: () => ({ conversations: [] }),
   validate({ conversations }) {
     if (!Array.isArray(conversations)) throw new Error('Invalid job search wishes store.');

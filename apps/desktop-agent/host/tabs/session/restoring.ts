@@ -42,6 +42,8 @@ export interface TabRestoring {
   /** A window that takes the place of the last one gets the tabs which that one had. */
   windowOpened(window: ShellWindow): void;
   readonly profileMember: ProfileMember;
+  /** What it takes to bring the tabs of the new profile back has been read. */
+  profileChanged(): void;
 }
 
 export function createTabRestoring(parts: {
@@ -167,9 +169,9 @@ export function createTabRestoring(parts: {
         store.spaces.activeBrowserSpaceId = null;
         for (const window of workspace.registry.windows)
           workspace.updateContext(window, { activeSpaceId: undefined });
-        restoreAgain(workspace.current);
       },
     },
+    profileChanged: () => restoreAgain(workspace.current),
   } satisfies TabRestoring);
 }
 

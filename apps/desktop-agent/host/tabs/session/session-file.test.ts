@@ -6,6 +6,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { sanitizeState } from './saved-session.ts';
 import { createBrowserSessionStateStore } from './session-file.ts';
 
+const UNCHANGED = { hide: <State>(state: State) => state, show: <State>(state: State) => state };
+
 function openStore(contents?: string) {
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -13,7 +15,7 @@ function openStore(contents?: string) {
   if (contents !== undefined) writeFileSync(file, contents);
   const others = () => readdirSync(folder).filter((name) => !/\.json(\.copy)?$/.test(name));
   return {
-    store: createBrowserSessionStateStore(file),
+    store: createBrowserSessionStateStore(file, UNCHANGED),
     file,
     others,
     text: (name: string) => readFileSync(join(folder, name), 'utf8'),

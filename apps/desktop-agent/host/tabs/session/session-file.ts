@@ -8,6 +8,7 @@ import { keepCopySync } from '#common/storage/second-copy.ts';
 import { isIntegerWithin, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
+import type { AddressSecrets } from './address-secrets.ts';
 import { type BrowserSessionState, sanitizeState } from './saved-session.ts';
 
 export const BROWSER_SESSION_STATE_VERSION = 5;
@@ -24,7 +25,10 @@ export interface BrowserSessionStateStore {
   close(): void;
 }
 
-export function createBrowserSessionStateStore(file: string): BrowserSessionStateStore {
+export function createBrowserSessionStateStore(
+  file: string,
+  secrets: Pick<AddressSecrets, 'hide' | 'show'>,
+): BrowserSessionStateStore {
   let closed = false;
   const inTurn = createSequence();
   let lastWrite: { failure?: unknown } = {};
@@ -36,7 +40,7 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
     try {
       const found = membersOf(JSON.parse(readFileSync(file, 'utf8')));
       isForeign = !isIntegerWithin(Number(found.version), 1, BROWSER_SESSION_STATE_VERSION);
-      if (!isForeign) return sanitizeState(found);
+      if (!isForeign) return sanitizeState(secrets.show(found));
     } catch (error) {
       if (errorCode(error) !== 'ENOENT' && setAside()) return read();
     }
@@ -51,6 +55,11 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
       // The next save replaces it, or tells why it cannot.
       return false;
     }
+  }
+
+  function serialize(state: BrowserSessionState): string {
+    const saved = secrets.hide(sanitizeState(state));
+    return `${JSON.stringify({ version: BROWSER_SESSION_STATE_VERSION, ...saved }, null, 2)}\n`;
   }
 
   function write(state: BrowserSessionState): void {
@@ -123,10 +132,6 @@ export function createBrowserSessionStateStore(file: string): BrowserSessionStat
       closed = true;
     },
   });
-}
-
-function serialize(state: BrowserSessionState): string {
-  return `${JSON.stringify({ version: BROWSER_SESSION_STATE_VERSION, ...sanitizeState(state) }, null, 2)}\n`;
 }
 
 /** Changes whenever anybody touches the file. Empty when there is no such file. */

@@ -23,6 +23,7 @@ function start(folder: string) {
     store,
     workspace,
     surfaceOf: (window) => surfaces.get(window),
+    addressSecrets: { hide: (state) => state, show: (state) => state },
     tellPerson: (notice) => notices.push(notice),
   });
   const openWindow = (id: number) => {

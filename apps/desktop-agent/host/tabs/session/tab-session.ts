@@ -10,6 +10,7 @@ import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
 import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
+import type { AddressSecrets } from './address-secrets.ts';
 import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
@@ -64,6 +65,7 @@ export function createTabSession(parts: {
     'registry' | 'selectedPageIdOf' | 'workspaceWindows' | 'contextOf'
   >;
   readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'presentation'> | undefined;
+  readonly addressSecrets: Pick<AddressSecrets, 'hide' | 'show'>;
   readonly tellPerson: (notice: string) => void;
 }): TabSession {
   const { store, workspace } = parts;
@@ -254,7 +256,7 @@ export function createTabSession(parts: {
     useFolder(dataFolder) {
       suspendBrowserSessionSaves();
       file?.close();
-      file = createBrowserSessionStateStore(join(dataFolder, 'browser-session.json'));
+      file = createBrowserSessionStateStore(join(dataFolder, 'browser-session.json'), parts.addressSecrets);
     },
   } satisfies TabSession);
 }

@@ -28,7 +28,7 @@ export function createSecretKeeper(
       return { ...(membersOf(kept[file]) as ToldSecrets), ...held.get(file) };
     },
 
-    async update(file, change) {
+    async update(file, change, { inPassing }) {
       const release = await lock.acquire();
       try {
         held.set(file, change(held.get(file) ?? {}));
@@ -37,9 +37,10 @@ export function createSecretKeeper(
         const after = change({ ...before, ...held.get(file) });
         if (isDeepStrictEqual(before, after)) return;
         // The person has just written it. One who refuses is not asked at every letter.
-        if (!isRefused) await credentials.requestSecureStorageAccess();
+        if (!isRefused && !inPassing) await credentials.requestSecureStorageAccess();
         await credentials.saveToldSecrets({ files: { ...files, [file]: after } });
       } catch (error) {
+        if (inPassing) return;
         if (!isRefused) console.warn(`A secret is known only until the end: ${errorMessage(error)}`);
         isRefused = true;
       } finally {

@@ -37,7 +37,7 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
   version: 1,
   holds: 'jobSearch',
   keepsCopy: true,
-  tellsSecrets: true,
+  secretsIn: 'words',
   createDefault: () => ({ schedule: null, notifications: [] }),
   validate({ notifications }) {
     if (!Array.isArray(notifications)) throw new Error('Invalid job search schedule store.');

@@ -283,7 +283,7 @@ function openList<Item extends { readonly id: string }>(file: string, name: stri
     version: 1,
     holds: 'agents',
     keepsCopy: true,
-    tellsSecrets: true,
+    secretsIn: 'words',
     createDefault: () => ({ [name]: [] }),
     migrate: (stored, version) => (version === 0 ? { [name]: listOf(stored[name]) } : stored),
     validate(stored) {

@@ -1,0 +1,107 @@
+// Some pages can't be opened again without the code or the key in their address. The file of the open tabs has marks in
+// the place of these, and this one has them sealed.
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+
+import { logFailure } from '#common/storage/storage-trouble.ts';
+import { markSecrets, showSecrets, type ToldSecrets, withoutMarks } from '#common/storage/told-secrets.ts';
+import {
+  readVersionedStore,
+  type VersionedStoreOptions,
+  writeVersionedStore,
+} from '#common/storage/versioned-store.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { mapMembers, removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
+import { createSequence } from '#shared/sequence.ts';
+import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
+import type { ProfileMember } from '../../profile/local-profile.ts';
+import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
+
+export interface AddressSecrets {
+  /** For the file: from now on only the secrets in this state are kept. */
+  hide<State>(state: State): State;
+  /** As it was. What is kept no more is left out of its address. */
+  show<State>(state: State): State;
+  /** Before the saved tabs are listed. Later calls for the same profile do nothing. */
+  read(): Promise<void>;
+  /** Settles when everything is on the disk. */
+  saved(): Promise<void>;
+  readonly profileMember: ProfileMember;
+}
+
+const STORE: VersionedStoreOptions<{ sealed?: unknown }> = {
+  version: 1,
+  holds: null,
+  createDefault: () => ({}),
+};
+
+export function createAddressSecrets(parts: {
+  readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
+}): AddressSecrets {
+  let file = '';
+  let isRead = false;
+  let secrets: ToldSecrets = {};
+  const inOrder = createSequence();
+  // Whatever stands in the way of this file does so for the tabs, too, and the person hears of it there.
+  const saves = createTypedTextSaves({ write: save, tellPerson: () => {} });
+
+  async function save(): Promise<void> {
+    const [target, kept] = [file, secrets];
+    await inOrder(async () => {
+      const { setup, encryptSecureString } = parts.storage();
+      const isSealed = setup.status().enabled && Object.keys(kept).length > 0;
+      const seal = async () =>
+        Buffer.from(await encryptSecureString(JSON.stringify(kept))).toString('base64');
+      await writeVersionedStore(target, isSealed ? { sealed: await seal() } : {}, STORE);
+    });
+  }
+
+  async function read(): Promise<void> {
+    const { sealed } = await readVersionedStore(file, STORE);
+    if (!sealed) return;
+    const { text } = await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'));
+    secrets = membersOf(parseJson(text)) as ToldSecrets;
+  }
+
+  function showIn(text: string): string {
+    const shown = showSecrets(text, secrets);
+    if (withoutMarks(shown) === shown) return shown;
+    const url = URL.parse(shown);
+    // Nothing else is of use in part.
+    if (!url) return '';
+    removeSecretParameters(url);
+    return url.href;
+  }
+
+  const showAll = (value: unknown): unknown =>
+    typeof value === 'string' ? showIn(value) : mapMembers(value, showAll);
+
+  return Object.freeze({
+    hide<State>(state: State): State {
+      const hidden = markSecrets(state, 'addresses', secrets);
+      if (!isDeepStrictEqual(hidden.secrets, secrets)) saves.soon();
+      secrets = hidden.secrets;
+      return hidden.marked;
+    },
+    show: <State>(state: State) => showAll(state) as State,
+    async read() {
+      // Pages that can't have their secrets back open without.
+      if (!isRead) await read().catch(logFailure);
+      isRead = true;
+    },
+    saved() {
+      // The person may have let the protected storage be used since the last time.
+      if (Object.keys(secrets).length > 0) saves.soon();
+      return saves.finish();
+    },
+    profileMember: {
+      leave: () => void saves.finish(),
+      enter({ data }) {
+        file = join(data, 'address-secrets.json');
+        isRead = false;
+        secrets = {};
+      },
+    },
+  } satisfies AddressSecrets);
+}
