@@ -19,6 +19,10 @@ export interface ViewNavigation {
    * entries load when somebody goes there.
    */
   continueHistory(history: ViewHistory): Promise<void>;
+  /** What the page's site keeps for this tab alone. Undefined when that is longer. */
+  sessionStorage(mostLetters: number): Promise<SessionStorage | undefined>;
+  /** Gives it to the next page of its site, which has lost it with the view that it was in. */
+  returnSessionStorage(storage: SessionStorage): Promise<void>;
   /**
    * Decides over navigations that the page itself asks for (links, scripts, redirects of them) in its main frame,
    * before anything is sent. One guard at a time; without one everything is allowed.
@@ -39,6 +43,12 @@ export interface LoadFailure {
   /** The engine's name for it, such as `ERR_ABORTED`. */
   readonly description: string;
   readonly url: string;
+}
+
+/** Such as a sign-in, or a draft. The engine drops it together with the view. */
+export interface SessionStorage {
+  readonly origin: string;
+  readonly items: readonly (readonly [key: string, value: string])[];
 }
 
 export interface ViewHistory {

@@ -1,6 +1,7 @@
 import { ignoreGone } from '../engine/errors.ts';
 import type { LoadFailure, LoadOptions, LoadResult, ViewNavigation, ViewState } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
+import { readSessionStorage, returnSessionStorage } from './session-storage.ts';
 
 /**
  * The engine answers a failed load with the failure's name, and the window tells its number a little later. Only an
@@ -58,6 +59,8 @@ export function createNavigation(live: LiveView): ViewNavigation {
     history: () => live.past.read(),
     goToEntry: live.past.goTo,
     continueHistory: live.past.inherit,
+    sessionStorage: (mostLetters) => readSessionStorage(live, mostLetters),
+    returnSessionStorage: (storage) => returnSessionStorage(live, storage),
     guardNavigation: live.gate.guard,
   };
 }

@@ -1,39 +1,43 @@
-import type { EngineSession } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import { WORLD } from '../pages/page-program.ts';
+import type { SessionStorage } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
 
-/** What a site keeps for one tab alone, such as a sign-in. The engine drops it together with the view. */
-export interface SessionStorage {
-  readonly origin: string;
-  readonly items: readonly (readonly [key: string, value: string])[];
+/** Undefined when the page keeps more than that many letters there. */
+export async function readSessionStorage(
+  { frames }: LiveView,
+  mostLetters: number,
+): Promise<SessionStorage | undefined> {
+  return (await frames.main.call(readStorage, [mostLetters])) ?? undefined;
 }
 
-/** Runs in the page. */
-export function readSessionStorage(): SessionStorage {
-  return { origin: location.origin, items: Object.entries(sessionStorage) };
-}
-
-/** Documents that begin while `load` runs find it there before any script of their own runs. */
-export async function loadWithSessionStorage(
-  session: EngineSession,
-  storage: SessionStorage | undefined,
-  load: () => Promise<unknown>,
-): Promise<void> {
-  if (!storage || storage.items.length === 0) {
-    await load();
-    return;
-  }
-  const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${fillSessionStorage})(${JSON.stringify(storage)})`,
+/** The first documents of its site find it there before any script of their own runs. */
+export async function returnSessionStorage(live: LiveView, storage: SessionStorage): Promise<void> {
+  if (storage.items.length === 0) return;
+  const { session } = live;
+  const added = session.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `(${fillStorage})(${JSON.stringify(storage)})`,
     worldName: WORLD,
   });
-  await load().finally(() =>
-    session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(ignoreGone),
-  );
+  const off = live.events.on('committed', ({ mainFrame, url }) => {
+    if (!mainFrame || URL.parse(url)?.origin !== storage.origin) return;
+    off();
+    added
+      .then(({ identifier }) => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
+      .catch(ignoreGone);
+  });
+  await added;
 }
 
-function fillSessionStorage({ origin, items }: SessionStorage): void {
-  // The page may have gone on with it already.
-  if (location.origin !== origin || sessionStorage.length > 0) return;
+/** These run in the page. */
+function readStorage(mostLetters: number): SessionStorage | null {
+  const items = Object.entries(sessionStorage);
+  const letters = items.reduce((sum, [key, value]) => sum + key.length + value.length, 0);
+  return letters > mostLetters ? null : { origin: location.origin, items };
+}
+
+function fillStorage({ origin, items }: SessionStorage): void {
+  // The page may have gone on with it already. What it has in another site's page is kept apart.
+  if (window !== window.top || location.origin !== origin || sessionStorage.length > 0) return;
   for (const [key, value] of items) sessionStorage.setItem(key, value);
 }

@@ -27,7 +27,6 @@ import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
 import { createPretence } from './pretence.ts';
 import { createLeaving, createPosts, createQuestions } from './questions.ts';
-import { loadWithSessionStorage, readSessionStorage } from './session-storage.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createSound } from './sound.ts';
 import { createTools } from './tools.ts';
@@ -172,7 +171,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     const history = await live.past.read();
     const [scrolled, storage] = await Promise.all([
       live.frames.main.call(readScroll, []).catch(() => undefined),
-      live.frames.main.call(readSessionStorage, []).catch(() => undefined),
+      view.sessionStorage(Number.MAX_SAFE_INTEGER).catch(() => undefined),
     ]);
     const left = { own, ...state.current };
     state.change({ visible: false, focused: false, loading: false, url: '' });
@@ -194,7 +193,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     if (left.muted) await view.setMuted(true);
     if (left.url === '') return { reloaded: true };
     await live.past.inherit(history);
-    await loadWithSessionStorage(live.session, storage, () => view.load(left.url));
+    if (storage) await view.returnSessionStorage(storage);
+    await view.load(left.url);
     if (scrolled) await live.frames.main.call(restoreScroll, [scrolled]).catch(() => {});
     return { reloaded: true };
   }

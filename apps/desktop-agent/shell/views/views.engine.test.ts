@@ -387,6 +387,21 @@ test('what a site keeps for the tab goes with it to another window, before its s
   await other.close();
 });
 
+test('what a site had kept for a lost page is given to its next one, once, and to no other site', async () => {
+  await using page = await openView();
+  const { view } = page;
+  const kept = () => view.call(() => ({ ...sessionStorage }), []);
+  await view.returnSessionStorage({ origin: site.origin, items: [['draft', '“Dear Sam”']] });
+  await view.load(`${site.otherOrigin}/sign-in`);
+  expect(await kept()).toEqual({});
+  await view.load(`${site.origin}/first`);
+  expect(await kept()).toEqual({ draft: '“Dear Sam”' });
+  expect(await view.sessionStorage(10)).toBeUndefined();
+  await view.call(() => sessionStorage.clear(), []);
+  await view.load(`${site.origin}/second`);
+  expect(await view.sessionStorage(10)).toEqual({ origin: site.origin, items: [] });
+});
+
 test('what a page keeps with its places in the history is there again in another window, but no password', async () => {
   await using page = await openView();
   const { view } = page;

@@ -73,7 +73,7 @@ export function createTabClosing(parts: {
   readonly navigation: Pick<TabNavigation, 'beginBrowserViewNavigation'>;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
-  readonly leftPages: Pick<LeftPages, 'reopens' | 'forget' | 'movePast'>;
+  readonly leftPages: Pick<LeftPages, 'reopens' | 'forget' | 'movePast' | 'noteStorages'>;
   readonly workspace: Pick<WorkspaceWindows, 'contextOf'>;
   /** By the keys of the windows. */
   readonly conversations: () => KeptTasks;
@@ -121,6 +121,7 @@ export function createTabClosing(parts: {
       const [objecting, typed] = await Promise.all([
         Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
         Promise.all(tabs.map((tab) => holdsTypedText(tab, endOf(tab, closing)))),
+        parts.leftPages.noteStorages(tabs),
       ]);
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;

@@ -1,7 +1,10 @@
 // What people filled in and how far they had read comes back with a page that its process, its window, the engine or
-// the application took along, with Back and Forward, and with a closed tab for as long as that can be had back.
+// the application took along, with Back and Forward, and with a closed tab for as long as that can be had back. So does
+// what the page's site keeps for the tab alone, such as a sign-in.
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
+import { pause } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import {
   readVersionedStore,
@@ -13,15 +16,15 @@ import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
-import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import type { Frame, PageScript } from '#shell/types/index.ts';
+import type { Frame, PageScript, SessionStorage } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
 import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
-import type { Tab } from '../tab.ts';
+import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import {
@@ -34,6 +37,9 @@ import {
 import { safeRestoredTabUrl } from './saved-session.ts';
 
 const MOST_LETTERS = 2_000_000;
+const MOST_STORED_LETTERS = 100_000;
+/** A page that does nothing any more keeps nobody waiting. */
+const STORAGE_LIMIT_MS = 500;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
 const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   version: 1,
@@ -84,7 +90,9 @@ export interface LeftPages {
   /** The tab's page is about to be loaded again without being left. */
   losesPage(tab: Tab): void;
   /** The tab was made for the page of one that was closed. */
-  reopens(tab: Pick<Tab, 'id' | 'incognito'>, closedId: string): void;
+  reopens(tab: Tab | MinimizedTabRecord, closedId: string): void;
+  /** These may be about to go. */
+  noteStorages(tabs: readonly Tab[]): Promise<void>;
   /** Nobody can have these tabs back any more. */
   forget(ids: readonly string[]): void;
   /** Of the tab's history only these places are left, in this order. */
@@ -103,6 +111,8 @@ export function createLeftPages(parts: {
 }): LeftPages {
   const { store } = parts;
   const pagesOf = new Map<string, TabPages>();
+  /** By the ids of their tabs, none of which is private. */
+  const storages = new Map<string, SessionStorage>();
   let file = '';
   /** Nothing is written over what has not been read. */
   let isRead = false;
@@ -127,7 +137,32 @@ export function createLeftPages(parts: {
   }
 
   function forget(ids: readonly string[]): void {
-    if (ids.filter((id) => pagesOf.delete(id)).length > 0) saves.soon();
+    const known = ids.filter((id) => pagesOf.has(id) || storages.has(id));
+    for (const id of known) {
+      pagesOf.delete(id);
+      storages.delete(id);
+    }
+    if (known.length > 0) saves.soon();
+  }
+
+  async function noteStorage(tab: Tab): Promise<void> {
+    const { id, currentUrl, view } = tab;
+    if (tab.incognito || !tab.userVisible) return;
+    if (!isWebUrl(currentUrl) || isProtectedAuthenticationUrl(currentUrl)) return;
+    const storage = await view.sessionStorage(MOST_STORED_LETTERS);
+    if (!store.isLive(tab) || isDeepStrictEqual(storage, storages.get(id))) return;
+    if (storage && storage.items.length > 0) storages.set(id, storage);
+    else if (!storages.delete(id)) return;
+    saves.soon();
+  }
+
+  async function noteStorages(tabs: readonly Tab[]): Promise<void> {
+    await Promise.race([Promise.allSettled(tabs.map(noteStorage)), pause(STORAGE_LIMIT_MS)]);
+  }
+
+  function returnStorage({ id, view }: Tab): void {
+    const storage = storages.get(id);
+    if (storage) view.returnSessionStorage(storage).catch(() => {});
   }
 
   /** Until nobody can have the tab back any more. */
@@ -142,6 +177,7 @@ export function createLeftPages(parts: {
   function follow(tab: Tab): void {
     // The tab has another view than before.
     losesPage(tab);
+    returnStorage(tab);
     let isRefused = false;
     tab.view.on('crashed', () => losesPage(tab));
     let isReturning = false;
@@ -171,10 +207,11 @@ export function createLeftPages(parts: {
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);
-      if (entry.lost.length === 0 && entry.past.size === 0) forget([tab.id]);
-      else saves.soon();
+      if (entry.lost.length === 0 && entry.past.size === 0) pagesOf.delete(tab.id);
+      saves.soon();
     });
     tab.view.on('navigated-in-page', ({ mainFrame }) => {
+      if (mainFrame) void noteStorages([tab]);
       const entry = pagesOf.get(tab.id);
       if (!mainFrame || !entry) return;
       entry.at = placeInHistory(tab);
@@ -188,6 +225,7 @@ export function createLeftPages(parts: {
       if (!isRefused) comeBack(tab);
     });
     tab.view.on('loaded', ({ frame, mainFrame }) => {
+      if (mainFrame) void noteStorages([tab]);
       if (!mainFrame) putBackInto(tab, frame);
       // A site that is down for a moment shows something else at that address.
       else if (!isRefused) comeBack(tab);
@@ -234,7 +272,8 @@ export function createLeftPages(parts: {
 
   async function save(): Promise<void> {
     if (!isRead) return;
-    const [target, pages] = [file, pagesToSave()];
+    const kept = [...storages].map(([id, storage]) => ({ id, storage }));
+    const [target, pages] = [file, roomFor([...pagesToSave(), ...kept])];
     await inOrder(() => write(target, pages));
   }
 
@@ -253,20 +292,16 @@ export function createLeftPages(parts: {
       [...past].map(([at, page]) => ({ ...savedPage(id, page), closed, at })),
     );
     // Where there isn't room for all, the open tabs come first.
-    const all = [...shown, ...past].toSorted((one, other) => Number(one.closed) - Number(other.closed));
-    let room = MOST_LETTERS;
-    return all.filter((page) => {
-      room -= JSON.stringify(page).length;
-      return room > 0;
-    });
+    return [...shown, ...past].toSorted((one, other) => Number(one.closed) - Number(other.closed));
   }
 
-  async function write(target: string, pages: ReturnType<typeof pagesToSave>): Promise<void> {
+  async function write(target: string, pages: readonly object[]): Promise<void> {
     const { setup, encryptSecureString } = parts.storage();
     const isSealed = setup.status().enabled && pages.length > 0;
     const document = isSealed
       ? { sealed: Buffer.from(await encryptSecureString(JSON.stringify(pages))).toString('base64') }
-      : { pages };
+      : // What a site keeps may be as good as a password.
+        { pages: pages.filter((page) => !('storage' in page)) };
     await writeVersionedStore(target, document, STORE);
   }
 
@@ -276,7 +311,11 @@ export function createLeftPages(parts: {
     const saved = sealed
       ? parseJson((await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'))).text)
       : pages;
-    for (const { id, url, documents, at, closed, unanswered } of listOf(saved).map(membersOf)) {
+    for (const { id, url, documents, at, closed, unanswered, storage } of listOf(saved).map(membersOf)) {
+      if (storage) {
+        storages.set(textOf(id), storageFrom(storage));
+        continue;
+      }
       const entry = entryOf({ id: textOf(id), incognito: false });
       const found = Object.entries(membersOf(documents)).map(
         ([place, left]) => [place, leftFrom(left)] as const,
@@ -306,12 +345,14 @@ export function createLeftPages(parts: {
     },
     losesPage,
     reopens(tab, closedId) {
-      const left = pagesOf.get(closedId);
-      if (!left) return;
-      pagesOf.delete(closedId);
-      pagesOf.set(tab.id, { ...entryOf(tab), lost: left.lost, past: left.past });
-      saves.soon();
+      const [left, storage] = [pagesOf.get(closedId), storages.get(closedId)];
+      forget([closedId]);
+      if (left) pagesOf.set(tab.id, { ...entryOf(tab), lost: left.lost, past: left.past });
+      if (!storage) return;
+      storages.set(tab.id, storage);
+      if ('view' in tab) returnStorage(tab);
     },
+    noteStorages,
     forget,
     movePast(id, places) {
       const entry = pagesOf.get(id);
@@ -330,13 +371,17 @@ export function createLeftPages(parts: {
       await read().catch(logFailure);
       isRead = true;
     },
-    saved: saves.finish,
+    async saved() {
+      await noteStorages(store.all());
+      await saves.finish();
+    },
     profileMember: {
       leave: () => void saves.finish(),
       enter({ data }) {
         file = join(data, 'left-pages.json');
         isRead = false;
         pagesOf.clear();
+        storages.clear();
       },
     },
   } satisfies LeftPages);
@@ -375,6 +420,23 @@ function withoutSent({ url, documents }: LeftPage): LeftPage {
 function savedPage(id: string, { url, documents }: LeftPage) {
   const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
   return { id, url, documents: Object.fromEntries(told) };
+}
+
+/** Of what is to be saved, as much as there is room for. */
+function roomFor<Saved extends object>(all: readonly Saved[]): readonly Saved[] {
+  let room = MOST_LETTERS;
+  return all.filter((one) => {
+    room -= JSON.stringify(one).length;
+    return room > 0;
+  });
+}
+
+function storageFrom(value: unknown): SessionStorage {
+  const { origin, items } = membersOf(value);
+  return {
+    origin: textOf(origin),
+    items: listOf(items).map((item) => [textOf(listOf(item)[0]), textOf(listOf(item)[1])]),
+  } satisfies EveryMember<SessionStorage>;
 }
 
 function leftFrom(value: unknown): LeftDocument {

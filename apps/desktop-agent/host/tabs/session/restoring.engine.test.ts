@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
+import { createFakeSecrets } from '../../profile/credentials/fake-secrets.ts';
 import type { Tab } from '../contract.ts';
 import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
@@ -260,6 +261,41 @@ test('the tabs of every window outlive the engine', async () => {
   await stage.shell.application.start();
   await stage.openWindow();
   expect((await stage.host.listPages()).pages.map(({ id, url }) => ({ id, url }))).toEqual(tabs);
+});
+
+test('what a site keeps for one tab is there after a restart before its first script runs, and only sealed on the disk', async () => {
+  const page = `<script>document.title = sessionStorage.getItem('account') ?? 'Signed out'</script>`;
+  await using site = await startTestSite({ '/app': page });
+  const secrets = createFakeSecrets();
+  await using stage = await openTestTabs({ secrets });
+  const { host, tabs } = stage;
+  const id = stage.profile.activeLocalProfileId ?? '';
+  const file = join(dirname(sessionFile(stage)), 'left-pages.json');
+  const onDisk = async () => {
+    const { sealed = '' } = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'));
+    const opened = await secrets.decrypt(Buffer.from(sealed, 'base64'));
+    return opened.ok ? opened.value.text : '';
+  };
+  const window = await stage.openWindow();
+  tabs.restoreBrowserSessionState(window);
+  for (const account of ['Private', 'Sam']) {
+    const incognito = account === 'Private';
+    const created = await host.create({ url: `${site.origin}/app`, incognito });
+    const { view } = tabs.get(created.id ?? '') as Tab;
+    await expect.poll(() => view.state.title).toBe('Signed out');
+    await view.evaluate(`sessionStorage.setItem('account', '${account}')`);
+  }
+
+  expect(await tabs.askToLeave(tabs.inWindow(window), 'window')).toBe(true);
+  await window.destroy();
+  await expect.poll(onDisk).toContain('Sam');
+  expect(await onDisk()).not.toContain('Private');
+  expect(await readFile(file, 'utf8')).not.toContain('Sam');
+  await expect.poll(() => tabs.all()).toEqual([]);
+  await stage.openProfile(`user_${'1'.repeat(24)}`);
+  await stage.openProfile(id);
+  await stage.openWindow();
+  expect((await stage.loaded(`${site.origin}/app`)).view.state.title).toBe('Sam');
 });
 
 test('a tab that another window takes over while its page is being made comes up there', async () => {

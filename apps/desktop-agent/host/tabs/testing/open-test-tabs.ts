@@ -7,10 +7,12 @@ import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-method
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
 import { insideOf } from '#shell/shell.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
-import type { PageView, Shell, ShellWindow } from '#shell/types/index.ts';
+import type { PageView, Secrets, Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import { createFakeSecrets } from '../../profile/credentials/fake-secrets.ts';
+import { createSecureStorage } from '../../profile/credentials/secure-storage.ts';
 import { createLocalProfile, type LocalProfile } from '../../profile/local-profile.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import { createWorkspaceWindows } from '../../windows/workspace-windows.ts';
@@ -28,6 +30,8 @@ export interface TestTabs extends AsyncDisposable {
   readonly workspace: WorkspaceWindows;
   /** One is active. Its tabs are not saved until the test has restored them. */
   readonly profile: LocalProfile;
+  /** As when the runtime opens another one, or the application starts. */
+  openProfile(profileId: string): Promise<void>;
   readonly preferences: Map<UiPreferenceKey, string>;
   /** The host's methods, as the current window's page calls them. */
   readonly host: Required<PageMethods>;
@@ -39,8 +43,14 @@ export interface TestTabs extends AsyncDisposable {
   loaded(url: string): Promise<Tab>;
 }
 
-/** `uiOrigin` is where the windows' own pages may go. */
-export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
+/** `uiOrigin` is where the windows' own pages may go. Nothing can be sealed without `secrets`. */
+export async function openTestTabs({
+  uiOrigin = '',
+  secrets,
+}: {
+  readonly uiOrigin?: string;
+  readonly secrets?: Secrets;
+} = {}): Promise<TestTabs> {
   const started = await startTestShell();
   const { shell } = started;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
@@ -50,6 +60,12 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const profile = createLocalProfile(join(started.folder, 'runtime'), () => area.profileMembers ?? []);
   let quitting = false;
   const ignore = () => {};
+  const secureStorage = createSecureStorage({
+    secrets: secrets ?? createFakeSecrets(),
+    readEnabled: () => secrets !== undefined,
+    writeEnabled: ignore,
+  });
+  secureStorage.setup.initialize({ hasCredentials: false });
 
   const area = create({
     // Whether this machine has a network must not matter.
@@ -65,7 +81,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
       logBrowserConsoleError: ignore,
       logLinkedBrowserPage: ignore,
     },
-    credentials: { secureStorage: { setup: { status: () => ({ enabled: false }) } } },
+    credentials: { secureStorage },
     theme: { blankBrowserBackground: () => '#ffffff' },
     preferences: {
       getUiPreference: (key: UiPreferenceKey) => preferences.get(key) ?? null,
@@ -86,8 +102,11 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   } as unknown as Host);
   const tabs: Tabs = area.service;
   area.connect?.();
-  profile.activateLocalProfile(`user_${'0'.repeat(24)}`);
-  await area.profileActivated?.({ changed: true });
+  async function openProfile(profileId: string): Promise<void> {
+    profile.activateLocalProfile(profileId);
+    await area.profileActivated?.({ changed: true });
+  }
+  await openProfile(`user_${'0'.repeat(24)}`);
 
   const methods = Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).map(([method, channel]) => [
     method,
@@ -99,6 +118,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     tabs,
     workspace,
     profile,
+    openProfile,
     preferences,
     host: Object.fromEntries(methods),
     async openWindow() {
