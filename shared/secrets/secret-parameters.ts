@@ -46,6 +46,13 @@ export function removeSecretParameters(url: URL, { toReturn = false } = {}): voi
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }
 
+/** The empty text for what is no address. */
+export function withoutSecretParameters(address: string): string {
+  const url = URL.parse(address);
+  if (url) removeSecretParameters(url);
+  return url?.href ?? '';
+}
+
 /** A fragment may be a list of pairs, or a path with such a list behind it. A bare word is only a place on the page. */
 function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean): string {
   const holdsSecret = (pair: string) =>

@@ -5,7 +5,11 @@ import { randomBytes } from 'node:crypto';
 import { relative } from 'node:path';
 
 import { mapTexts, replaceToldSecrets } from '#shared/secrets/hide-secrets.ts';
-import { replaceAddressSecrets } from '#shared/secrets/secret-parameters.ts';
+import {
+  mapMembers,
+  replaceAddressSecrets,
+  withoutSecretParameters,
+} from '#shared/secrets/secret-parameters.ts';
 
 /** By the ids that stand in the marks. */
 export type ToldSecrets = Readonly<Record<string, string>>;
@@ -68,6 +72,15 @@ export const showSecrets = (text: string, secrets: ToldSecrets) =>
   text.replace(MARK, (mark, id) => secrets[id] ?? mark);
 
 export const withoutMarks = (text: string) => text.replace(MARK, '');
+
+/** Addresses as they open best when their secrets couldn't be had. Other texts are of no use in part. */
+export function withoutLostSecrets<Value>(value: Value): Value {
+  const change = (member: unknown): unknown => {
+    if (typeof member !== 'string') return mapMembers(member, change);
+    return withoutMarks(member) === member ? member : withoutSecretParameters(member);
+  };
+  return change(value) as Value;
+}
 
 /** The document as it was written. A mark whose secret can't be had now stays, and may come back another time. */
 export async function withToldSecrets<Document>(file: string, document: Document): Promise<Document> {

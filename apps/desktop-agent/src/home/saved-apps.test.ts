@@ -69,6 +69,13 @@ test('what it takes to open a page of an app again stays with the app, and is in
   await updateSavedAppLastVisitedUrl(id, { url: lastVisitedUrl });
   expect(JSON.stringify(await read('saved-apps'))).not.toMatch(/session=kk|9f8a7b6c|Kiwi4711/);
   expect(await listSavedApps()).toMatchObject([{ url, lastVisitedUrl }]);
+  const before = kept;
+  kept = {};
+  expect(await listSavedApps()).toMatchObject([{ lastVisitedUrl: 'https://board.example/plan' }]);
+  // The keyring may only have been locked.
+  await saveApp({ url: 'https://news.example/' });
+  kept = { ...kept, ...before };
+  expect(await listSavedApps()).toMatchObject([{ url, lastVisitedUrl }, {}]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { withoutLostSecrets } from '#common/storage/told-secrets.ts';
 import { type BrowserImportSummary, CHROME_IMPORT_LIMITS } from '#shared/browser-import/contract.ts';
 import { hasRepeats, type JsonRecord, listOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
@@ -223,7 +224,7 @@ function filledTexts(list: unknown): string[] {
 
 function orderedSavedApps({ apps, appOrder }: Library): SavedApp[] {
   const byId = new Map(apps.map((app) => [app.id, app]));
-  return [...new Set([...appOrder.flatMap((id) => byId.get(id) ?? []), ...apps])];
+  return withoutLostSecrets([...new Set([...appOrder.flatMap((id) => byId.get(id) ?? []), ...apps])]);
 }
 
 function removeApp({ apps, removedServices }: Library, app: Draft<SavedApp>): SavedApp {

@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { markSecrets, showSecrets, type ToldSecrets, withoutMarks } from '#common/storage/told-secrets.ts';
+import {
+  markSecrets,
+  showSecrets,
+  type ToldSecrets,
+  withoutLostSecrets,
+} from '#common/storage/told-secrets.ts';
 import {
   readVersionedStore,
   type VersionedStoreOptions,
@@ -12,7 +17,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { mapMembers, removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
+import { mapMembers } from '#shared/secrets/secret-parameters.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -64,18 +69,8 @@ export function createAddressSecrets(parts: {
     secrets = membersOf(parseJson(text)) as ToldSecrets;
   }
 
-  function showIn(text: string): string {
-    const shown = showSecrets(text, secrets);
-    if (withoutMarks(shown) === shown) return shown;
-    const url = URL.parse(shown);
-    // Nothing else is of use in part.
-    if (!url) return '';
-    removeSecretParameters(url);
-    return url.href;
-  }
-
   const showAll = (value: unknown): unknown =>
-    typeof value === 'string' ? showIn(value) : mapMembers(value, showAll);
+    typeof value === 'string' ? showSecrets(value, secrets) : mapMembers(value, showAll);
 
   return Object.freeze({
     hide<State>(state: State): State {
@@ -84,7 +79,7 @@ export function createAddressSecrets(parts: {
       secrets = hidden.secrets;
       return hidden.marked;
     },
-    show: <State>(state: State) => showAll(state) as State,
+    show: <State>(state: State) => withoutLostSecrets(showAll(state)) as State,
     async read() {
       // Pages that can't have their secrets back open without.
       if (!isRead) await read().catch(logFailure);

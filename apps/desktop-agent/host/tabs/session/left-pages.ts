@@ -14,6 +14,7 @@ import {
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { withoutSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
@@ -273,8 +274,8 @@ export function createLeftPages(parts: {
   async function save(): Promise<void> {
     if (!isRead) return;
     const kept = [...storages].map(([id, storage]) => ({ id, storage }));
-    const [target, pages] = [file, roomFor([...pagesToSave(), ...kept])];
-    await inOrder(() => write(target, pages));
+    const [target, pages] = [file, pagesToSave()];
+    await inOrder(() => write(target, pages, kept));
   }
 
   function pagesToSave() {
@@ -295,13 +296,18 @@ export function createLeftPages(parts: {
     return [...shown, ...past].toSorted((one, other) => Number(one.closed) - Number(other.closed));
   }
 
-  async function write(target: string, pages: readonly object[]): Promise<void> {
+  async function write(
+    target: string,
+    pages: ReturnType<typeof pagesToSave>,
+    kept: readonly object[],
+  ): Promise<void> {
     const { setup, encryptSecureString } = parts.storage();
-    const isSealed = setup.status().enabled && pages.length > 0;
+    const all = roomFor([...pages, ...kept]);
+    const isSealed = setup.status().enabled && all.length > 0;
     const document = isSealed
-      ? { sealed: Buffer.from(await encryptSecureString(JSON.stringify(pages))).toString('base64') }
+      ? { sealed: Buffer.from(await encryptSecureString(JSON.stringify(all))).toString('base64') }
       : // What a site keeps may be as good as a password.
-        { pages: pages.filter((page) => !('storage' in page)) };
+        { pages: roomFor(pages).map(unsealedPage) };
     await writeVersionedStore(target, document, STORE);
   }
 
@@ -420,6 +426,12 @@ function withoutSent({ url, documents }: LeftPage): LeftPage {
 function savedPage(id: string, { url, documents }: LeftPage) {
   const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
   return { id, url, documents: Object.fromEntries(told) };
+}
+
+/** As its address comes back with the tab. Embedded documents that need a secret are left out. */
+function unsealedPage<Saved extends ReturnType<typeof savedPage>>(page: Saved): Saved {
+  const open = Object.entries(page.documents).filter(([place]) => withoutSecretParameters(place) === place);
+  return { ...page, url: withoutSecretParameters(page.url), documents: Object.fromEntries(open) };
 }
 
 /** Of what is to be saved, as much as there is room for. */
