@@ -30,8 +30,8 @@ const SECRETS = [
   ...['session', 'sessionid', 'sig', 'signature', 'xamzsignature', 'xgoogsignature'],
 ];
 const TOKEN = new RegExp(`${TOKEN_PARAMETER}$`);
-/** Without the name, which stands before it. */
-const VALUE = /(?<=[?&#]([^?&#=\s]+)=)[^&#\s"\\]+/g;
+/** Also within the text of a record. */
+const PAIR = /([?&#])([^?&#=\s"\\]+)=([^&#\s"\\]+)/g;
 
 const isSecretName = (name: string) => SECRETS.includes(name) || TOKEN.test(name);
 const plainName = (name: string) => name.toLowerCase().replace(/[-_]/g, '');
@@ -70,7 +70,9 @@ function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean
  */
 export function replaceAddressSecrets<Value>(value: Value, standIn: (secret: string) => string): Value {
   const replace = (text: string) =>
-    text.replace(VALUE, (secret, name) => (isSecretName(plainName(name)) ? standIn(secret) : secret));
+    text.replace(PAIR, (pair, sign, name, secret) =>
+      isSecretName(plainName(name)) ? `${sign}${name}=${standIn(secret)}` : pair,
+    );
   const change = (member: unknown): unknown =>
     typeof member === 'string' ? replace(member) : mapMembers(member, change);
   return change(value) as Value;

@@ -53,17 +53,15 @@ function keeperOf(file: string) {
 /** A copy with marks for the secrets, and all of these. Those that are in `kept` keep their ids. */
 export function markSecrets<Document>(document: Document, places: SecretPlaces, kept: ToldSecrets) {
   const ids = new Map(Object.entries(kept).map(([id, secret]) => [secret, id]));
+  const secrets: Record<string, string> = {};
   const marked = REPLACE[places](document, (secret) => {
     // Its secret couldn't be had.
     if (secret.search(MARK) >= 0) return secret;
     const id = ids.get(secret) ?? randomBytes(8).toString('hex');
     ids.set(secret, id);
+    secrets[id] = secret;
     return `[redacted:${id}]`;
   });
-  const used = idsIn(marked);
-  const secrets: ToldSecrets = Object.fromEntries(
-    [...ids].flatMap(([secret, id]) => (used.has(id) ? [[id, secret]] : [])),
-  );
   return { marked, secrets };
 }
 

@@ -24,8 +24,8 @@ import type { ProfileMember } from '../../profile/local-profile.ts';
 import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
 
 export interface AddressSecrets {
-  /** For the file: from now on only the secrets in this state are kept. */
-  hide<State>(state: State): State;
+  /** For the text of the file: from now on only the secrets in it are kept. */
+  hide(text: string): string;
   /** As it was. What is kept no more is left out of its address. */
   show<State>(state: State): State;
   /** Before the saved tabs are listed. Later calls for the same profile do nothing. */
@@ -73,8 +73,8 @@ export function createAddressSecrets(parts: {
     typeof value === 'string' ? showSecrets(value, secrets) : mapMembers(value, showAll);
 
   return Object.freeze({
-    hide<State>(state: State): State {
-      const hidden = markSecrets(state, 'addresses', secrets);
+    hide(text) {
+      const hidden = markSecrets(text, 'addresses', secrets);
       if (!isDeepStrictEqual(hidden.secrets, secrets)) saves.soon();
       secrets = hidden.secrets;
       return hidden.marked;

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { sanitizeState } from './saved-session.ts';
 import { createBrowserSessionStateStore } from './session-file.ts';
 
-const UNCHANGED = { hide: <State>(state: State) => state, show: <State>(state: State) => state };
+const UNCHANGED = { hide: (text: string) => text, show: <State>(state: State) => state };
 
 function openStore(contents?: string) {
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));

@@ -58,8 +58,8 @@ export function createBrowserSessionStateStore(
   }
 
   function serialize(state: BrowserSessionState): string {
-    const saved = secrets.hide(sanitizeState(state));
-    return `${JSON.stringify({ version: BROWSER_SESSION_STATE_VERSION, ...saved }, null, 2)}\n`;
+    const saved = { version: BROWSER_SESSION_STATE_VERSION, ...sanitizeState(state) };
+    return `${secrets.hide(JSON.stringify(saved, null, 2))}\n`;
   }
 
   function write(state: BrowserSessionState): void {

@@ -23,7 +23,7 @@ function start(folder: string) {
     store,
     workspace,
     surfaceOf: (window) => surfaces.get(window),
-    addressSecrets: { hide: (state) => state, show: (state) => state },
+    addressSecrets: { hide: (text) => text, show: (state) => state },
     tellPerson: (notice) => notices.push(notice),
   });
   const openWindow = (id: number) => {
