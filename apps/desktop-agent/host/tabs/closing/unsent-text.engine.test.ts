@@ -391,6 +391,32 @@ test.each(['open', 'closed'])(
   },
 );
 
+test('where nothing can be sealed, a text is kept without the secret in the address of its page, and comes back', async () => {
+  await using site = await startTestSite({ '/letter': LETTER });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  stage.tabs.restoreBrowserSessionState(window);
+  const data = join(stage.profile.activeProfileRoot(), 'data');
+  const onDisk = () => readFile(join(data, 'left-pages.json'), 'utf8').catch(() => '');
+  const url = `${site.origin}/letter?to=sam&code=Kiwi4711`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const { view } = await stage.loaded(url);
+  await view.focus();
+  await view.evaluate('document.getElementById("field").focus()');
+  await view.insertText(TEXT);
+  await expect.poll(onDisk).toContain(TEXT);
+  expect(await onDisk()).not.toContain('Kiwi4711');
+
+  await window.destroy();
+  await expect.poll(() => stage.tabs.all()).toEqual([]);
+  const id = stage.profile.activeLocalProfileId ?? '';
+  await stage.openProfile(`user_${'1'.repeat(24)}`);
+  await stage.openProfile(id);
+  await stage.openWindow();
+  const back = await stage.loaded(`${site.origin}/letter?to=sam`);
+  await expect.poll(() => back.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
+});
+
 test('whoever ends the application keeps a single word, and is asked about it in an answer to a form, which can’t load again', async () => {
   const form = '<!doctype html><title>Order</title><form><input autofocus><input type="password"></form>';
   await using site = await startTestSite({ '/order': form });
