@@ -1,9 +1,12 @@
 import { globSync, readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Frame, Page } from 'playwright-core';
 import { vi } from 'vitest';
 
 import type { PageMethods } from '#shared/contracts/host.ts';
+import { createKeyFile } from '#shell/system/secrets/key-file.ts';
+import { createSecrets } from '#shell/system/secrets/secrets.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { openAsk } from '../ask/ask-fixture.ts';
@@ -153,10 +156,15 @@ test('what was filled in and read is there again after the application was kille
       scrollY,
       document.querySelector('ol')?.scrollTop,
     ]);
-  const kept = () =>
-    globSync('runtime/**/data/left-pages.json', { cwd: userDataFolder })
-      .map((file) => readFileSync(join(userDataFolder, file), 'utf8'))
-      .join();
+  /** What is sealed of the pages, opened with the key that lies beside them. */
+  async function kept(): Promise<string> {
+    const find = (name: string) => globSync(`**/${name}`, { cwd: userDataFolder })[0] ?? name;
+    const [pages, key] = ['left-pages.json', 'secrets.key'].map((name) => join(userDataFolder, find(name)));
+    const { sealed = '' } = JSON.parse(await readFile(pages ?? '', 'utf8').catch(() => '{}'));
+    const secrets = createSecrets([createKeyFile(key ?? '')]);
+    const opened = await secrets.decrypt(Buffer.from(sealed, 'base64'));
+    return opened.ok ? JSON.stringify(JSON.parse(opened.value.text), null, 2) : '';
+  }
 
   const first = launch();
   await openTabs(first, [`${site.origin}/letter`, `${site.origin}/frame`, `${site.origin}/order`]);
@@ -187,7 +195,7 @@ test('what was filled in and read is there again after the application was kille
   await inFrame.click();
   await inFrame.pressSequentially('In a frame');
   await expect.poll(kept).toContain('In a frame');
-  expect(kept()).not.toMatch(/hunter2|mine/);
+  expect(await kept()).not.toMatch(/hunter2|mine/);
 
   // Sent, but nobody knows whether it got there.
   await strip.getByRole('tab', { name: 'Order' }).click();
@@ -231,7 +239,7 @@ test('what was filled in and read is there again after the application was kille
   await expect
     .poll(() => read(reopened.mainFrame()), PATIENTLY)
     .toEqual([' and AdaSam', 'Later', 'There', true, '', '', 'Dear Sam', 1234, 567]);
-  expect(kept()).not.toMatch(/hunter2|mine/);
+  expect(await kept()).not.toMatch(/hunter2|mine/);
 });
 
 test('after a quit each window has its own tabs again', async ({ launch }) => {

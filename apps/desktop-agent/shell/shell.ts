@@ -51,5 +51,7 @@ function placesForSecrets({ name, folder, headless }: ShellOptions): Secrets {
   const keyFile = createKeyFile(join(folder, 'secrets.key'));
   // Without a display nobody could unlock a keyring.
   const hasKeyring = process.platform === 'linux' && !headless;
-  return createSecrets(hasKeyring ? [createSecretService(name, runProgram), keyFile] : [keyFile]);
+  const unasked = createSecrets([keyFile]);
+  if (!hasKeyring) return { ...unasked, unasked };
+  return { ...createSecrets([createSecretService(name, runProgram), keyFile]), unasked };
 }

@@ -16,12 +16,7 @@ export type ToldSecrets = Readonly<Record<string, string>>;
 
 export interface SecretKeeper {
   read(file: string): Promise<ToldSecrets>;
-  /** `inPassing`: the person is doing something else, and the system must not ask them for a permission. */
-  update(
-    file: string,
-    change: (kept: ToldSecrets) => ToldSecrets,
-    options: { readonly inPassing: boolean },
-  ): Promise<void>;
+  update(file: string, change: (kept: ToldSecrets) => ToldSecrets): Promise<void>;
 }
 
 /** Where a document has its secrets. */
@@ -100,16 +95,15 @@ export async function writeWithoutSecrets<Document>(
   if (!known) return write(document);
   const { keeper, name } = known;
   const kept = marked.has(file) ? await keeper.read(name) : {};
-  const inPassing = places === 'addresses';
   const { marked: told, secrets } = markSecrets(document, places, kept);
   const used = idsIn(told);
   if (Object.keys(secrets).some((id) => !(id in kept)))
-    await keeper.update(name, (all) => ({ ...all, ...secrets }), { inPassing });
+    await keeper.update(name, (all) => ({ ...all, ...secrets }));
   await write(told);
   if (Object.keys(kept).some((id) => !used.has(id))) {
     const stillUsed = (all: ToldSecrets) =>
       Object.fromEntries(Object.entries(all).filter(([id]) => used.has(id)));
-    await keeper.update(name, stillUsed, { inPassing });
+    await keeper.update(name, stillUsed);
   }
   if (used.size > 0) marked.add(file);
   else marked.delete(file);

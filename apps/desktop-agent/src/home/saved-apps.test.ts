@@ -56,8 +56,7 @@ test('what it takes to open a page of an app again stays with the app, and is in
   let kept: ToldSecrets = {};
   const keeper: SecretKeeper = {
     read: async () => kept,
-    update: async (_file, change, { inPassing }) => {
-      expect(inPassing).toBe(true);
+    update: async (_file, change) => {
       kept = change(kept);
     },
   };

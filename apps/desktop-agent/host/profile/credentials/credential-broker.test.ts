@@ -62,6 +62,19 @@ async function startHost({ enrollmentDebug = false, platform = 'linux' as NodeJS
 
 const itemsInFile = async () => JSON.parse(await readFile(path, 'utf8')).items;
 
+test('what people tell in passing is sealed before protected storage is set up, and nobody is asked for it', async () => {
+  const { ask } = await startHost();
+  await ask('set', 'told_secrets', { files: 'garage 4711' });
+  expect(await readFile(path, 'utf8')).not.toContain('4711');
+  const next = await startHost();
+  expect(await next.ask('get', 'told_secrets')).toEqual({ ok: true, value: { files: 'garage 4711' } });
+  expect(await next.ask('set', 'github', { token: 'secret' })).toMatchObject(setUpRequired);
+  expect(secrets.uses).toBe(0);
+
+  await next.ask('setup-enable', 'orvan_broker');
+  expect(await next.ask('get', 'told_secrets')).toEqual({ ok: true, value: { files: 'garage 4711' } });
+});
+
 test('secrets are sealed in the file, belong to their profile and outlive the host', async () => {
   const { ask } = await startHost();
   expect(await ask('setup-enable', 'orvan_broker')).toEqual({ ok: true, value: { enabled: true } });

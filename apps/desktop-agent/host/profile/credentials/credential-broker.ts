@@ -13,6 +13,7 @@ import type { RuntimeRequest } from '#shared/processes/messages.ts';
 import type { Secrets } from '#shell/types/index.ts';
 import {
   type CredentialFile,
+  isSealedUnasked,
   secureCredentialStorageKey,
   updateReencryptedCredential,
   withItem,
@@ -70,12 +71,16 @@ export function createCredentialBroker(options: {
       if (item === undefined) return { ok: true, value: null };
       trace.secrets.push(item);
       trace.step = 'decrypt';
-      const { text, reencrypt } = await storage.decryptSecureString(Buffer.from(item, 'base64'));
+      const sealed = Buffer.from(item, 'base64');
+      const opened = isSealedUnasked(key)
+        ? storage.unasked.open(sealed)
+        : storage.decryptSecureString(sealed);
+      const { text, reencrypt } = await opened;
       const value = parseJson(text);
       if (value === undefined) return { ok: true, value: null, credentialInvalid: true };
       trace.secrets.push(text, ...credentialDebugSecrets(value));
       if (reencrypt) {
-        const replacement = await seal(text, trace);
+        const replacement = await seal(key, text, trace);
         trace.step = 'write_store';
         await file.updateSecureCredentials((store) =>
           updateReencryptedCredential(store, key, item, replacement),
@@ -89,7 +94,7 @@ export function createCredentialBroker(options: {
     },
 
     async set(key, value, trace) {
-      const item = await seal(JSON.stringify(value || {}), trace);
+      const item = await seal(key, JSON.stringify(value || {}), trace);
       trace.step = 'write_store';
       await file.updateSecureCredentials((store) => withItem(store, key, item));
       return { ok: true };
@@ -107,9 +112,10 @@ export function createCredentialBroker(options: {
     return (await file.readSecureCredentials()).items[key];
   }
 
-  async function seal(text: string, trace: Trace): Promise<string> {
+  async function seal(key: string, text: string, trace: Trace): Promise<string> {
     trace.step = 'encrypt';
-    return Buffer.from(await storage.encryptSecureString(text)).toString('base64');
+    const sealed = isSealedUnasked(key) ? storage.unasked.seal(text) : storage.encryptSecureString(text);
+    return Buffer.from(await sealed).toString('base64');
   }
 
   async function perform(request: CredentialRequest, trace: Trace): Promise<CredentialAnswer> {

@@ -7,6 +7,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import {
+  type CredentialService,
   GLOBAL_SECURE_CREDENTIAL_SERVICES,
   SECURE_CREDENTIAL_SERVICES,
 } from '#shared/processes/credentials.ts';
@@ -51,6 +52,11 @@ export function secureCredentialStorageKey(
     throw new Error('Credential access does not match the active local profile.');
   }
   return `${profileId}:${service}`;
+}
+
+/** People tell these in passing, and nobody is asked for a permission because of them. */
+export function isSealedUnasked(key: string): boolean {
+  return key.endsWith(`:${'told_secrets' satisfies CredentialService}`);
 }
 
 export function withItem({ items }: CredentialItems, key: string, item: string): CredentialItems {

@@ -22,6 +22,13 @@ export function createFakeSecrets(): FakeSecrets {
         text: Buffer.from(hidden.map(hide)).toString(),
         reencrypt: key !== fake.key,
       })),
+    unasked: {
+      encrypt: async (text) => ({ ok: true, value: Uint8Array.of(0, ...Buffer.from(text).map(hide)) }),
+      decrypt: async ([key, ...hidden]) =>
+        key === 0
+          ? { ok: true, value: { text: Buffer.from(hidden.map(hide)).toString(), reencrypt: false } }
+          : { ok: false, code: 'unavailable', message: 'It was sealed with another key.' },
+    },
   };
 
   function attempt<Value>(operation: () => Value) {

@@ -1,14 +1,21 @@
-import { failureFacts } from '#shared/coded-error.ts';
-import type { Decrypted, Secrets } from '#shell/types/index.ts';
-import { adoptLegacyItems, type CredentialFile } from './credential-file.ts';
+import { codedError, failureFacts } from '#shared/coded-error.ts';
+import type { Decrypted, Outcome, Secrets } from '#shell/types/index.ts';
+import { adoptLegacyItems, type CredentialFile, isSealedUnasked } from './credential-file.ts';
 import { createSecureStorageOperations, type SecureStorageOperations } from './secure-storage-operations.ts';
 import { createSecureStorageSetup, type SecureStorageSetup } from './secure-storage-setup.ts';
 
-/** The protected storage as every feature of the host may use it: only once the person has let it. */
+/** The protected storage as every feature of the host may use it: only once the person has let it, but for `unasked`. */
 export interface SecureStorage extends Pick<SecureStorageOperations, 'verify' | 'isReady' | 'state'> {
   readonly setup: SecureStorageSetup;
   encryptSecureString(text: string): Promise<Uint8Array>;
   decryptSecureString(sealed: Uint8Array): Promise<Decrypted>;
+  readonly unasked: UnaskedSealing;
+}
+
+/** For what is kept in passing. Until the person has let the protected storage be used, a key in a file has to do. */
+export interface UnaskedSealing {
+  seal(text: string): Promise<Uint8Array>;
+  open(sealed: Uint8Array): Promise<Decrypted>;
 }
 
 export function createSecureStorage(options: {
@@ -30,14 +37,31 @@ export function createSecureStorage(options: {
     }
   }
 
+  const encryptSecureString = (text: string) => guarded(() => operations.encryptString(text));
+  const decryptSecureString = (sealed: Uint8Array) => guarded(() => operations.decryptString(sealed));
+  const isEnabled = () => setup.status().enabled;
+  const { unasked } = options.secrets;
+
   return Object.freeze({
     setup,
-    encryptSecureString: (text: string) => guarded(() => operations.encryptString(text)),
-    decryptSecureString: (sealed: Uint8Array) => guarded(() => operations.decryptString(sealed)),
+    encryptSecureString,
+    decryptSecureString,
+    unasked: {
+      seal: (text: string) => (isEnabled() ? encryptSecureString(text) : valueIn(unasked.encrypt(text))),
+      open: (sealed: Uint8Array) =>
+        isEnabled() ? decryptSecureString(sealed) : valueIn(unasked.decrypt(sealed)),
+    },
     verify: operations.verify,
     isReady: operations.isReady,
     state: operations.state,
   });
+}
+
+/** It is no failure of the protected storage, which may be all that can open it. */
+async function valueIn<Value>(outcome: Promise<Outcome<Value>>): Promise<Value> {
+  const result = await outcome;
+  if (result.ok) return result.value;
+  throw codedError('SECURE_STORAGE_SETUP_REQUIRED', result.message);
 }
 
 /** What becomes of the secrets when a profile becomes active. */
@@ -59,6 +83,6 @@ export function createCredentialFollowUp(options: {
     if (!profileId) return;
     await migrateLegacySecureCredentials(profileId);
     const { items } = await file.readSecureCredentials();
-    setup.initialize({ hasCredentials: Object.keys(items).length > 0 });
+    setup.initialize({ hasCredentials: !Object.keys(items).every(isSealedUnasked) });
   };
 }

@@ -220,9 +220,7 @@ test('a text comes back with the page whose process has died, and with a closed 
   await expect.poll(() => tab.typedInto).toBe(true);
   await view.evaluate('document.getElementById("editor").focus()');
   await view.insertText(IN_EDITOR);
-  const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
-  const onDisk = () => readFile(file, 'utf8').catch(() => '');
-  await expect.poll(onDisk).toContain(IN_EDITOR);
+  await expect.poll(stage.leftPages).toContain(IN_EDITOR);
 
   const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
   crash.catch(() => {});
@@ -239,17 +237,17 @@ test('a text comes back with the page whose process has died, and with a closed 
   await stage.host.reopenRecentlyClosed(0);
   await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
   // The application may die before the page is there.
-  await expect.poll(onDisk).toContain(IN_EDITOR);
+  await expect.poll(stage.leftPages).toContain(IN_EDITOR);
   answer.resolve();
   const again = await stage.loaded(letter);
   await expect.poll(() => again.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
 
   // Nobody can have it back any more.
   await stage.host.closePage(again.id);
-  await expect.poll(onDisk).toContain('"closed": true');
-  expect(await onDisk()).toContain(TEXT);
+  await expect.poll(stage.leftPages).toContain('"closed": true');
+  expect(await stage.leftPages()).toContain(TEXT);
   await stage.host.removeHistory([letter]);
-  await expect.poll(onDisk).not.toContain(TEXT);
+  await expect.poll(stage.leftPages).not.toContain(TEXT);
 });
 
 test('a text in a web component comes back, and what went with a form when one goes back to it', async () => {
@@ -268,9 +266,7 @@ test('a text in a web component comes back, and what went with a form when one g
     await tab.view.evaluate(`${fields}[${place}].focus()`);
     await tab.view.insertText(text);
   }
-  const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
-  const onDisk = () => readFile(file, 'utf8').catch(() => '');
-  await expect.poll(onDisk).toContain(TEXT);
+  await expect.poll(stage.leftPages).toContain(TEXT);
   await stage.host.closePage(tab.id);
   await stage.host.reopenRecentlyClosed(0);
   await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
@@ -279,7 +275,7 @@ test('a text in a web component comes back, and what went with a form when one g
 
   await again.view.evaluate('document.forms[0].requestSubmit()');
   // The answer is on screen, and the form is where Back leads to.
-  await expect.poll(onDisk).toMatch(/"value": "Sam".*"at": 0/s);
+  await expect.poll(stage.leftPages).toMatch(/"value": "Sam".*"at": 0/s);
 });
 
 test('a slider that was moved comes back, and nobody is asked about it', async () => {
@@ -305,8 +301,7 @@ test('a slider that was moved comes back, and nobody is asked about it', async (
   for (const end of ['closed', 'moved', 'replaced'] as const)
     expect(await holdsTypedText(tab, end)).toBe(false);
 
-  const file = join(stage.profile.activeProfileRoot(), 'data', 'left-pages.json');
-  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toMatch(/"51".*"31"/s);
+  await expect.poll(stage.leftPages).toMatch(/"51".*"31"/s);
   await stage.host.closePage(tab.id);
   await stage.host.reopenRecentlyClosed(0);
   await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
@@ -355,11 +350,8 @@ test.each(['open', 'closed'])(
     await using stage = await openTestTabs();
     const window = await stage.openWindow();
     stage.tabs.restoreBrowserSessionState(window);
-    const data = join(stage.profile.activeProfileRoot(), 'data');
-    const onDisk = async () => {
-      const files = ['left-pages.json', 'browser-session.json'].map((name) => join(data, name));
-      return (await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))).join();
-    };
+    const session = join(stage.profile.activeProfileRoot(), 'data', 'browser-session.json');
+    const onDisk = async () => `${await stage.leftPages()}${await readFile(session, 'utf8').catch(() => '')}`;
     const at = (path: string) => `${site.origin}${path}`;
     const [letter, note, other] = [at('/letter'), at('/note'), at('/other')];
     const { id } = await stage.host.create({ url: letter, bounds: TAB_AREA });
@@ -390,32 +382,6 @@ test.each(['open', 'closed'])(
     expect(stage.tabs.browserViewState(tab)).toMatchObject({ canGoBack: false, canGoForward: true });
   },
 );
-
-test('where nothing can be sealed, a text is kept without the secret in the address of its page, and comes back', async () => {
-  await using site = await startTestSite({ '/letter': LETTER });
-  await using stage = await openTestTabs();
-  const window = await stage.openWindow();
-  stage.tabs.restoreBrowserSessionState(window);
-  const data = join(stage.profile.activeProfileRoot(), 'data');
-  const onDisk = () => readFile(join(data, 'left-pages.json'), 'utf8').catch(() => '');
-  const url = `${site.origin}/letter?to=sam&code=Kiwi4711`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const { view } = await stage.loaded(url);
-  await view.focus();
-  await view.evaluate('document.getElementById("field").focus()');
-  await view.insertText(TEXT);
-  await expect.poll(onDisk).toContain(TEXT);
-  expect(await onDisk()).not.toContain('Kiwi4711');
-
-  await window.destroy();
-  await expect.poll(() => stage.tabs.all()).toEqual([]);
-  const id = stage.profile.activeLocalProfileId ?? '';
-  await stage.openProfile(`user_${'1'.repeat(24)}`);
-  await stage.openProfile(id);
-  await stage.openWindow();
-  const back = await stage.loaded(`${site.origin}/letter?to=sam`);
-  await expect.poll(() => back.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
-});
 
 test('whoever ends the application keeps a single word, and is asked about it in an answer to a form, which can’t load again', async () => {
   const form = '<!doctype html><title>Order</title><form><input autofocus><input type="password"></form>';

@@ -42,7 +42,7 @@ const STORE: VersionedStoreOptions<{ sealed?: unknown }> = {
 };
 
 export function createAddressSecrets(parts: {
-  readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
+  readonly storage: () => Pick<SecureStorage, 'unasked'>;
 }): AddressSecrets {
   let file = '';
   let isRead = false;
@@ -54,18 +54,16 @@ export function createAddressSecrets(parts: {
   async function save(): Promise<void> {
     const [target, kept] = [file, secrets];
     await inOrder(async () => {
-      const { setup, encryptSecureString } = parts.storage();
-      const isSealed = setup.status().enabled && Object.keys(kept).length > 0;
       const seal = async () =>
-        Buffer.from(await encryptSecureString(JSON.stringify(kept))).toString('base64');
-      await writeVersionedStore(target, isSealed ? { sealed: await seal() } : {}, STORE);
+        Buffer.from(await parts.storage().unasked.seal(JSON.stringify(kept))).toString('base64');
+      await writeVersionedStore(target, Object.keys(kept).length > 0 ? { sealed: await seal() } : {}, STORE);
     });
   }
 
   async function read(): Promise<void> {
     const { sealed } = await readVersionedStore(file, STORE);
     if (!sealed) return;
-    const { text } = await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'));
+    const { text } = await parts.storage().unasked.open(Buffer.from(textOf(sealed), 'base64'));
     secrets = membersOf(parseJson(text)) as ToldSecrets;
   }
 
@@ -85,11 +83,7 @@ export function createAddressSecrets(parts: {
       if (!isRead) await read().catch(logFailure);
       isRead = true;
     },
-    saved() {
-      // The person may have let the protected storage be used since the last time.
-      if (Object.keys(secrets).length > 0) saves.soon();
-      return saves.finish();
-    },
+    saved: saves.finish,
     profileMember: {
       leave: () => void saves.finish(),
       enter({ data }) {

@@ -14,7 +14,6 @@ import {
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { withoutSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
@@ -107,7 +106,7 @@ export interface LeftPages {
 
 export function createLeftPages(parts: {
   readonly store: TabLookup;
-  readonly storage: () => Pick<SecureStorage, 'setup' | 'encryptSecureString' | 'decryptSecureString'>;
+  readonly storage: () => Pick<SecureStorage, 'unasked'>;
   readonly tellPerson: (notice: string) => void;
 }): LeftPages {
   const { store } = parts;
@@ -301,21 +300,16 @@ export function createLeftPages(parts: {
     pages: ReturnType<typeof pagesToSave>,
     kept: readonly object[],
   ): Promise<void> {
-    const { setup, encryptSecureString } = parts.storage();
-    const all = roomFor([...pages, ...kept]);
-    const isSealed = setup.status().enabled && all.length > 0;
-    const document = isSealed
-      ? { sealed: Buffer.from(await encryptSecureString(JSON.stringify(all))).toString('base64') }
-      : // What a site keeps may be as good as a password.
-        { pages: roomFor(pages).map(unsealedPage) };
-    await writeVersionedStore(target, document, STORE);
+    const all = JSON.stringify(roomFor([...pages, ...kept]));
+    const sealed = Buffer.from(await parts.storage().unasked.seal(all)).toString('base64');
+    await writeVersionedStore(target, { sealed }, STORE);
   }
 
   async function read(): Promise<void> {
     if (isRead) return;
     const { pages, sealed } = await readVersionedStore(file, STORE);
     const saved = sealed
-      ? parseJson((await parts.storage().decryptSecureString(Buffer.from(textOf(sealed), 'base64'))).text)
+      ? parseJson((await parts.storage().unasked.open(Buffer.from(textOf(sealed), 'base64'))).text)
       : pages;
     for (const { id, url, documents, at, closed, unanswered, storage } of listOf(saved).map(membersOf)) {
       if (storage) {
@@ -426,12 +420,6 @@ function withoutSent({ url, documents }: LeftPage): LeftPage {
 function savedPage(id: string, { url, documents }: LeftPage) {
   const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
   return { id, url, documents: Object.fromEntries(told) };
-}
-
-/** As its address comes back with the tab. Embedded documents that need a secret are left out. */
-function unsealedPage<Saved extends ReturnType<typeof savedPage>>(page: Saved): Saved {
-  const open = Object.entries(page.documents).filter(([place]) => withoutSecretParameters(place) === place);
-  return { ...page, url: withoutSecretParameters(page.url), documents: Object.fromEntries(open) };
 }
 
 /** Of what is to be saved, as much as there is room for. */

@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
-import { createFakeSecrets } from '../../profile/credentials/fake-secrets.ts';
 import type { Tab } from '../contract.ts';
 import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
@@ -266,16 +265,10 @@ test('the tabs of every window outlive the engine', async () => {
 test('what a site keeps for one tab is there after a restart before its first script runs, and only sealed on the disk', async () => {
   const page = `<script>document.title = sessionStorage.getItem('account') ?? 'Signed out'</script>`;
   await using site = await startTestSite({ '/app': page });
-  const secrets = createFakeSecrets();
-  await using stage = await openTestTabs({ secrets });
+  await using stage = await openTestTabs();
   const { host, tabs } = stage;
   const id = stage.profile.activeLocalProfileId ?? '';
   const file = join(dirname(sessionFile(stage)), 'left-pages.json');
-  const onDisk = async () => {
-    const { sealed = '' } = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'));
-    const opened = await secrets.decrypt(Buffer.from(sealed, 'base64'));
-    return opened.ok ? opened.value.text : '';
-  };
   const window = await stage.openWindow();
   tabs.restoreBrowserSessionState(window);
   for (const account of ['Private', 'Sam']) {
@@ -288,8 +281,8 @@ test('what a site keeps for one tab is there after a restart before its first sc
 
   expect(await tabs.askToLeave(tabs.inWindow(window), 'window')).toBe(true);
   await window.destroy();
-  await expect.poll(onDisk).toContain('Sam');
-  expect(await onDisk()).not.toContain('Private');
+  await expect.poll(stage.leftPages).toContain('Sam');
+  expect(await stage.leftPages()).not.toContain('Private');
   expect(await readFile(file, 'utf8')).not.toContain('Sam');
   await expect.poll(() => tabs.all()).toEqual([]);
   await stage.openProfile(`user_${'1'.repeat(24)}`);

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 
@@ -7,7 +8,7 @@ import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-method
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
 import { insideOf } from '#shell/shell.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
-import type { PageView, Secrets, Shell, ShellWindow } from '#shell/types/index.ts';
+import type { PageView, Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -39,18 +40,14 @@ export interface TestTabs extends AsyncDisposable {
   openWindow(): Promise<ShellWindow>;
   /** The payloads of an event that a window was sent so far. */
   pushed<Event extends TypedEvent>(window: ShellWindow, event: Event): EventArguments<Event>[0][];
+  /** What is kept sealed of the pages that may come back, as text. */
+  leftPages(): Promise<string>;
   /** The tab, as soon as it has finished loading a document at this address. */
   loaded(url: string): Promise<Tab>;
 }
 
-/** `uiOrigin` is where the windows' own pages may go. Nothing can be sealed without `secrets`. */
-export async function openTestTabs({
-  uiOrigin = '',
-  secrets,
-}: {
-  readonly uiOrigin?: string;
-  readonly secrets?: Secrets;
-} = {}): Promise<TestTabs> {
+/** `uiOrigin` is where the windows' own pages may go. */
+export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const started = await startTestShell();
   const { shell } = started;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
@@ -61,8 +58,8 @@ export async function openTestTabs({
   let quitting = false;
   const ignore = () => {};
   const secureStorage = createSecureStorage({
-    secrets: secrets ?? createFakeSecrets(),
-    readEnabled: () => secrets !== undefined,
+    secrets: createFakeSecrets(),
+    readEnabled: () => undefined,
     writeEnabled: ignore,
   });
   secureStorage.setup.initialize({ hasCredentials: false });
@@ -129,6 +126,12 @@ export async function openTestTabs({
       tabs.attachWindow(window);
       window.on('closed', () => tabs.pagesClosed(workspace.windowClosed(window), window));
       return window;
+    },
+    async leftPages() {
+      const file = join(profile.activeProfileRoot(), 'data', 'left-pages.json');
+      const { sealed = '' } = JSON.parse(await readFile(file, 'utf8').catch(() => '{}'));
+      const opened = await secureStorage.unasked.open(Buffer.from(sealed, 'base64')).catch(() => null);
+      return opened ? JSON.stringify(JSON.parse(opened.text), null, 2) : '';
     },
     pushed: <Event extends TypedEvent>(window: ShellWindow, event: Event) =>
       pushes.flatMap((push) =>

@@ -9,7 +9,7 @@ const TAG_BYTES = 16;
 const TEXT_START = MARK_BYTES + NONCE_BYTES + TAG_BYTES;
 
 /** Seals with the first keeper that is there, and opens what any of them has sealed. */
-export function createSecrets(keepers: readonly KeyKeeper[]): Secrets {
+export function createSecrets(keepers: readonly KeyKeeper[]): Omit<Secrets, 'unasked'> {
   const keys = new Map<KeyKeeper, Promise<Outcome<Buffer>>>();
 
   async function current(): Promise<KeyKeeper | undefined> {

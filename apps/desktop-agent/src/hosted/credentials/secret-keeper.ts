@@ -9,15 +9,14 @@ import type { Credentials } from './credentials.ts';
 const SERVICE = 'told_secrets';
 
 /**
- * Seals what the profile's files leave out, all in one record by the file's name. What the protected storage does not
- * take is known until the application closes.
+ * Seals what the profile's files leave out, all in one record by the file's name. What can't be saved is known until the
+ * application closes.
  */
 export function createSecretKeeper(
-  credentials: Pick<Credentials, 'getCredential' | 'saveToldSecrets' | 'requestSecureStorageAccess'>,
+  credentials: Pick<Credentials, 'getCredential' | 'saveToldSecrets'>,
 ): SecretKeeper {
   const lock = createKeyedLock();
   const held = new Map<string, ToldSecrets>();
-  let isRefused = false;
 
   const stored = async (): Promise<JsonRecord> =>
     membersOf((await credentials.getCredential(SERVICE))?.files);
@@ -28,7 +27,7 @@ export function createSecretKeeper(
       return { ...(membersOf(kept[file]) as ToldSecrets), ...held.get(file) };
     },
 
-    async update(file, change, { inPassing }) {
+    async update(file, change) {
       const release = await lock.acquire();
       try {
         held.set(file, change(held.get(file) ?? {}));
@@ -36,13 +35,9 @@ export function createSecretKeeper(
         const before = membersOf(files[file]) as ToldSecrets;
         const after = change({ ...before, ...held.get(file) });
         if (isDeepStrictEqual(before, after)) return;
-        // The person has just written it. One who refuses is not asked at every letter.
-        if (!isRefused && !inPassing) await credentials.requestSecureStorageAccess();
         await credentials.saveToldSecrets({ files: { ...files, [file]: after } });
       } catch (error) {
-        if (inPassing) return;
-        if (!isRefused) console.warn(`A secret is known only until the end: ${errorMessage(error)}`);
-        isRefused = true;
+        console.warn(`A secret is known only until the end: ${errorMessage(error)}`);
       } finally {
         release();
       }
