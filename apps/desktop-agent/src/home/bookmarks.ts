@@ -1,3 +1,4 @@
+import { withoutMarks } from '#common/storage/told-secrets.ts';
 import { type EveryMember, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { BookmarkRecord } from '#shared/home/contract.ts';
 import { LONGEST_ADDRESS, parseWebUrlWithoutLogin, plainHostname } from '#shared/web/web-url.ts';
@@ -18,6 +19,7 @@ export function createBookmarks(rootDir: string) {
     version: 1,
     holds: 'bookmarks',
     keepsCopy: true,
+    secretsIn: 'addresses',
     createDefault: () => readBookmarks({}),
     migrate: readBookmarks,
   });
@@ -70,7 +72,7 @@ function bookmarksFrom(list: unknown, source: BookmarkRecord['source']): Bookmar
 
 function bookmarkFrom(input: JsonRecord, source: BookmarkRecord['source']): BookmarkRecord | null {
   const url = parseWebUrlWithoutLogin(input.url);
-  if (!url || url.href.length > LONGEST_ADDRESS) return null;
+  if (!url || withoutMarks(url.href).length > LONGEST_ADDRESS) return null;
   const domain = plainHostname(url);
   return {
     id: derivedId('bookmark', url.href),
