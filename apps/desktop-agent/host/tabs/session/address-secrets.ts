@@ -79,9 +79,13 @@ export function createAddressSecrets(parts: {
     },
     show: <State>(state: State) => withoutLostSecrets(showAll(state)) as State,
     async read() {
-      // Pages that can't have their secrets back open without.
-      if (!isRead) await read().catch(logFailure);
+      if (isRead) return;
       isRead = true;
+      // Pages that can't have their secrets back open without, and nobody needs these any more.
+      await read().catch((error) => {
+        logFailure(error);
+        saves.soon();
+      });
     },
     saved: saves.finish,
     profileMember: {
