@@ -16,6 +16,12 @@ it.each([
   ['a failure without words', { ok: false }, '', 'The requested action could not be completed.'],
   ['the answer of a connected tool', { outputText: 'Raw' }, 'Using the connected X MCP agent.', 'Raw'],
   [
+    'an answer rather than the account that it is about',
+    { message: 'You are on Pro.', outputText: '{"account_id":"1","email":"kim@x.example","plan":"Pro"}' },
+    'You are on Pro.',
+    'You are on Pro.',
+  ],
+  [
     'the last output of a plan that says something',
     {
       action: 'task_plan' as const,

@@ -2,7 +2,8 @@ import { textOf } from '#shared/checks.ts';
 import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
-const PROFILE_FIELDS = ['account_id', 'account_status', 'email', 'extended_profile'];
+/** An email alone is no account: contacts and customers have one, too. */
+const PROFILE_FIELDS = ['account_id', 'account_status', 'extended_profile'];
 
 /** The lines of an account that a service answered as raw data, or the empty text. */
 export function createProfileFormatter({ parseMaybeJson }: Pick<ResultMessageSources, 'parseMaybeJson'>) {

@@ -38,7 +38,10 @@ export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMay
     if (done.ok === false || done.needsUserInput || done.reason === 'permission_required') {
       return message || assistantMessage || 'The requested action could not be completed.';
     }
-    const profile = formatReadableJiraPayload(done, assistantMessage);
+    const said = assistantMessage || message;
+    // An answer about the data, such as "She is in your contacts now", is what was asked for.
+    const isInWords = said && !THROUGH_CONNECTED_TOOL.test(said) && !sources.parseMaybeJson(said);
+    const profile = !isInWords && formatReadableJiraPayload(done, assistantMessage);
     if (profile) return profile;
     if (outputText && THROUGH_CONNECTED_TOOL.test(assistantMessage)) return textOf(outputText);
     const output = action === 'task_plan' ? lastOutput(done) : '';
