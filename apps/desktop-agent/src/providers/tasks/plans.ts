@@ -15,7 +15,7 @@ import {
   signInExecution,
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { argumentsToSend, redactSensitiveFields } from './tools/arguments.ts';
+import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -221,9 +221,9 @@ function approvalChallenge(
     review.document && `${plan.summary.replace(/\.$/, '')}.`,
     costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
     plan.unchecked && 'Its inputs could not be checked against what the app expects.',
-    isNext
-      ? 'Earlier approved actions have already run. This next action still needs your approval.'
-      : 'Nothing has changed yet.',
+    isNext &&
+      (hasRun(plan) ? 'The very same has been done before.' : 'Earlier approved actions have already run.'),
+    isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
   ];
   const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
   const { fields, isWhole } = shownArguments(body, tool.inputSchema);
@@ -255,6 +255,11 @@ function approvalChallenge(
     ...(isNext && { hasEarlierSteps: true }),
     providerPlan: plan,
   };
+}
+
+function hasRun({ tool, arguments: args, sequence }: ProviderPlan): boolean {
+  const key = providerCallKey({ tool: tool.name, arguments: args });
+  return sequence?.transcript.some((entry) => entry.approval && providerCallKey(entry) === key) === true;
 }
 
 function approvalScope({ connection, tool, arguments: args }: ProviderCall): string {

@@ -40,7 +40,7 @@ interface CheckedCall extends ProviderCall {
 }
 
 export async function callTool(segment: Segment, standing: Standing, step: PlannerStep): Promise<Ending> {
-  const { label, task, policy, transcript } = segment;
+  const { label, task, policy } = segment;
   const call = await checkCall(segment, standing, step);
   if (!call || 'ok' in call) return call;
 
@@ -53,13 +53,23 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
     const message = `${label} requested an action that was not verified as read-only. Nothing was changed.`;
     return fail(segment, 'unsafe_read', message);
   }
-  // After a write the same read may show something new. The same write is never made twice.
-  const since = isRead ? transcript.findLastIndex(({ approval }) => approval) : -1;
-  const key = providerCallKey({ tool: call.tool.name, arguments: call.arguments });
-  const earlier = transcript.findIndex((entry, index) => index > since && providerCallKey(entry) === key);
-  if (earlier >= 0) return repeatedCall(segment, earlier);
+  const repeated = repeatedEntry(segment, call, isRead);
+  if (repeated >= 0) return repeatedCall(segment, repeated);
   if (segment.toolCallCount >= segment.limits.toolCalls) return failForToolLimit(segment);
   return isRead ? read(segment, call) : holdForApproval(segment, call);
+}
+
+/** Where in the transcript the answer to this call stands already; -1 when it is to be made. */
+function repeatedEntry(segment: Segment, { tool, arguments: args }: CheckedCall, isRead: boolean): number {
+  const { policy, transcript, idleAt } = segment;
+  const key = providerCallKey({ tool: tool.name, arguments: args });
+  const earlier = transcript.findLastIndex((entry) => providerCallKey(entry) === key);
+  const isChange = !isRead && !segment.isRead;
+  // After a write the same question may have another answer. Many servers don't say which tools only ask.
+  const mayTellMore = isRead || (isChange && policy.mayOnlyRead(tool));
+  if (mayTellMore && transcript.findLastIndex(({ approval }) => approval) > earlier) return -1;
+  // Two of the same may be wanted: the planner has to insist on it, and the person to agree.
+  return isChange && idleAt.get('call') === transcript.length ? -1 : earlier;
 }
 
 async function checkCall(
