@@ -260,7 +260,8 @@ describe('reads', () => {
 describe('writes', () => {
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
-    const first = call('add_note', { text: '$source.answer', apiKey: 'k' }, 'A note');
+    const more = { apiKey: 'k', secretary: 'Eva', max_tokens: 5 };
+    const first = call('add_note', { text: '$source.answer', ...more }, 'A note');
     tasks.plan(call('add_note', { text: 7 }), call('add_note', { text: '$source.body' }), first);
     const held = await tasks.execute('state_change', { source: { answer: 'Milk' } });
     expect(held).toMatchObject({
@@ -271,8 +272,10 @@ describe('writes', () => {
         fields: [
           { label: 'Text', value: 'Milk' },
           { label: 'Api key', value: '[redacted]' },
+          { label: 'Secretary', value: 'Eva' },
+          { label: 'Max tokens', value: '5' },
         ],
-        requests: [{ path: 'add_note', body: { text: 'Milk', apiKey: '[redacted]' } }],
+        requests: [{ path: 'add_note', body: { text: 'Milk', ...more, apiKey: '[redacted]' } }],
       },
     });
     expect(
@@ -291,9 +294,33 @@ describe('writes', () => {
       'Both added.\n\n[Open in Notes](<https://example.com/n/1>)',
     );
     expect(tasks.server.calls.map((made) => made.arguments)).toEqual([
-      { text: 'Milk', apiKey: 'k' },
+      { text: 'Milk', ...more },
       { text: 'Tea' },
     ]);
+  });
+
+  test('the same change is made again only when the planner insists and the person agrees', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const again = call('add_note', { text: 'Milk' }, 'A second note');
+    tasks.plan(call('add_note', { text: 'Milk' }), again, again, done('Two notes.'));
+    const second = await tasks.approve(await tasks.execute('state_change'));
+    expect(tasks.feedback()).toEqual([null, null, 'duplicate_call']);
+    expect(second.message).toContain('The very same has been done before.');
+    expect(tasks.server.calls).toHaveLength(1);
+    expect((await tasks.approve(second)).message).toContain('Two notes.');
+    expect(tasks.server.calls).toHaveLength(2);
+  });
+
+  test('what was read before a change can be read anew after it, also when the server gives no hints', async () => {
+    let points = 0;
+    const tasks = await openTestTasks({
+      tools: { points: { run: () => `${points} points` }, finish: { run: () => `Done: ${++points}` } },
+    });
+    tasks.plan(call('points'), call('finish'), call('points'), done('1 point.'));
+    let execution = await tasks.execute('state_change');
+    for (const _ of ['points', 'finish', 'points']) execution = await tasks.approve(execution);
+    expect(execution.message).toBe('1 point.');
+    expect(JSON.stringify(tasks.told.at(-1)?.transcript)).toContain('1 points');
   });
 
   test('whatever fails after an approved write says that it ran, and a question keeps it in mind', async () => {

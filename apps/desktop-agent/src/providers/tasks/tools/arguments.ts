@@ -7,7 +7,10 @@ import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts'
 export const MAX_ARGUMENT_BYTES = 65_536;
 export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
 
-const SENSITIVE_FIELD = /authorization|cookie|password|secret|token|api[_-]?key/i;
+/** A secretary is none. */
+const SENSITIVE_FIELD = /authorization|cookie|password|secret(?!ar)|token|api[_-]?key/i;
+/** Such as `max_tokens`, as long as it is a number. */
+const COUNT = /tokens$/i;
 const MOST_COMPILED_SCHEMAS = 200;
 
 /** A copy that holds only JSON. Null when it is too large or could change a prototype. */
@@ -36,9 +39,13 @@ export function redactSensitiveFields(value: unknown): unknown {
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [
       key,
-      SENSITIVE_FIELD.test(key) ? '[redacted]' : redactSensitiveFields(member),
+      isSensitive(key, member) ? '[redacted]' : redactSensitiveFields(member),
     ]),
   );
+}
+
+function isSensitive(key: string, member: unknown): boolean {
+  return SENSITIVE_FIELD.test(key) && !(typeof member === 'number' && COUNT.test(key));
 }
 
 export interface ArgumentCheck {
