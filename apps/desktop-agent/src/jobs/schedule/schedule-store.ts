@@ -9,6 +9,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import { type EveryMember, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type {
   JobSearchInputs,
   JobSearchSchedule,
@@ -55,6 +56,23 @@ const NO_WISHES: EveryMember<Omit<JobSearchInputs, 'resumeId'>> = {
 };
 
 const scheduleFile = (root: string) => join(resumesFolder(root), 'schedule.json');
+
+/** What ends the search that runs by the schedule now, by the profile's folder. */
+const scheduled = new Map<string, AbortController>();
+
+/** Runs a search of the schedule. Its signal fires when the person turns the schedule off meanwhile. */
+export async function untilScheduleIsOff<Result>(
+  root: string,
+  search: (isOff: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const controller = new AbortController();
+  scheduled.set(root, controller);
+  try {
+    return await search(controller.signal);
+  } finally {
+    scheduled.delete(root);
+  }
+}
 
 /** The schedule with what the person looks for now, not with what they looked for when they saved it. */
 export async function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
@@ -104,7 +122,7 @@ export async function configureJobSearchSchedule(
   if (cadence !== 'off') {
     await keepWishes(root, textOf(given.taskId) || null, { shown: inputs, wanted: inputs }, limits);
   }
-  return updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
+  const saved = await updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
     schedule: {
       cadence,
       ...wanted,
@@ -116,6 +134,8 @@ export async function configureJobSearchSchedule(
     },
     notifications,
   }));
+  if (cadence === 'off') scheduled.get(root)?.abort(codedError('REQUEST_CANCELLED', 'Stopped by user'));
+  return saved;
 }
 
 /** Changes the schedule, unless the person has saved another one since `revision`. */

@@ -172,6 +172,25 @@ test('leaves a schedule alone that was saved while the search ran', async ({ roo
   expect(schedule).toMatchObject({ cadence: 'weekly', lastRunAt: null });
 });
 
+test('whoever turns the schedule off ends the search that runs by it', async ({ rootDir }) => {
+  const begun = Promise.withResolvers<void>();
+  const { clock, save, saveHistory, tick } = openScheduler(rootDir, () => {
+    begun.resolve();
+    return new Promise(() => {});
+  });
+  await save('daily');
+  clock.now += 2 * DAY;
+  const searching = tick();
+  await begun.promise;
+  await save('off');
+  await searching;
+  expect(saveHistory).not.toHaveBeenCalled();
+  expect(await getJobSearchSchedule(rootDir)).toMatchObject({
+    schedule: { cadence: 'off' },
+    notifications: [],
+  });
+});
+
 test.for([
   [{ cadence: 'hourly' }, 'Choose off, daily, or weekly.'],
   [{ cadence: 'daily', preferences: ' ' }, 'Job preferences are required.'],

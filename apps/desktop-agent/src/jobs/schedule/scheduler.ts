@@ -5,10 +5,11 @@ import { failureFacts } from '#shared/coded-error.ts';
 import type { JobSearchSchedule, ScheduleNotification } from '#shared/jobs/job-search.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { type PolicyReader, requireJobSearchPresentation } from '../preferences.ts';
 import type { FailedSearch, JobSearchResult, RunJobSearch } from '../search/run-job-search.ts';
-import { changeSchedule, getJobSearchSchedule } from './schedule-store.ts';
+import { changeSchedule, getJobSearchSchedule, untilScheduleIsOff } from './schedule-store.ts';
 import { nextScheduleRun } from './schedule-time.ts';
 
 export interface SchedulerTools {
@@ -56,7 +57,7 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     if (isRunning) return;
     isRunning = true;
     try {
-      finished ??= await searchWhenDue();
+      finished ??= await untilScheduleIsOff(rootDir, searchWhenDue);
       if (finished) await keep(finished);
       finished = undefined;
     } finally {
@@ -64,7 +65,7 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     }
   }
 
-  async function searchWhenDue(): Promise<FinishedSearch | undefined> {
+  async function searchWhenDue(isOff: AbortSignal): Promise<FinishedSearch | undefined> {
     const { schedule } = await getJobSearchSchedule(rootDir);
     if (!schedule || schedule.cadence === 'off') return undefined;
     const due = schedule.nextRunAt === null ? 0 : Date.parse(schedule.nextRunAt);
@@ -72,23 +73,24 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
       await changeSchedule(rootDir, schedule.revision, { nextRunAt: runAfter(schedule, null) });
       return undefined;
     }
-    return due > now() ? undefined : run(schedule);
+    return due > now() ? undefined : run(schedule, isOff);
   }
 
-  async function run(schedule: JobSearchSchedule): Promise<FinishedSearch> {
+  async function run(schedule: JobSearchSchedule, isOff: AbortSignal): Promise<FinishedSearch | undefined> {
     // The policy that was kept from last time may be out of date, and comes anew with the access.
     await ensureAccess();
     const { copy } = requireJobSearchPresentation(productPolicy);
     const startedAt = new Date(now()).toISOString();
     const taskId = `job-search-${randomUUID()}`;
     let pausedReason: FinishedSearch['pausedReason'];
-    const found: JobSearchResult = await withExecutionWatchdog({ rootDir, id: taskId }, () =>
-      search(schedule, { taskId }),
+    const found: JobSearchResult = await withRequestCancellation(isOff, () =>
+      withExecutionWatchdog({ rootDir, id: taskId }, () => search(schedule, { taskId })),
     ).catch((error: unknown): FailedSearch => {
       if (failureFacts(error).status === 402) pausedReason = 'insufficient_credits';
       const message = pausedReason ? copy.scheduledCreditsPaused : copy.scheduledFailure;
       return { ok: false, stage: 'research', reason: 'unexpected_error', message };
     });
+    if (isOff.aborted && !found.ok) return undefined;
     let result = found;
     if (!found.ok && found.reason === 'background_required') {
       pausedReason = found.reason;
