@@ -4,6 +4,8 @@ import type { PanelDescriptor } from '../../../contracts/skills/agent-preference
 import { registerFeature, registry } from '../../core/registry.ts';
 import { createAgentPreferences } from './agent-preferences.tsx';
 
+Element.prototype.checkVisibility ??= () => true;
+
 const closeAsk = vi.fn();
 if (!registry.getFeature('settingsAsk')) registerFeature('settingsAsk', { open: () => closeAsk } as never);
 
@@ -145,4 +147,21 @@ test('a panel is cleared for its own agent, and only settings offer a conversati
   expect(find('Cookies preferences').dataset.settingsChat).toBe('closed');
   await act(() => preferences.clear());
   expect(preferences.conversationAvailable()).toBe(false);
+});
+
+test('the panel over a conversation keeps the keyboard, and Escape closes it without one', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<textarea id="command"></textarea>');
+  await show({ agentName: 'Jobs', fields: [about] });
+  const panel = document.querySelector<HTMLElement>('.agent-panel')!;
+  await act(() => button('Preferences')!.click());
+  document.getElementById('command')!.focus();
+  expect(panel.contains(document.activeElement)).toBe(true);
+
+  (document.activeElement as HTMLElement).blur();
+  await act(() => {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  });
+  expect(panel.dataset.compact).toBeUndefined();
+  document.getElementById('command')!.focus();
+  expect(document.activeElement?.id).toBe('command');
 });

@@ -1,7 +1,8 @@
 import { X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { PanelDescriptor } from '../../../contracts/skills/agent-preferences.ts';
+import { isFocusLost } from '../../../page/utilities/is-focus-lost.ts';
 import { feature } from '../../core/registry.ts';
 import { BuilderInPanel } from './builder-in-panel.tsx';
 import { PanelField } from './panel-fields.tsx';
@@ -82,6 +83,7 @@ function AgentDetails({ panel, onConversation }: PanelProps) {
         ref={compact.panel}
         id="agent-preferences-panel"
         className="agent-panel"
+        tabIndex={compact.isOpen ? -1 : undefined}
         {...(compact.isOpen && { role: 'dialog', 'aria-modal': true })}
         aria-label={`${agentName || 'Agent'} ${hasPreferences ? 'preferences' : 'information'}`}
         data-compact={compact.isOpen ? 'open' : undefined}
@@ -174,14 +176,41 @@ function useSettingsConversation(isOffered: boolean, onConversation: PanelProps[
   return isOffered && isOpen;
 }
 
-/** In a narrow window the panel opens over the conversation, as a dialog. */
+/** In a narrow window the panel opens over the conversation, as a dialog, and has the keyboard until it closes. */
 function useCompactPanel() {
   const [isOpen, setOpen] = useState(false);
   const toggle = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLElement>(null);
-  useEffect(() => {
-    if (isOpen) panel.current?.querySelector<HTMLElement>('.agent-panel-compact-header button')?.focus();
+  useLayoutEffect(() => {
+    if (!isOpen) return undefined;
+    closeButton()?.focus();
+    document.addEventListener('keydown', onLostKey, true);
+    document.addEventListener('focusin', takeBack);
+    return () => {
+      document.removeEventListener('keydown', onLostKey, true);
+      document.removeEventListener('focusin', takeBack);
+    };
   }, [isOpen]);
+
+  function closeButton() {
+    return panel.current?.querySelector<HTMLElement>('.agent-panel-compact-header button');
+  }
+
+  /** A window that has been made wider since shows the panel beside the conversation. */
+  function coversConversation(): boolean {
+    return closeButton()?.checkVisibility() === true;
+  }
+
+  /** A change takes the button away that made it, and the keyboard with it. */
+  function onLostKey(event: KeyboardEvent): void {
+    if (isFocusLost(document) && coversConversation()) onKeyDown(event);
+  }
+
+  /** What is said in the conversation underneath gives the keyboard to the field there. */
+  function takeBack({ target }: FocusEvent): void {
+    if ((target as Element).closest('dialog, [role="dialog"]') || !coversConversation()) return;
+    panel.current?.focus({ preventScroll: true });
+  }
 
   function close(): void {
     setOpen(false);
