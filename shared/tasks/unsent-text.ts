@@ -25,6 +25,8 @@ export interface TextBesidePage {
   /** The site and the Space that it is meant for. */
   readonly chatKey: string;
   readonly spaceId?: string | null;
+  /** The conversation in which it is written; empty for a new chat. Earlier versions didn't keep it. */
+  readonly threadId?: string;
   readonly text: string;
   readonly files?: readonly UnsentFile[];
   /** Goes along with its page, and never onto the disk. */
@@ -84,7 +86,7 @@ export const filesOf = (unsent: UnsentText): readonly UnsentFile[] =>
 
 function isUnsentText(value: unknown): value is UnsentText {
   if (!isRecord(value) || typeof value.text !== 'string') return false;
-  const { taskId, viewId, chatKey, spaceId = null } = value;
+  const { taskId, viewId, chatKey, spaceId = null, threadId: writtenIn = '' } = value;
   const files = listOf(value.files);
   if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(value.text))) return false;
   if (value.isTodo === true) return true;
@@ -95,6 +97,7 @@ function isUnsentText(value: unknown): value is UnsentText {
   const closed = membersOf(value.closed);
   const isClosedPage = typeof closed.url === 'string' && typeof closed.threadId === 'string';
   if (value.closed !== undefined && !isClosedPage) return false;
+  if (typeof writtenIn !== 'string') return false;
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
 }
 

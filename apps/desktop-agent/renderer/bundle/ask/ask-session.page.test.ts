@@ -289,18 +289,19 @@ test('what was written beside a page that is closed stands in the field when its
   session.reopenPageChat('c', A);
   expect(session.threads.get('c')).toMatchObject({ draft: '', threadId: id });
 
-  // That page was closed with another window, which has left its text to this one.
+  // These pages were closed with another window, which has left their text to this one.
   const listed = ['b', 'c', 'd'].map((pageId) => ({ id: pageId, incognito: false }) as PageListEntry);
   browser.patch({ openBrowserPageState: listed });
-  session.putBackText({
-    viewId: 'gone',
-    chatKey: session.threads.get('b').chatKey,
-    spaceId: null,
-    text: 'And?',
-  });
+  const { chatKey } = session.threads.get('b');
+  const left = { 'A new chat': '', 'And?': id };
+  for (const [text, threadId] of Object.entries(left))
+    session.putBackText({ viewId: `of ${text}`, chatKey, spaceId: null, threadId, text });
   session.threads.patch('d', { draft: 'More' });
   expect(openAt('d')).toEqual(['And?\n\nMore', []]);
-  expect(session.threads.get('gone').draft).toBe('');
+  expect(openAt('d')).toEqual(['And?\n\nMore', []]);
+  expect(session.unsentTexts()).toContainEqual(
+    expect.objectContaining({ viewId: 'of A new chat', threadId: '', text: 'A new chat' }),
+  );
 });
 
 test('what is typed while an address leads to a tab that is open already stands in its field', () => {
@@ -390,7 +391,7 @@ test('what was written beside closed tabs is there after a restart, in the conve
 });
 
 test('text and files go with their page to another window; a page stays whose queue or private file could not', async () => {
-  const { session, browser, show, send } = openSession();
+  const { session, browser, send } = openSession();
   const listed = ['a', 'p'].map((id) => ({ id, incognito: id === 'p' }) as PageListEntry);
   browser.patch({ openBrowserPageState: listed });
   session.threads.patch('a', { draft: 'Half a thought' });
@@ -416,9 +417,10 @@ test('text and files go with their page to another window; a page stays whose qu
   // It had the page before, and its conversation.
   heir.session.threads.patch('gone', { threadId: 'One', chatKey: left!.chatKey! });
   heir.session.putBackText({ ...left!, viewId: 'gone' });
-  heir.session.reopenPageChat('b', B);
-  heir.session.reopenPageChat('c', A);
-  show('c', A);
+  // The first is another tab of the site.
+  heir.session.reopenPageChat('b', A, 'closed here');
+  heir.session.reopenPageChat('c', A, 'gone');
+  heir.show('c', A);
   expect(['b', 'c', 'gone'].map((id) => heir.session.threads.get(id).draft)).toEqual([
     '',
     'Two\n\nHalf a thought',

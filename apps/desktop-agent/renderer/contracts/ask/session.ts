@@ -88,6 +88,8 @@ export interface AskThread {
   readonly messages: readonly SavedMessage[];
   readonly task: AskTask | null;
   readonly draft: string;
+  /** The conversation of a draft that another window has left, as long as its page is not here. */
+  readonly leftIn?: string;
   /** Typed while a turn works. */
   readonly queue: readonly QueuedMessage[];
   /** The site or document beside which it stands; empty beside any other page. */

@@ -203,13 +203,14 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   }
 
   function allUnsent(viewId: string, thread: AskThread): WithAttachments<TextBesidePage>[] {
-    const { chatKey, spaceId, threadId } = thread;
+    const { chatKey, spaceId, threadId, leftIn = '' } = thread;
     const text = unsentTextOf(thread);
     const { texts, files: queuedFiles } = queuedIn(thread);
     const files = [...queuedFiles, ...(attachments()?.files(viewId) ?? [])];
     // Which file belongs to which question is no longer known there: the person sends those themselves.
     const queued = texts.length > 0 && queuedFiles.length === 0 ? { threadId, texts } : undefined;
-    const unsent = { viewId, chatKey, spaceId, text, attachments: files, ...(queued && { queued }) };
+    const place = { viewId, chatKey, spaceId, threadId: threadId || leftIn };
+    const unsent = { ...place, text, attachments: files, ...(queued && { queued }) };
     return text || files.length > 0 ? [unsent] : [];
   }
 
@@ -237,7 +238,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       putBackClosed(unsent, unsent.closed);
       return;
     }
-    const { viewId, chatKey, spaceId, text, isPrivate, attachments: files = [] } = unsent;
+    const { viewId, chatKey, spaceId, threadId: leftIn, text, isPrivate, attachments: files = [] } = unsent;
     const thread = threads.get(viewId);
     const isNew = !threads.views().includes(viewId);
     // One that has just come from another window may not have its address yet.
@@ -245,7 +246,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (!isPrivate) notPrivate.add(viewId);
     attachments()?.putBack(files, viewId);
     const draft = [text, thread.draft].filter(Boolean).join('\n\n');
-    threads.patch(viewId, { draft, ...(isNew && { chatKey, spaceId }) });
+    threads.patch(viewId, { draft, leftIn, ...(isNew && { chatKey, spaceId }) });
     if (unsent.queued) goOnWaiting(viewId, unsent.queued).catch(reportError);
   }
 
@@ -264,20 +265,15 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     threads.patch(viewId, { draft: draft.slice(asked.length).trimStart(), queue: [...waiting, ...queue] });
   }
 
-  /** For a page that was closed with its window: this one has kept the text under the id that the page had. */
-  function reopenLeftText(pageId: string, url: string): void {
-    const chatKey = threadKeyForUrl(url);
-    const isLeft = (viewId: string) => {
-      const thread = threads.get(viewId);
-      const isUnsent = thread.draft !== '' || attachments()?.hasAttachments(viewId) === true;
-      return viewId !== pageId && !browser.listedPage(viewId) && thread.chatKey === chatKey && isUnsent;
-    };
-    const leftId = chatKey && threads.views().find(isLeft);
-    if (!leftId) return;
-    const { draft } = threads.get(leftId);
-    putBefore(pageId, draft, leftId);
-    leaveText(leftId);
-    threads.patch(pageId, { chatKey });
+  /** Whether this window has text or files of a page that was closed with another, under the id that the page had. */
+  function isLeft(viewId: string): boolean {
+    const isUnsent = threads.get(viewId).draft !== '' || attachments()?.hasAttachments(viewId) === true;
+    return isUnsent && !browser.listedPage(viewId);
+  }
+
+  function takeLeftText(pageId: string, goneId: string): void {
+    putBefore(pageId, threads.get(goneId).draft, goneId);
+    leaveText(goneId);
   }
 
   /** Text and files of a page that is gone, before what stands beside this one already. */
@@ -291,8 +287,13 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   /** For a conversation that is opened again by itself, and not with the tab that was closed. */
   function takeTextOfClosed(pageId: string, threadId: string, url: string): void {
     if (view.isPrivate(pageId)) return;
+    const chatKey = threadKeyForUrl(url);
+    const leftId = threads.views().find((viewId) => {
+      const { leftIn = threadId, chatKey: own } = threads.get(viewId);
+      return viewId !== pageId && own === chatKey && leftIn === threadId && isLeft(viewId);
+    });
     const ofConversation = recentlyClosed.filter(({ thread }) => thread.threadId === threadId);
-    if (ofConversation.length === 0) reopenLeftText(pageId, url);
+    if (ofConversation.length === 0 && chatKey && leftId) takeLeftText(pageId, leftId);
     takeTexts(pageId, ofConversation);
   }
 
@@ -305,6 +306,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       putBefore(pageId, thread.draft, closedId);
       attachments()?.forget(closedId);
     }
+  }
+
+  /** To the conversation that the page is to show; to a new chat without one. */
+  function bind(pageId: string, threadId: string): void {
+    void (threadId ? bindings.set(pageId, threadId) : bindings.startNew(pageId));
   }
 
   function leaveText(viewId: string): void {
@@ -392,16 +398,23 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       return isPrivate && threads.viewsShowing(thread.threadId).length === 0 ? thread.threadId : '';
     },
 
-    reopenPageChat(pageId, url) {
+    reopenPageChat(pageId, url, formerId = '') {
       const closed = recentlyClosed.findLast((one) => one.url === url);
-      if (!closed) return reopenLeftText(pageId, url);
+      if (!closed) {
+        if (!isLeft(formerId)) return;
+        const { chatKey, leftIn } = threads.get(formerId);
+        takeLeftText(pageId, formerId);
+        threads.patch(pageId, { chatKey });
+        if (leftIn !== undefined) bind(pageId, leftIn);
+        return;
+      }
       const { thread: kept, pageId: closedId } = closed;
       recentlyClosed.splice(recentlyClosed.indexOf(closed), 1);
       attachments()?.handOver(closedId, pageId);
       threads.patch(pageId, { chatKey: kept.chatKey, draft: kept.draft, open: kept.open });
       const [holder] = threads.viewsShowing(kept.threadId);
       if (holder !== undefined) return shareConversation(holder, pageId);
-      void (kept.threadId ? bindings.set(pageId, kept.threadId) : bindings.startNew(pageId));
+      bind(pageId, kept.threadId);
       // The history knows how a turn ended that worked then, and all that was said before a restart.
       const isWhole = kept.messages.length > 0 && kept.task?.status !== 'working';
       if (isWhole) threads.patch(pageId, conversationOf(kept));

@@ -177,8 +177,8 @@ export interface PageChatOperations {
   rememberPanelOpen(open: boolean): void;
   /** Forgets a closed page's conversation, or keeps it under `keepForUrl`. Gives its thread id if it was private. */
   releasePageChat(pageId: string, options?: { readonly keepForUrl?: string | undefined }): string;
-  /** Gives a reopened page the conversation that was kept for its address. */
-  reopenPageChat(pageId: string, url: string): void;
+  /** Gives a reopened page the conversation that was kept for its address, or what is kept under its former id. */
+  reopenPageChat(pageId: string, url: string, formerId?: string): void;
   /** Puts the text into the page chat's field and sends it. */
   askPageChat(text: string): void;
   focusComposer(): void;

@@ -240,7 +240,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     taskContext: boolean,
   ) {
     const { assistant } = page;
-    if (options.returning) assistant.reopenPageChat(shown.id, url);
+    if (options.returning) assistant.reopenPageChat(shown.id, url, options.returning.tabId);
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
     if (focus) takeAddressEntry(surfaceFor(taskOwnerId, url).tabId, shown.id);
