@@ -38,6 +38,7 @@ export { UserMessageText } from './conversation/message/user-message-text.tsx';
 export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';
 export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
 export { checkedExport } from './engine/turn/turn-results.ts';
+export { isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
 export { createResultReconciler } from './history/restore/reconcile-result.ts';
 export { normalizeRestoredConversationHistory } from './history/restore/restored-conversation.ts';
 export { asksInWords } from './results/asks-in-words.ts';

@@ -1,13 +1,15 @@
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { TaskTabSession } from '../../contracts/globals/task-tabs.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { createFollowUpQueue } from './follow-up-queue.ts';
 
-function openQueue() {
+// Without other windows.
+beforeEach(() => void vi.stubGlobal('navigator', {}));
+
+function openQueue(ran: string[] = []) {
   const sessions = new Map<string, TaskTabSession>([['a', { interactionEpoch: 0 }]]);
   const result: TaskResult = { status: 'completed' };
   const state = { currentId: 'a', isWorking: true, isShown: true, isUndecided: false, result };
-  const ran: string[] = [];
   const queue = createFollowUpQueue({
     task: {
       currentId: () => state.currentId,
@@ -38,6 +40,41 @@ it('runs what waits one after another, also after one that failed', async () => 
   expect([queue.drain(), queue.drain()]).toEqual([true, false]);
   await settled();
   expect(ran).toEqual(['one', 'fails', 'three']);
+});
+
+it('asks what was typed in two windows in the order in which it was typed, and holds up nobody for what is gone', async () => {
+  vi.unstubAllGlobals();
+  const ran: string[] = [];
+  const [one, other] = [openQueue(ran), openQueue(ran)];
+  one.queue.enqueue('a', 'taken back');
+  one.queue.takeBack('a');
+  for (const [{ queue }, message] of [
+    [one, 'first'],
+    [other, 'second'],
+    [other, 'third'],
+    [one, 'fourth'],
+  ] as const)
+    queue.enqueue('a', message);
+  await settled();
+  for (const { queue, state } of [other, one]) {
+    state.isWorking = false;
+    queue.drain();
+  }
+  await expect.poll(() => ran).toEqual(['first', 'second', 'third', 'fourth']);
+});
+
+it('goes on after a while when the window whose turn it is cannot', async () => {
+  vi.unstubAllGlobals();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const [one, other] = [openQueue(), openQueue()];
+  one.queue.enqueue('a', 'waits for its user');
+  other.queue.enqueue('a', 'next');
+  other.state.isWorking = false;
+  expect(other.queue.drain()).toBe(false);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(other.ran).toEqual(['next']);
+  one.queue.takeBack('a');
 });
 
 it('sends nothing that was taken back or has been an answer', async () => {

@@ -6,6 +6,7 @@ import type {
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { reviewToken } from './answers/approvals/pending-approval.ts';
 import { isAnsweredByPage } from './engine/turn/local-executor.ts';
+import { isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
 import { asksInWords } from './results/asks-in-words.ts';
 
 interface Waiting {
@@ -32,11 +33,13 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   function drain(taskId: string | null = task.currentId()): boolean {
     const waiting = taskId ? waitingFor(taskId) : undefined;
     if (!taskId || !waiting || !mayRun(taskId, waiting)) return false;
-    if (waiting.draining || !nextOf(taskId, waiting)) return false;
+    const next = nextOf(taskId, waiting);
+    if (waiting.draining || !next) return false;
     if (task.isWorking(taskId)) {
       if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return false;
     }
+    if (!isNextInLine(next)) return false;
     waiting.draining = true;
     queueMicrotask(() => void runNext(taskId, waiting));
     return true;
@@ -51,6 +54,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       const options = { ...next.options, hasWaited: true, ...(!isSeen(taskId) && { taskId }) };
       // The turn shows its own failure.
       await turn.run(next.message, options).catch(() => undefined);
+      leaveLine(next);
     }
     waiting.draining = false;
     if (next && mayRun(taskId, waiting)) drain(taskId);
@@ -62,18 +66,25 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       if (isDisposed || !session) return false;
       const waiting = waitingFor(taskId) ?? { entries: [], draining: false };
       session.followUps = waiting;
-      waiting.entries.push({ message, options, awaitsDecision });
+      const entry = { message, options, awaitsDecision };
+      waiting.entries.push(entry);
+      // It has had its turn, and waits for the decision alone.
+      if (!awaitsDecision) joinLine(entry, taskId, () => drain(taskId));
       if (taskId === task.currentId()) view.queued(waiting.entries.length);
       return true;
     },
     drain,
     waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
     waitsForAnswer: (taskId: string) => asksInWords(task.result(taskId)),
-    takeBack: (taskId: string) => waitingFor(taskId)?.entries.splice(0) ?? [],
+    takeBack(taskId: string) {
+      const taken = waitingFor(taskId)?.entries.splice(0) ?? [];
+      for (const entry of taken) leaveLine(entry);
+      return taken;
+    },
     drop(taskId: string, message: string) {
       const entries = waitingFor(taskId)?.entries ?? [];
       const at = entries.findIndex((next) => next.message === message);
-      if (at >= 0) entries.splice(at, 1);
+      for (const entry of at < 0 ? [] : entries.splice(at, 1)) leaveLine(entry);
       if (taskId === task.currentId()) view.running(entries.length);
     },
     dispose() {

@@ -26,6 +26,9 @@ import {
   asksInWords,
   checkedExport,
   generatedImageForResult,
+  isNextInLine,
+  joinLine,
+  leaveLine,
   proposals,
   withDecisions,
   writtenFileOf,
@@ -48,6 +51,14 @@ export function createAskTurns(
   { view, threads, bindings }: PageThreadSources,
 ): AskTurns {
   const { scopes } = page.stores;
+  const inLine = new Set<QueuedMessage>();
+
+  /** Some go with their tab, or with the conversation. */
+  function leaveLineWhenGone(): void {
+    if (inLine.size === 0) return;
+    const waiting = new Set(threads.views().flatMap((viewId) => threads.get(viewId).queue));
+    for (const message of inLine) if (!waiting.has(message) && inLine.delete(message)) leaveLine(message);
+  }
 
   /** The turn as it stands now; as it began once no view holds it. */
   function latest({ task }: AskTurn): AskTask {
@@ -260,9 +271,10 @@ export function createAskTurns(
     const left = threads.get(viewId).queue;
     const isUndecided = task !== null && (proposals.isWaiting(task.id) || proposals.isRunning(task.id));
     const next = left.find(({ awaitsDecision }) => !awaitsDecision || !isUndecided);
-    if (!next) return false;
+    if (!next || !isNextInLine(next)) return false;
+    inLine.delete(next);
     threads.patch(viewId, { queue: left.filter((message) => message !== next) });
-    void runTurn(beginTurn(viewId, next.command, next.options));
+    void runTurn(beginTurn(viewId, next.command, next.options)).finally(() => leaveLine(next));
     return true;
   }
 
@@ -280,6 +292,7 @@ export function createAskTurns(
     expectWords(viewId);
   }
 
+  threads.subscribe(leaveLineWhenGone);
   return {
     async runAssistantTask(message, options = {}) {
       const viewId = view.viewId();
@@ -289,12 +302,11 @@ export function createAskTurns(
         if (mayChange) expectWords(viewId, true);
         return runTurn(beginTurn(viewId, message, options));
       }
-      threads.patch(viewId, {
-        queue: [
-          ...queue,
-          { command: message, options: { ...options, newSession: false }, url: view.readablePageUrl() },
-        ],
-      });
+      const url = view.readablePageUrl();
+      const waiting = { command: message, options: { ...options, newSession: false }, url };
+      threads.patch(viewId, { queue: [...queue, waiting] });
+      inLine.add(waiting);
+      joinLine(waiting, task.id, () => startNext(viewId));
       expectWords(viewId);
       return { queued: true };
     },
