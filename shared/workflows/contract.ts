@@ -147,6 +147,9 @@ export interface WorkflowsContract extends AreaContract {
       result: RunReply & { isAnswer?: boolean };
     };
 
+    /** Stops a run that goes on, whichever window has let it. Its resumption answers how it then stands. */
+    'POST /api/workflows/stop': { body: { runId: string }; result: Ok<{ stopped: boolean }> };
+
     'POST /api/workflows/author': {
       body: { instructions: string; workflowId?: string | null };
       result: AuthoringResult;

@@ -47,6 +47,7 @@ export function createExecutionScope(
   const attempts = new Set<object>();
   return {
     ...fields,
+    doneSoFar: { tell: () => '' },
     get mutationAttempted() {
       return attempts.size > 0;
     },

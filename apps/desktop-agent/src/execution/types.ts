@@ -19,6 +19,8 @@ export interface ExecutionScope {
   readonly attemptMutation: () => () => void;
   /** Tells the watchdog that the work moves. */
   readonly progress: (stage?: ExecutionStage) => void;
+  /** What is known to have been done, for work of several writes that is broken off between them. */
+  readonly doneSoFar: { tell(): string };
 }
 
 export interface ExecutionStall {

@@ -94,7 +94,10 @@ function deadlineOf(stage: ExecutionStage | undefined, idleMs: number): number {
 /** The user must learn of a write that may have happened, whatever else went wrong. */
 function explainFailure(error: unknown, scope: ExecutionScope, signal: AbortSignal): unknown {
   if (isOutcomeUnknown(error)) return error;
-  if (scope.mutationAttempted) return unknownExecutionOutcome(error);
+  if (scope.mutationAttempted) {
+    const said = scope.doneSoFar.tell();
+    return Object.assign(unknownExecutionOutcome(error), said && { said });
+  }
   const code = errorCode(error);
   if (!signal.aborted || code === 'AGENT_EXECUTION_STALLED' || code === 'REQUEST_CANCELLED') return error;
   return codedError('REQUEST_CANCELLED', errorMessage(error) || 'Stopped by user', { cause: error });

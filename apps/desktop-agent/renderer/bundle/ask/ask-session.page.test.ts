@@ -70,7 +70,7 @@ function openSession({ entry, execution }: { entry?: object; execution?: object 
       assistantTurnErrorMessage: ({ message }: Error) => message,
     },
     taskView: { taskRouteForResult: () => '' },
-    turns: { cancelServiceExecution() {} },
+    turns: { cancelServiceExecution() {}, stopApprovedWork: () => false },
   } as unknown as AskSessionPage);
 
   function show(id: string, url: string, incognito = false): void {

@@ -22,7 +22,9 @@ export interface TaskExecutionController {
 
   setWorkspaceGenerationRunning(running: boolean): void;
   syncWorkspaceGenerationControl(): void;
-  cancelServiceExecution(entry: ExecutionScopeEntry | null): void;
+  cancelServiceExecution(entry: Pick<ExecutionScopeEntry, 'taskId' | 'turnId'> | null): void;
+  /** Stops what was approved and goes on beside the turn that is stopped, or without one. False when nothing did. */
+  stopApprovedWork(taskId: string, stoppedTurnId?: string): boolean;
   /** The user's stop; false when nothing ran. */
   stopWorkspaceGeneration(): boolean;
   /** Runs every step, whatever the ones before it did. */

@@ -56,6 +56,8 @@ export interface WorkspaceTurn {
 export interface TaskSessionResources {
   readonly workspaceTurns: Map<string, WorkspaceTurn>;
   readonly streamedTaskIds: Set<string>;
+  /** What stops each run of an automation that this page lets go on, with the task that shows it. */
+  readonly automationRuns: Map<() => void, string>;
 }
 
 export interface TaskSelection {

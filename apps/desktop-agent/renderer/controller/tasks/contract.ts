@@ -7,6 +7,7 @@ export {
   agentNameForExecution,
 } from './conversation/agent-identity.ts';
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
+export { showApprovedWork } from './conversation/approved-work.ts';
 export { leaveUsedButton } from './conversation/leave-used-button.ts';
 export { askNext, isQueued } from './follow-ups.ts';
 export { hasPendingTurn, isTurnWorking, turnSources } from './pending-turn.ts';

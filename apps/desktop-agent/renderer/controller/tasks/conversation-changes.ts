@@ -28,6 +28,8 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
 
   function hear(change: ConversationChange): void {
     void page.recentTasks.refreshTaskSwitcher();
+    // What a card of this window asks may have been decided in another one.
+    tabs.session(change.taskId)?.inlineApproval?.options.onShownAgain?.();
     follow(change).catch(() => undefined);
   }
 

@@ -10,6 +10,7 @@ function openTask({
   isRunning = false,
   isConnecting = false,
   canAnswer = null as boolean | null,
+  hasRun = false,
 }) {
   const features = {
     taskHasPendingTurn: () => isWorking,
@@ -22,19 +23,23 @@ function openTask({
   const onReply = vi.fn(() => new Promise<boolean>(() => undefined));
   const runAgentTurn = vi.fn();
   const enqueue = vi.fn(() => true);
+  const stopWorkspaceGeneration = vi.fn();
   const task = { currentTaskId: 'task', currentTaskCommand: '', currentExecution };
   const page = {
     stores: {
-      task: { snapshot: () => task, resources: {} },
+      task: {
+        snapshot: () => task,
+        resources: { automationRuns: new Map(hasRun ? [[vi.fn(), 'task']] : []) },
+      },
       tabs: { session: () => ({ inlineApproval: { options: { onReply } } }) },
       workspace: { presentation: () => ({}) },
       view: {},
     },
-    turns: { runAgentTurn },
+    turns: { runAgentTurn, stopWorkspaceGeneration },
     followUps: { enqueue },
     connections: { isConnecting: () => isConnecting },
   } as never as PageParts;
-  return { page, onReply, runAgentTurn, enqueue };
+  return { page, onReply, runAgentTurn, enqueue, stopWorkspaceGeneration };
 }
 
 test.each([
@@ -69,6 +74,18 @@ test.each([
   await askNext(page, 'Wait, do not send it');
   expect(enqueue).toHaveBeenCalledWith('task', 'Wait, do not send it', {});
   expect(runAgentTurn).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['Stop, not to Kim', 'an approved step', { isRunning: true }, 1],
+  ['Stop, not to Kim', 'an automation', { isWorking: true, hasRun: true }, 1],
+  ['Stop, not to Kim', 'an answer', { isWorking: true }, 0],
+  ['Then tell Kim', 'an approved step', { isRunning: true }, 0],
+])('"%s" during %s: stopped %j', async (words, _, task, times) => {
+  const { page, enqueue, stopWorkspaceGeneration } = openTask(task);
+  await askNext(page, words);
+  expect(stopWorkspaceGeneration).toHaveBeenCalledTimes(times);
+  expect(enqueue).toHaveBeenCalledWith('task', words, {});
 });
 
 test.for([

@@ -1,11 +1,13 @@
 import { membersOf } from '#shared/checks.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { automationAgain } from './automation-again.ts';
+import { isApprovedWorkGoingOn } from './conversation/approved-work.ts';
 import { leaveUsedButton } from './conversation/leave-used-button.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
@@ -37,6 +39,9 @@ export async function askNext(
   // A card that has come back below a later question is not what a "no" is meant for.
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
   const mustWait = currentTaskId !== null && (heard || isWorking);
+  // Heard only after the end, a no would come too late. What else it says is asked then.
+  if (isWorking && beginsWithNo(message) && isApprovedWorkGoingOn(page, currentTaskId))
+    page.turns.stopWorkspaceGeneration();
   if (!mustWait) return runTurn(page, message, options);
   const isQueued = page.followUps.enqueue(currentTaskId, message, options);
   void heard?.then((isAnswer) => {

@@ -136,6 +136,24 @@ test('who goes on after a batch that stopped halfway is shown only what was not 
   expect(server.posted).toHaveLength(3);
 });
 
+test('who stops a batch in the middle is told who got a mail, and the rest get none', async () => {
+  const { turn, approve, server, get, post } = await openTestGoogle(['gmail']);
+  const messages = ['a', 'b', 'c'].map((name) => to(`${name}@example.com`));
+  const review = await turn({ action: 'send_email_batch', task: { messages } });
+  const { proposals } = (await get('/api/proposals?threadId=thread-0001')).body;
+  server.interfere(`POST ${MESSAGES}`, (work) => work());
+  server.interfere(`POST ${MESSAGES}`, async (work) => {
+    await post('/api/agent-executions/thread-0001/cancel', {
+      turnId: membersOf(listOf(proposals)[0]).turnId,
+    });
+    return work();
+  });
+  expect((await approve(review)).message).toContain(
+    'Sent to: a@example.com. Uncertain: b@example.com. Not sent to: c@example.com.',
+  );
+  await expect.poll(() => server.posted.length).toBe(2);
+});
+
 test('only of several messages is it said that the later ones were not sent', async () => {
   const { gmail, server } = await openTestGoogle(['gmail']);
   const messageOf = async (...recipients: string[]) => {

@@ -7,6 +7,7 @@ import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { type AccessFailure, type GoogleAccount, isAccessFailure } from '../google/account.ts';
 import { GOOGLE } from '../google/addresses.ts';
@@ -150,9 +151,15 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
       [];
     const evidence = { provider: 'Gmail API', messages: sent };
     const count = plan.messages.length;
+    let sending = -1;
+    const { doneSoFar } = currentExecution() ?? {};
+    if (doneSoFar && count > 1)
+      doneSoFar.tell = () => (sending < 0 ? '' : whoGotIt({ outcomeUnknown: true }, plan.messages, sending));
     for (const [index, message] of plan.messages.entries()) {
       const { recipient, subject } = message;
+      sending = index;
       const outcome = await send(message, plan.accountEmail);
+      sending = -1;
       if ('id' in outcome) {
         sent.push({ index, recipient, subject, ...outcome });
         continue;
@@ -246,10 +253,14 @@ function stoppedHalfway(
   };
 }
 
-function whoGotIt({ outcomeUnknown }: TaskExecution, messages: readonly GmailMessage[], at: number): string {
+function whoGotIt(
+  { outcomeUnknown }: Pick<TaskExecution, 'outcomeUnknown'>,
+  messages: readonly GmailMessage[],
+  at: number,
+): string {
   const unsent = messages.slice(outcomeUnknown ? at + 1 : at);
   return [
-    `Sent to: ${namesOf(messages.slice(0, at))}.`,
+    at > 0 && `Sent to: ${namesOf(messages.slice(0, at))}.`,
     outcomeUnknown && `Uncertain: ${namesOf(messages.slice(at, at + 1))}.`,
     unsent.length > 0 && `Not sent to: ${namesOf(unsent)}.`,
   ]

@@ -249,6 +249,7 @@ test('a write whose reply is lost is never sent twice, and one that was refused 
     mutationAttempted: false,
     progress() {},
     attemptMutation: () => () => {},
+    doneSoFar: { tell: () => '' },
   };
 
   await withExecutionContext(execution, async () => {

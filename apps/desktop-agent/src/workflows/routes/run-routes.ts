@@ -139,6 +139,10 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
       };
       return answer(reply, null, () => onBehalfOf(request, work));
     },
+    'POST /api/workflows/stop'(request, reply) {
+      const { runId } = readJsonRequest(request);
+      sendJson(reply, 200, { ok: true, stopped: engine.stopWorkflowRun(textOf(runId)) });
+    },
   };
 }
 

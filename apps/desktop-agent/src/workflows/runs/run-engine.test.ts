@@ -30,6 +30,7 @@ async function openEngine() {
       engine.startWorkflowRun({ id: 'flow', steps, ...more }, inputs, calls),
     resume: ({ id }: WorkflowRun, how: Partial<ResumeOptions> = {}) =>
       engine.resumeWorkflowRun(id, { ...calls, ...how }),
+    stop: ({ id }: WorkflowRun) => engine.stopWorkflowRun(id),
     restart: () => (engine = open()),
     called: () => executeSkill.mock.calls.map(([{ step }]) => step.id),
     file: () => readFile(join(rootDir, 'data/workflow-runs.local.json'), 'utf8'),
@@ -245,6 +246,18 @@ test('a failure that speaks only for its own step is told with what was done bef
   expect((await resume(lost, approval(lost))).message).toContain(
     'Uncertain: “Tell Bob”. Look whether it arrived. Not done: “Invite Kim”.',
   );
+});
+
+test('whoever stops an approved run ends it for the one who let it go on, and hears what is not done', async () => {
+  const { start, resume, stop, executeSkill, called } = await openEngine();
+  const run = await start([
+    step('mail', 'create', {}, { name: 'Tell Bob' }),
+    step('invite', 'create', {}, { name: 'Invite Kim' }),
+  ]);
+  expect(stop(run)).toBe(false);
+  executeSkill.mockImplementationOnce(async () => ({ ok: stop(run) }));
+  expect((await resume(run, approval(run))).message).toContain('Not done: “Invite Kim”');
+  expect(called()).toEqual(['mail']);
 });
 
 test.each([

@@ -10,6 +10,11 @@ import {
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { unknownExecutionOutcome } from '../../execution/failure.ts';
 import { createKeyedLock } from '../../execution/keyed-lock.ts';
+import {
+  getRequestCancellationSignal,
+  linkCancellation,
+  withRequestCancellation,
+} from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
@@ -71,7 +76,7 @@ export type RunEngine = ReturnType<typeof createRunEngine>;
 export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
   const { getWorkflowRun, listWorkflowRuns, loadWorkflowRun, saveWorkflowRun } = createRunStore(rootDir);
   const workflowLocks = createKeyedLock();
-  const underWay = new Set<string>();
+  const underWay = new Map<string, AbortController>();
   const settle = (run: WorkflowRun, state: Partial<WorkflowRun>) =>
     saveWorkflowRun(Object.assign(run, state));
 
@@ -96,13 +101,22 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
 
   async function workOn(runId: string, work: () => Promise<WorkflowRun>): Promise<WorkflowRun> {
     const release = await waitForRun(runId);
-    underWay.add(runId);
+    const stopping = new AbortController();
+    const unlink = linkCancellation(getRequestCancellationSignal(), stopping);
+    underWay.set(runId, stopping);
     try {
-      return await work();
+      return await withRequestCancellation(stopping.signal, work);
     } finally {
+      unlink();
       underWay.delete(runId);
       release();
     }
+  }
+
+  /** False when it doesn't go on. Whoever let it go on is told how it stands. */
+  function stopWorkflowRun(runId: string): boolean {
+    underWay.get(runId)?.abort(new Error('Stopped by user'));
+    return underWay.has(runId);
   }
 
   /** Whether it is stored as going on while nobody works on it: the runtime ended in the middle of it. */
@@ -191,6 +205,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     isInterrupted,
     startWorkflowRun,
     resumeWorkflowRun,
+    stopWorkflowRun,
   });
 }
 

@@ -323,6 +323,7 @@ export function createAskTurns(
       const scope = scopes.current(task?.id, 'assistant');
       if (!scope) return false;
       page.turns.cancelServiceExecution(scope);
+      page.turns.stopApprovedWork(scope.taskId, scope.turnId);
       return scopes.cancel(scope.taskId, 'assistant');
     },
   };

@@ -1,6 +1,8 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
+import type { ApiRequestOptions, ApiResponse } from '../../../contracts/globals/api.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
+import { proposals } from '../answers/approvals/proposals.ts';
 import { openTestEngine } from './testing/open-test-engine.ts';
 
 const done = (text: string) => ({ ok: true, status: 'completed', assistantMessage: text });
@@ -130,6 +132,33 @@ it('hands a turn that it can no longer follow to the runtime, and stops one of i
     execution: { reason: 'request_cancelled' },
   });
   expect(page.streaming.resumeServiceExecution).toHaveBeenCalledOnce();
+});
+
+it('stops what was approved while a question is answered together with the answer', async () => {
+  const cancelled: unknown[] = [];
+  async function apiRequest(path: string, { body }: ApiRequestOptions = {}) {
+    if (path.endsWith('/cancel')) cancelled.push(JSON.parse(String(body)).turnId);
+    return { ok: true, status: 200, json: async () => ({ ok: true }) } as ApiResponse;
+  }
+  const { engine, session } = openTestEngine(() => null, { apiRequest } as object);
+  const execute = vi.fn(
+    (signal: AbortSignal) => new Promise<never>((_, reject) => (signal.onabort = reject)),
+  );
+  const answer = engine.runAgentTurn('One', { execute });
+  await vi.waitFor(() => expect(execute).toHaveBeenCalled());
+  const taskId = session.snapshot().currentTaskId ?? '';
+  const step = { turnId: 'asked', privateSession: false, state: 'runs', note: null } as const;
+  const asked = { ...step, approvalToken: 'a', threadId: taskId };
+  proposals.hear(asked);
+  onTestFinished(() => proposals.hear({ ...asked, state: 'done' }));
+  proposals.hear({ ...step, approvalToken: 'b', threadId: 'other', turnId: 'elsewhere' });
+  const stopRun = vi.fn();
+  session.resources.automationRuns.set(stopRun, taskId);
+  expect(engine.stopWorkspaceGeneration()).toBe(true);
+  await answer;
+  expect(cancelled).toContain('asked');
+  expect(cancelled).not.toContain('elsewhere');
+  expect(stopRun).toHaveBeenCalledOnce();
 });
 
 it('keeps what was written of an answer that is stopped in another window', async () => {

@@ -5,12 +5,14 @@ import type { TaskExecutionController } from '../../../contracts/tasks/task-exec
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
+import { proposals } from '../answers/approvals/proposals.ts';
 
 export type GenerationControl = Pick<
   TaskExecutionController,
   | 'setWorkspaceGenerationRunning'
   | 'syncWorkspaceGenerationControl'
   | 'cancelServiceExecution'
+  | 'stopApprovedWork'
   | 'stopWorkspaceGeneration'
   | 'runUiRecoverySteps'
   | 'workspaceTurnFailure'
@@ -47,11 +49,19 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
         })
         .catch(() => undefined);
     },
+    stopApprovedWork(taskId, stoppedTurnId = '') {
+      const turnIds = proposals.runningTurns(taskId).filter((turnId) => turnId !== stoppedTurnId);
+      for (const turnId of turnIds) control.cancelServiceExecution({ taskId, turnId });
+      const runs = [...taskRuntime.automationRuns].filter(([, runsIn]) => runsIn === taskId);
+      for (const [stop] of runs) stop();
+      return turnIds.length + runs.length > 0;
+    },
     stopWorkspaceGeneration() {
       const taskId = currentTaskId();
       const scope = taskExecutionScopes.current(taskId);
       const turn = taskRuntime.workspaceTurns.get(taskId ?? '');
-      if (!scope && !turn) return false;
+      const isWorkStopped = taskId !== null && control.stopApprovedWork(taskId, scope?.turnId);
+      if (!scope && !turn) return isWorkStopped;
       if (turn) turn.cancelled = true;
       turn?.stopResponse();
       if (scope && !scope.controller.signal.aborted) {

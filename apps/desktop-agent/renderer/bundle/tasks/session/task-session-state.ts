@@ -52,6 +52,10 @@ export function createTaskSessionState(): TaskSessionState {
         agentConversation: false,
       });
     },
-    resources: Object.freeze({ workspaceTurns: new Map(), streamedTaskIds: new Set<string>() }),
+    resources: Object.freeze({
+      workspaceTurns: new Map(),
+      streamedTaskIds: new Set<string>(),
+      automationRuns: new Map<() => void, string>(),
+    }),
   });
 }

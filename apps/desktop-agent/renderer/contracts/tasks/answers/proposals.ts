@@ -18,6 +18,8 @@ export interface ProposalsFeature {
   isWaiting(threadId: string): boolean;
   /** Whether an approved step of the conversation is under way. */
   isRunning(threadId: string): boolean;
+  /** The turns that came to the steps which are under way: each step runs, and is stopped, under that name. */
+  runningTurns(threadId: string): readonly string[];
   /**
    * Tells the runtime how many messages of the task wait here for their turn, again and again until there is none, and of
    * one that is about to be sent: no window may approve what they may change.

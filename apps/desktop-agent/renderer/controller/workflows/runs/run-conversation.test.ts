@@ -100,6 +100,31 @@ test('an automation that was started by its name asks for what it needs', async 
   ]);
 });
 
+test('a run that goes on can be stopped, also when the runtime has not begun with it', async () => {
+  const { taskLifecycle, ...sources } = converse([]);
+  const posted: string[] = [];
+  const json = async (path: string, { signal }: { signal?: AbortSignal } = {}) => {
+    posted.push(path);
+    if (path.endsWith('/stop')) return { ok: true, stopped: false };
+    if (path.endsWith('/resume')) await new Promise((_, reject) => signal?.addEventListener('abort', reject));
+    return null;
+  };
+  const onEnd = vi.fn();
+  const { resume } = createRunConversation(
+    { ...sources, taskLifecycle, api: { json } as unknown as ApiGlobal },
+    {
+      owner: () => ({ taskId: 't', epoch: 0 }),
+      onGoingOn(stop) {
+        queueMicrotask(stop);
+        return onEnd;
+      },
+    },
+  );
+  await expect(resume('r', { approved: true })).rejects.toBeDefined();
+  expect(posted).toEqual(['/api/workflows/resume', '/api/workflows/stop']);
+  expect(onEnd).toHaveBeenCalledOnce();
+});
+
 test('the card and what is kept of it say what is done, whatever the automation calls it', async () => {
   const { drive, taskLifecycle, onDecided } = converse([done]);
   const step = { id: 's', name: 'Look up the weather', skillName: 'Send an email' };

@@ -47,6 +47,8 @@ export interface RunTurn {
   /** The run has stopped, and the user is about to be asked. */
   readonly onWaiting?: (run: WorkflowRun) => Promise<unknown>;
   readonly onResuming?: () => void;
+  /** The run goes on, and `stop` ends that. Gives what to call when it has. */
+  readonly onGoingOn?: (stop: () => void) => () => void;
   /** The user has decided what a card asks, which goes with that. A no by the button is told by the run itself. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** The conversation has something newer to approve, too. */
@@ -70,7 +72,6 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   const ask = (question: TaskInputOptions) => sources.taskQuestions.open(question, owner());
   const posting = {
     method: 'POST',
-    signal,
     onProgress: ({ type, text }: RunProgress) =>
       type === 'answer_delta' && text.trim() && turn.onAnswerDelta?.(text),
   } as const;
@@ -80,10 +81,14 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const draftId = draftIdOf(body.id);
     if (draftId)
       return (
-        await api.json('/api/workflows/author/run', { ...posting, body: { draftId, inputs: body.inputs } })
+        await api.json('/api/workflows/author/run', {
+          ...posting,
+          signal,
+          body: { draftId, inputs: body.inputs },
+        })
       ).run;
 
-    const response = await api.request('/api/workflows/run', { ...posting, body });
+    const response = await api.request('/api/workflows/run', { ...posting, signal, body });
     const reply = await response.json();
     if (reply.ok) return reply.run;
     const preparation = 'inputPreparation' in reply ? reply.inputPreparation : null;
@@ -127,8 +132,22 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     };
   }
 
-  const resume = async (runId: string, how: Resumption) =>
-    (await api.json('/api/workflows/resume', { ...posting, body: { runId, ...how } })).run;
+  async function resume(runId: string, how: Resumption): Promise<WorkflowRun> {
+    const waiting = new AbortController();
+    /** Whoever stops it hears what was done until then. Another window may have let it go on. */
+    async function stop(): Promise<void> {
+      const body = { runId };
+      const answer = await api.json('/api/workflows/stop', { method: 'POST', body }).catch(() => null);
+      if (!answer?.stopped) waiting.abort();
+    }
+    const end = turn.onGoingOn?.(() => void stop());
+    try {
+      const options = { ...posting, signal: waiting.signal, body: { runId, ...how } };
+      return (await api.json('/api/workflows/resume', options)).run;
+    } finally {
+      end?.();
+    }
+  }
 
   /** Gives the run as it stands when it has ended, or when the user lets it wait. */
   async function drive(run: WorkflowRun): Promise<WorkflowRun> {

@@ -30,6 +30,7 @@ const SECOND =
   'This was asked before, and waits beside the newer one above. Approve both only if you want both; Cancel gives this one up.';
 
 export const isWaiting = ({ status }: WorkflowRun) => RESULT_STATUS[status] === 'needs_input';
+export const hasEnded = ({ status }: WorkflowRun) => status === 'completed' || status === 'failed';
 export const runMessage = ({ message, workflowName, status }: WorkflowRun) =>
   message || `${workflowName} is ${status}.`;
 

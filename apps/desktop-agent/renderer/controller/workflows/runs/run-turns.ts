@@ -1,5 +1,6 @@
 // A run as the work of a task's turn, and the way back to a stored one.
 import { errorMessage } from '#shared/coded-error.ts';
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
 import type { ProposalDecision } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -9,9 +10,9 @@ import type { WorkflowRunOperations } from '../../../contracts/workflows/operati
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { askNext, RUN_INTERRUPTED } from '../../tasks/contract.ts';
+import { askNext, RUN_INTERRUPTED, showApprovedWork } from '../../tasks/contract.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
-import { failedRunResult, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
+import { failedRunResult, hasEnded, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
 
 type RunConversation = ReturnType<typeof createRunConversation>;
 
@@ -26,8 +27,25 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
   const api = window.OrvanApi;
   return createRunConversation(
     { api, taskLifecycle, taskQuestions, connections, inlineJira, workflows, openExternalAuthorizationUrl },
-    { ...turn, onDecided: (...decided) => keepDecision(page, turn.owner().taskId, ...decided) },
+    {
+      ...turn,
+      onDecided: (...decided) => keepDecision(page, turn.owner().taskId, ...decided),
+      onGoingOn: (stop) => letRunGoOn(page, turn.owner().taskId, stop),
+    },
   );
+}
+
+/** A run goes on within the turn that drives it, or without one: after a restart, or a change in words. */
+function letRunGoOn(page: PageParts, taskId: string, stop: () => void): () => void {
+  const { automationRuns } = page.stores.task.resources;
+  automationRuns.set(stop, taskId);
+  const end = showApprovedWork(page, taskId);
+  return () => {
+    automationRuns.delete(stop);
+    end();
+    // What was asked meanwhile.
+    page.followUps.drain(taskId);
+  };
 }
 
 /** The card goes with the answer, so the conversation keeps what it was about. */
@@ -78,8 +96,11 @@ export function runExecutor(
     signal.addEventListener('abort', withdraw);
     try {
       const run = await conversation.drive(await obtain(conversation));
-      signal.throwIfAborted();
-      return workflowRunTaskResult(run);
+      if (!hasEnded(run)) signal.throwIfAborted();
+      const result = workflowRunTaskResult(run);
+      // What was done until then, or perhaps done, has to be told.
+      const { execution } = result;
+      return signal.aborted ? createStoppedTaskResult({ execution, message: runMessage(run) }) : result;
     } catch (failure) {
       signal.throwIfAborted();
       return failedRunResult(isRuntimeLost(failure) ? RUN_INTERRUPTED : errorMessage(failure));

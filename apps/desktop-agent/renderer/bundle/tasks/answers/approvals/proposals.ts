@@ -49,8 +49,9 @@ function createProposals(): ProposalsFeature {
     if (count > 0) telling.set(threadId, setTimeout(expectWords, TELL_EVERY_MS, threadId, countWaiting));
   }
 
-  const hasOne = (threadId: string, state: ProposalState) =>
-    [...known.values()].some((change) => change.threadId === threadId && change.state === state);
+  const inState = (threadId: string, state: ProposalState) =>
+    [...known.values()].filter((change) => change.threadId === threadId && change.state === state);
+  const hasOne = (threadId: string, state: ProposalState) => inState(threadId, state).length > 0;
 
   return Object.freeze({
     hear: (change) => hear(change),
@@ -66,6 +67,7 @@ function createProposals(): ProposalsFeature {
     get: (approvalToken) => known.get(approvalToken),
     isWaiting: (threadId) => hasOne(threadId, 'waits'),
     isRunning: (threadId) => hasOne(threadId, 'runs'),
+    runningTurns: (threadId) => inState(threadId, 'runs').map(({ turnId }) => turnId),
     expectWords,
     decision: ({ permission, approvalPreview }) =>
       decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission), approvalPreview),

@@ -105,7 +105,9 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     if (execution?.jobSearchState) taskView.renderJobSearchChat(execution.jobSearchState);
     if (execution?.agentBrief) registry.getFeature('agentPreferences')?.render(execution.agentBrief);
     parts.setTaskAgentName(textOf(execution?.agentName).trim());
-    if (conversation.conversationMessages().at(-1)?.role !== 'assistant') {
+    const last = conversation.conversationMessages().at(-1);
+    // What the person has approved is no answer yet.
+    if (last?.role !== 'assistant' || last.decision) {
       conversation.appendMessage('assistant', conversation.resultConversationMessage(result), [], {
         execution,
         status: textOf(result.status),
