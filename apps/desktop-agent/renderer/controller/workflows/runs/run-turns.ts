@@ -43,8 +43,8 @@ function letRunGoOn(page: PageParts, taskId: string, stop: () => void): () => vo
   return () => {
     automationRuns.delete(stop);
     end();
-    // What was asked meanwhile.
-    page.followUps.drain(taskId);
+    // What was asked meanwhile comes after the outcome, which whoever waits for the run tells first.
+    page.schedulePageTimeout(() => void page.followUps.drain(taskId), 0);
   };
 }
 
