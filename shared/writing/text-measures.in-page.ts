@@ -126,6 +126,8 @@ export function createTextMeasures() {
   ): { found: Difference[]; missing: number } {
     const found: Difference[] = [];
     const mayMove = linesOf(before, after);
+    let wordEnd = 0;
+    const borders = new Set([0, ...tokenize(before).map(({ length }) => (wordEnd += length))]);
     let [at, newAt, missing] = [0, 0, 0];
     function goTo(start: number, newStart: number): void {
       for (const each of differences(before.slice(at, start), after.slice(newAt, newStart)))
@@ -141,7 +143,11 @@ export function createTextMeasures() {
       if (start < at) continue;
       const phrase = before.slice(start, end);
       const line = lineAt(before, start);
-      const place = placeOf(phrase, after, newAt, (newStart) => mayMove(line, lineAt(after, newStart)));
+      // A part of a word is like too many others.
+      const place =
+        borders.has(start) &&
+        borders.has(end) &&
+        placeOf(phrase, after, newAt, (newStart) => mayMove(line, lineAt(after, newStart)));
       if (!place) {
         missing += 1;
         continue;
@@ -153,6 +159,21 @@ export function createTextMeasures() {
     }
     goTo(before.length, after.length);
     return { found, missing };
+  }
+
+  /** Only the letters of a word that differ, from the first to the last. */
+  function differingLetters(found: Difference, before: string, after: string): Difference {
+    const old = [...before.slice(found.start, found.end)];
+    const fresh = [...after.slice(found.newStart, found.newEnd)];
+    const [head, tail] = sameEnds(old, fresh);
+    const first = old.slice(0, head).join('').length;
+    const last = old.slice(old.length - tail).join('').length;
+    return {
+      start: found.start + first,
+      end: found.end - last,
+      newStart: found.newStart + first,
+      newEnd: found.newEnd - last,
+    };
   }
 
   const lineAt = (text: string, index: number) => text.slice(0, index).split('\n').length - 1;
@@ -361,6 +382,7 @@ export function createTextMeasures() {
     changedWords,
     differences,
     differencesAround,
+    differingLetters,
     difference,
     likeness,
     movedCaret,

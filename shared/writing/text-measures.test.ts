@@ -72,6 +72,13 @@ test.each([
   expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
 });
 
+test('a phrase that is a part of a word does not get onto a word that is like it', () => {
+  const [before, after] = ['The websitte is up. We know.', 'The page is up. We know.'];
+  const { found, missing } = differencesAround(before, after, [{ start: 4, end: 7 }]);
+  expect(found.map(({ start, end }) => before.slice(start, end))).toEqual(['websitte']);
+  expect(missing).toBe(1);
+});
+
 test('a caret stays in its paragraph, however much of the text is written anew', () => {
   const before = 'Hi.\nIt were nise, I has read it.\nPrise\nWieght\nPlease tell if teh plan are good.\nBo';
   const after =

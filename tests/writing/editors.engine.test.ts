@@ -305,6 +305,10 @@ test.skipIf(!names.includes('draft'))(
   },
 );
 
+const withOwnMarkup = (['lexical', 'tinymce in the page', 'ckeditor'] as const).filter((name) =>
+  names.includes(name),
+);
+
 /** `markup` is the editor's own, without new lines and what it adds for looks. */
 async function openDraft(editor: Parameters<typeof editorPage>[0], draft: string) {
   const page = await openWritingPage({ '/': await editorPage(editor, [], draft) });
@@ -313,7 +317,7 @@ async function openDraft(editor: Parameters<typeof editorPage>[0], draft: string
   await view.focus();
   const markup = async () => {
     const found = await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' });
-    return String(found).replace(/\n|<\/?span[^>]*>| (?:style|dir)="[^"]*"/g, '');
+    return String(found).replace(/\n|<\/?(?:span|b)\b[^>]*>| (?:style|dir)="[^"]*"/g, '');
   };
   await vi.waitFor(async () => expect(await markup()).toBe(draft));
   return { ...page, markup };
@@ -338,6 +342,28 @@ test.skipIf(!names.includes('lexical'))('in lexical the last words of a link sta
     expect(await markup()).toBe(draft);
   }
 });
+
+test.each(withOwnMarkup)(
+  'in %s a word that is bold or linked in part is corrected, and stays so',
+  async (name) => {
+    const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
+    const draft = `<p>The <strong>web</strong>sitte is up. We recieve ${link('raport')}s by <strong>A</strong>nser.</p><p>Bye</p>`;
+    const { view, openEditor, rewrite, markup } = await openDraft(name, draft);
+    await view.evaluate(`${select('Bye')} getSelection().collapseToEnd()`);
+    const editor = await openEditor();
+    const fix = (text: string) =>
+      text
+        .replace('sitte', 'site')
+        .replace('recieve', 'receive')
+        .replace('raport', 'report')
+        .replace('nser', 'nswer');
+    const answer = await rewrite(editor, fix, 'draft');
+    expect(await markup()).toBe(fix(draft));
+    expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 4 });
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await markup()).toBe(draft);
+  },
+);
 
 test.skipIf(!names.includes('codemirror'))(
   'of a text that an editor draws in part only what is drawn is rewritten',
@@ -407,6 +433,27 @@ test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinar
     '<p>Thank you for the kind letter.</p><p>Your short <strong>note</strong> also came.</p><p>In June, a <strong>last</strong> one.</p><p>Bye. See you soon.</p>',
   );
 });
+
+test.skipIf(!names.includes('tinymce in the page'))(
+  'the space behind a corrected link or bold word stays an ordinary one',
+  async () => {
+    const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
+    const draft = `<p>Read ${link('the raport')} or <strong>teh</strong> other <em>now</em>.</p><p>Bye</p>`;
+    const { view, openEditor, rewrite, markup } = await openDraft('tinymce in the page', draft);
+    await view.evaluate(`${select('Bye')} getSelection().collapseToEnd()`);
+    const editor = await openEditor();
+    for (const [report, the] of [
+      ['report', 'the'],
+      ['plan', 'any'],
+    ] as const) {
+      const fix = (text: string) => text.replace('raport', report).replace('teh', the);
+      expect(await rewrite(editor, fix, 'draft')).toMatchObject({ ok: true });
+      expect(await markup()).toBe(fix(draft));
+      expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+      expect(await markup()).toBe(draft);
+    }
+  },
+);
 
 test.skipIf(!names.includes('ckeditor'))(
   'a draft is rewritten around a table and in its cells, and the table stays',

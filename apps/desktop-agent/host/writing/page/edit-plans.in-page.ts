@@ -29,7 +29,11 @@ export type EditPlans = ReturnType<typeof createEditPlans>;
 export function createEditPlans(
   text: FieldText,
   { lockedAround, rangeBetween, crossesExcluded, placeAt }: FieldPlaces,
-  { differences, differencesAround }: Pick<TextMeasures, 'differences' | 'differencesAround'>,
+  {
+    differences,
+    differencesAround,
+    differingLetters,
+  }: Pick<TextMeasures, 'differences' | 'differencesAround' | 'differingLetters'>,
 ) {
   const INLINE_FORMATS = 'a[href], b, strong, i, em, u, s, code';
   /** More would take longer than anybody waits. */
@@ -166,7 +170,13 @@ export function createEditPlans(
     }
     const found: Difference[] = [];
     for (const difference of differing) {
-      const each = belowTable(field, difference, old, replacement, start);
+      const each = withinPart(
+        field,
+        belowTable(field, difference, old, replacement, start),
+        old,
+        replacement,
+        start,
+      );
       const last = found.at(-1);
       // A line feed that is written anew may become an element, which is no line break to every website.
       const isInLine = !parts || !old.slice(last?.end, each.start).includes('\n');
@@ -252,6 +262,23 @@ export function createEditPlans(
     while (old[end] === '\n' && replacement[newStart] === '\n' && replacement[newEnd] === '\n')
       [start, end, newStart, newEnd] = [start + 1, end + 1, newStart + 1, newEnd + 1];
     return { start, end, newStart, newEnd };
+  }
+
+  /** Of a word that is a link, or formatted, in part only the letters that differ are written, where that keeps it so. */
+  function withinPart(
+    field: FieldHandle,
+    found: Difference,
+    old: string,
+    replacement: string,
+    offset: number,
+  ): Difference {
+    const parts = text.modelIn(field)?.parts ?? [];
+    const isInOne = ({ start, end }: Difference) =>
+      parts.some(({ from, to }) => from <= offset + start && offset + end <= to);
+    const words = [old.slice(found.start, found.end), replacement.slice(found.newStart, found.newEnd)];
+    if (isInOne(found) || words.some((word) => !word || /\s/.test(word))) return found;
+    const letters = differingLetters(found, old, replacement);
+    return isInOne(letters) ? letters : found;
   }
 
   /** Blank lines have no text to select, so a change there goes on to the next that has some. */

@@ -109,6 +109,16 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return rest.text === replacement ? [surplus] : [rest, surplus];
   }
 
+  /**
+   * Where the last letters of a link or format were deleted, browsers make the space behind it one that doesn't break.
+   * Editors that undo this do so around the caret, when they hear of new text.
+   */
+  function tidySpace(field: FieldHandle, before: string | undefined, at: number): void {
+    if (before !== ' ' || text.read(field)[at] !== '\u00a0') return;
+    if (select(field, { start: at + 1, end: at + 1, text: '' }))
+      placeOfSelection(field).dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
+  }
+
   /** False as soon as one has no effect, or no more are wanted. `steps` counts those that were tried. */
   async function enterAll(
     field: ChangingField,
@@ -137,6 +147,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       needsTime ||= !isDrawn(text.read(field));
       await becomes(field, isDrawn);
       steps.areInBrowserHistory ||= field.revision !== revision;
+      tidySpace(field, rest[0], body.length);
       // Whether it is right is judged of the whole.
       if (text.read(field) === now) return false;
     }
