@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import { type TextBesidePage, unsentTextsFrom } from '#shared/tasks/unsent-text.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
@@ -146,6 +146,20 @@ test.each([
   else turn.answer({ error: 'Too long.' }, 400);
   await turn.done;
   expect([session.thread().task?.status, said()]).toEqual([status, ['Write', text]]);
+});
+
+test('a no that is written while an approved step runs ends the step, and other words wait', async () => {
+  const { session, send } = openSession();
+  const turn = await send('Order mugs');
+  const { threadId } = session.thread();
+  const step = { approvalToken: 't', threadId, turnId: 'asked', privateSession: false, note: null };
+  proposals.hear({ ...step, state: 'runs' });
+  onTestFinished(() => proposals.hear({ ...step, state: 'done' }));
+  await session.runAssistantTask('Then tell Kim', ON_PAGE);
+  expect(session.thread().task?.status).toBe('working');
+  await session.runAssistantTask('Stop, not the red ones', ON_PAGE);
+  await turn.done;
+  expect(session.thread().task?.result?.execution?.reason).toBe('request_cancelled');
 });
 
 test('an answer to a page that was left is saved, and what waited behind it waits in that conversation, not beside the next page', async () => {

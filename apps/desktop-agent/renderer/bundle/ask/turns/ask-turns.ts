@@ -6,6 +6,7 @@ import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#sha
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type {
@@ -292,6 +293,15 @@ export function createAskTurns(
     expectWords(viewId);
   }
 
+  function stopAssistantGeneration(): boolean {
+    const { task } = threads.get(view.viewId());
+    const scope = scopes.current(task?.id, 'assistant');
+    if (!scope) return false;
+    page.turns.cancelServiceExecution(scope);
+    page.turns.stopApprovedWork(scope.taskId, scope.turnId);
+    return scopes.cancel(scope.taskId, 'assistant');
+  }
+
   threads.subscribe(leaveLineWhenGone);
   return {
     async runAssistantTask(message, options = {}) {
@@ -308,6 +318,8 @@ export function createAskTurns(
       inLine.add(waiting);
       joinLine(waiting, task.id, () => startNext(viewId));
       expectWords(viewId);
+      // Heard only after the end, a no would come too late. What else it says is asked then.
+      if (beginsWithNo(message) && proposals.isRunning(task.id)) stopAssistantGeneration();
       return { queued: true };
     },
 
@@ -318,14 +330,7 @@ export function createAskTurns(
       if (threads.get(viewId).queue.includes(message)) takeBack(viewId, [message]);
     },
 
-    stopAssistantGeneration() {
-      const { task } = threads.get(view.viewId());
-      const scope = scopes.current(task?.id, 'assistant');
-      if (!scope) return false;
-      page.turns.cancelServiceExecution(scope);
-      page.turns.stopApprovedWork(scope.taskId, scope.turnId);
-      return scopes.cancel(scope.taskId, 'assistant');
-    },
+    stopAssistantGeneration,
   };
 }
 
