@@ -200,6 +200,7 @@ test('what was filled in and read is there again after the application was kille
   // Sent, but nobody knows whether it got there.
   await strip.getByRole('tab', { name: 'Order' }).click();
   const order = await pageAt(first, '/order');
+  await order.locator('textarea').click();
   await order.locator('textarea').pressSequentially('One tin');
   // It would wait for the answer.
   const sending = order.evaluate(() => {
