@@ -1,9 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { createEmitter } from '#shell/engine/emitter.ts';
+import type { PageView, ViewEvents } from '#shell/types/index.ts';
 import { ensureMacOSDockVisibility } from './dock.ts';
 import { createLazyWindowLoader } from './lazy-window.ts';
 import { fakeWindow } from './testing/fake-window.ts';
-import { minimizeMainWindow, toggleMainWindowExpansion } from './window-methods.ts';
+import { minimizeMainWindow, publishWindowState, toggleMainWindowExpansion } from './window-methods.ts';
 
 test.each([
   ['darwin', 'fullScreen', { ok: false, reason: 'full_screen' }],
@@ -42,4 +44,29 @@ test('a lazy window is made once for all callers, and anew after a load that fai
   await expect(ensure()).rejects.toThrow('The window closed before it was ready.');
   for (const window of [...(await Promise.all([ensure(), ensure()])), await ensure()])
     expect(window).toBe(loading);
+});
+
+test('the page is not told that the keyboard has left it for the instant in which an agent types elsewhere', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const events = createEmitter<Pick<ViewEvents, 'focus' | 'blur'>>();
+  const state = { focused: true };
+  const window = Object.assign(fakeWindow(), { page: { on: events.on, state } as unknown as PageView });
+  const told: boolean[] = [];
+  publishWindowState(window, {
+    pushToPage: (...sent: readonly unknown[]) =>
+      void told.push((sent[2] as { shellFocused: boolean }).shellFocused),
+  });
+  const move = (focused: boolean, forMs: number) => {
+    state.focused = focused;
+    events.emit(focused ? 'focus' : 'blur', undefined);
+    vi.advanceTimersByTime(forMs);
+  };
+  for (let key = 0; key < 20; key++) {
+    move(false, 100);
+    move(true, 10);
+  }
+  expect(told).not.toContain(false);
+  move(false, 1000);
+  expect(told.at(-1)).toBe(false);
 });

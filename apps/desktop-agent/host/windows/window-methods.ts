@@ -8,6 +8,8 @@ import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
 
 const REFUSED = Object.freeze({ ok: false });
+/** The keyboard is back by then, also on a busy machine. */
+const LENT_MS = 300;
 
 export function answerWindowMethods(
   ipc: MainIpc,
@@ -68,11 +70,23 @@ export async function minimizeMainWindow(
 
 const refuse = () => REFUSED;
 
-/** Tells the window's page from now on when the window enters or leaves full screen, and where the keyboard is. */
+/**
+ * Tells the window's page from now on when the window enters or leaves full screen, and where the keyboard is. While an
+ * agent types in another tab it is away for an instant with each key: told of that, the page would end the typing in
+ * its address box.
+ */
 export function publishWindowState(window: ShellWindow, events: Pick<HostEvents, 'pushToPage'>): void {
-  const publish = () => events.pushToPage(window.page, 'windowState', windowStateOf(window));
+  let leaving: NodeJS.Timeout | undefined;
+  const publish = () => {
+    clearTimeout(leaving);
+    events.pushToPage(window.page, 'windowState', windowStateOf(window));
+  };
   for (const change of ['full-screen', 'focus', 'blur'] as const) window.on(change, publish);
-  for (const change of ['focus', 'blur'] as const) window.page.on(change, publish);
+  window.page.on('focus', publish);
+  window.page.on('blur', () => {
+    clearTimeout(leaving);
+    leaving = setTimeout(publish, LENT_MS);
+  });
 }
 
 function windowStateOf(window: ShellWindow | undefined): WindowStateMessage {
