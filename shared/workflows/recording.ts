@@ -74,6 +74,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly recordedAt?: number;
   /** Enter left nothing in the field. */
   readonly emptied?: true;
+  /** Enter took it from the suggestions under a field. */
+  readonly suggested?: true;
 }
 
 /** A replay whose outcome the page proved. */

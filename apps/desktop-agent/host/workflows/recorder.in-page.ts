@@ -48,8 +48,8 @@ export function installWorkflowRecorder(
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
   let isAfterKey = false;
   let isAfterDrag = false;
-  let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd } | null = null;
-  let nativeDrag: { readonly end: DragEnd } | null = null;
+  let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd; drag?: Drag } | null = null;
+  let nativeDrag: { readonly drag: Drag } | null = null;
 
   /** The field that the element belongs to, or the whole of the text that can be edited there. */
   function fieldOf(element: Element): HTMLElement | null {
@@ -224,6 +224,22 @@ export function installWorkflowRecorder(
     unnamedClick = hadText && !step.label ? step : null;
   });
 
+  /**
+   * What Enter takes from the suggestions under a field. It is recorded by its words: by the number of arrow keys a
+   * replay would take another one, as soon as the list is late or has changed.
+   */
+  function suggestionFor(field: HTMLElement): HTMLElement | undefined {
+    const root = field.getRootNode() as Document | ShadowRoot;
+    const active = root.getElementById(field.getAttribute('aria-activedescendant') ?? '');
+    const text = textIn(field).trim();
+    const { field: written, text: typed } = typedInto ?? {};
+    // Some lists only write it into the field.
+    const isFromList = written === field && typed !== undefined && typed.trim() !== text;
+    const entries = !active && isFromList ? root.querySelectorAll<HTMLElement>('li, [role="option"]') : [];
+    const all = active ? [active] : [...entries].filter((one) => one.innerText.trim() === text);
+    return all.find((one) => one.checkVisibility() && one.innerText.trim());
+  }
+
   on('keydown', ({ key, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
     isAfterKey = false;
     const field = fieldOf(at);
@@ -231,8 +247,18 @@ export function installWorkflowRecorder(
     if (!KEYS.includes(key) || isComposing || (key === ' ' && field && takesText(field))) return;
     flush();
     if (isSensitive(field ?? at)) return;
+    const isPlain = !ctrlKey && !metaKey && !shiftKey;
+    const suggestion = key === 'Enter' && isPlain && field ? suggestionFor(field) : undefined;
+    if (suggestion) {
+      const chosen = { ...describe(suggestion), role: 'option', recordedAt: Date.now() };
+      emit({ action: 'click', ...chosen, suggested: true });
+      isAfterKey = true;
+      return;
+    }
     const entersLine = key === 'Enter' && field instanceof HTMLInputElement;
-    if (entersLine && takesText(field)) emitField(field);
+    // Typed once more, a text makes many sites begin their list of suggestions anew.
+    const isTold = typedInto?.field === field && typedInto?.text === (field && textIn(field));
+    if (entersLine && takesText(field) && !isTold) emitField(field);
     const target = describe(field ?? at);
     const control = entersLine && field.form ? { ...target.control, submit: true as const } : target.control;
     // In a chat Enter sends, and with Shift it begins a new line.
@@ -247,16 +273,55 @@ export function installWorkflowRecorder(
   /** Describing an element walks the whole document, so it waits until a press has turned out to be a drag. */
   type DragEnd = { readonly element: Element; readonly position: { x: number; y: number } } | null;
 
-  function dragEnd(element: Element | null, { clientX, clientY }: MouseEvent): DragEnd {
-    if (!element || element.matches('html, body') || isSensitive(element)) return null;
-    const { left, top, width, height } = element.getBoundingClientRect();
+  /** A drag as it begins. Many lists make room for what is dragged, and move it there, before it is dropped. */
+  type Drag = {
+    readonly from: NonNullable<DragEnd>;
+    readonly source: ReturnType<typeof describe>;
+    readonly box: DOMRect;
+    /** Of all beside the element, and beside what it stands in. */
+    readonly others: readonly { readonly element: Element; readonly box: DOMRect }[];
+  } | null;
+
+  function beginDrag(from: DragEnd): Drag {
+    if (!from) return null;
+    const others: Element[] = [];
+    for (let at = from.element; at.parentElement && at !== document.body; at = at.parentElement)
+      others.push(...[...at.parentElement.children].filter((one) => one !== at));
+    return {
+      from,
+      source: describe(from.element),
+      box: from.element.getBoundingClientRect(),
+      others: others.map((element) => ({ element, box: element.getBoundingClientRect() })),
+    };
+  }
+
+  /** Where it was dropped. What was moved there already lies under the pointer itself: then what stood there counts. */
+  function dropEnd(drag: Drag, at: Element | null, event: MouseEvent): DragEnd {
+    if (!drag || !at) return null;
+    const { element } = drag.from;
+    const { clientX: x, clientY: y } = event;
+    const { left, top } = element.getBoundingClientRect();
+    const isMoved = Math.hypot(left - drag.box.left, top - drag.box.top) >= DRAG_THRESHOLD_PX;
+    const isOnItself = element.contains(at) || at.contains(element);
+    const holds = (box: DOMRect) => x >= box.left && x < box.right && y >= box.top && y < box.bottom;
+    const other = isMoved && isOnItself ? drag.others.find(({ box }) => holds(box)) : undefined;
+    return dragEnd(other?.element ?? at, event, other?.box);
+  }
+
+  function dragEnd(
+    element: Element | null,
+    { clientX, clientY }: MouseEvent,
+    box = element?.getBoundingClientRect(),
+  ): DragEnd {
+    if (!element || !box || element.matches('html, body') || isSensitive(element)) return null;
+    const { left, top, width, height } = box;
     const position = { x: (clientX - left) / width, y: (clientY - top) / height };
     return Object.values(position).every((part) => part >= 0 && part < 1) ? { element, position } : null;
   }
 
-  function emitDrag(from: DragEnd, to: DragEnd): void {
-    if (!from || !to) return;
-    const source = { ...describe(from.element), position: from.position };
+  function emitDrag(drag: Drag, to: DragEnd): void {
+    if (!drag || !to) return;
+    const source = { ...drag.source, position: drag.from.position };
     const destination = { ...describe(to.element), position: to.position };
     if (!source.selector || !destination.selector) return;
     flush();
@@ -286,6 +351,12 @@ export function installWorkflowRecorder(
     lastPress = { at, box: at.getBoundingClientRect(), step: describeBeforeFocus(at) };
     if (event.button === 0) pointerStart = { event, end: dragEnd(at, event) };
   });
+  const isFar = (from: PointerEvent, to: PointerEvent) =>
+    Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) >= DRAG_THRESHOLD_PX;
+  on('pointermove', (event) => {
+    if (pointerStart && pointerStart.drag === undefined && isFar(pointerStart.event, event))
+      pointerStart.drag = beginDrag(pointerStart.end);
+  });
   on('pointercancel', () => (pointerStart = null));
   on('pointerup', (event) => {
     const { at, step } = lastPress ?? {};
@@ -296,15 +367,17 @@ export function installWorkflowRecorder(
     const start = pointerStart;
     pointerStart = null;
     if (!start || nativeDrag || start.event.pointerId !== event.pointerId) return;
-    const distance = Math.hypot(event.clientX - start.event.clientX, event.clientY - start.event.clientY);
-    if (distance >= DRAG_THRESHOLD_PX) emitDrag(start.end, dragEnd(topmostAt(event), event));
+    if (!isFar(start.event, event)) return;
+    const drag = start.drag ?? beginDrag(start.end);
+    emitDrag(drag, dropEnd(drag, topmostAt(event), event));
   });
   on('dragstart', (event, at) => {
-    nativeDrag = { end: dragEnd(at, event) };
+    nativeDrag = { drag: beginDrag(dragEnd(at, event)) };
     pointerStart = null;
   });
   on('drop', (event, at) => {
-    emitDrag(nativeDrag?.end ?? null, dragEnd(at, event));
+    const drag = nativeDrag?.drag ?? null;
+    emitDrag(drag, dropEnd(drag, at, event));
     nativeDrag = null;
   });
   on('dragend', () => (nativeDrag = null));

@@ -49,6 +49,12 @@ const site = await startTestSite({
     function addLine() { start.outerHTML = '<p id="line" aria-label="Empty" oninput="ariaLabel = id" contenteditable style="height: 40px"></p>'; line.focus(); }</script>`,
   '/login': `<!doctype html><form method="post" action="/next"><input id="user">
     <input id="pass" type="password" autocomplete="current-password"><button id="enter">Sign in</button></form>`,
+  '/suggestions': `<!doctype html><form method="post" onsubmit="return false"><input id="guest"></form>
+    <ul id="list" hidden><li id="one" role="option">Anna Berg</li><li id="two" role="option">Berg &amp; Co</li></ul><script>
+    guest.oninput = () => { list.hidden = false; guest.setAttribute('aria-activedescendant', 'one'); };
+    guest.onkeydown = ({ key }) => { if (key === 'ArrowDown') guest.setAttribute('aria-activedescendant', 'two'); };</script>`,
+  '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
+    <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -110,6 +116,25 @@ test('each thing that the person does is one step, and what the browser adds is 
     control: { submit: true, formMethod: 'post' },
   });
   expect(steps.at(-1)).toMatchObject({ scope: { label: 'From' }, destination: { selector: 'span.to' } });
+});
+
+test('what Enter takes from a list of suggestions is a click on it, and sends no form', async () => {
+  const tab = await record(false, '/suggestions');
+  await point(tab, '#guest');
+  await type(tab, ...'be', 'ArrowDown', 'Enter');
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['click #guest', 'fill #guest be', 'click #two']);
+  expect(steps.at(-1)).toMatchObject({ role: 'option', label: 'Berg & Co' });
+  expect(steps.filter(isFinalRecordedAction)).toEqual([]);
+});
+
+test('an entry that moves in its list while it is dragged is dropped on what stood there', async () => {
+  const tab = await record(false, '/sorted');
+  await point(tab, '#ship', 'down');
+  await point(tab, 'li', 'up');
+  const { steps } = await stop();
+  expect(await tab.view.evaluate('tasks.innerText')).toBe('Ship\nDesign\nBuild');
+  expect(steps.at(-1)).toMatchObject({ action: 'drag', label: 'Ship', destination: { label: 'Design' } });
 });
 
 test('a click that made the page send something to its site is recorded as one that sends', async () => {

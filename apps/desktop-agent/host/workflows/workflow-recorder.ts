@@ -248,6 +248,11 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     if (place >= 0 && told.has(step.recordedAt ?? 0)) steps[place] = { ...step, control };
     return;
   }
+  if (step.suggested) {
+    // Typing opens the list. The arrow keys would come before it is there.
+    const before = steps.findLastIndex(({ key = '' }) => !/^Arrow(Up|Down)$/.test(key));
+    if (steps[before]?.action === 'fill') steps.length = before + 1;
+  }
   const last = steps.at(-1);
   const lastInTab = steps.findLast(({ tab }) => tab === step.tab);
   if (step.action === 'goto' && lastInTab?.action === 'goto' && lastInTab.url === step.url) return;

@@ -99,7 +99,8 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
 }
 
 /** Members of other steps, the tab that the recording adds, and what only the recorder knows. */
-type OfOthers = 'action' | 'url' | 'destination' | 'tab' | 'sensitive' | 'recordedAt' | 'emptied';
+type OfOthers =
+  'action' | 'url' | 'destination' | 'tab' | 'sensitive' | 'recordedAt' | 'emptied' | 'suggested';
 
 /** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));
