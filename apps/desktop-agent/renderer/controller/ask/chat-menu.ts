@@ -133,7 +133,9 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
     const viewId = browser.snapshot().activeBrowserViewId;
     const url = page.askSession.readablePageUrl();
     if (isStarting || !viewId || !isWebUrl(url) || tabs.nativeOwnershipTransferPending(viewId)) return false;
-    if (hasPendingTurn(page, tabs.ownerOfNative(viewId) || task.snapshot().currentTaskId)) return false;
+    // The task that was shown last works on in its own tab.
+    const shownTask = page.browser.taskOwnsBrowserDocument() ? task.snapshot().currentTaskId : null;
+    if (hasPendingTurn(page, tabs.ownerOfNative(viewId) || shownTask)) return false;
 
     isStarting = true;
     const owner: { taskId?: string } = {};

@@ -39,6 +39,7 @@ const NAVIGATION_MISSING = 'recorded navigation did not occur';
 /** How long a replay waits, in milliseconds. */
 export const PATIENCE = Object.freeze({
   ...{ element: 8000, navigation: 5000, slowSite: 30_000, newPage: 1500, settling: 1000, answers: 10_000 },
+  suggestions: 600,
 });
 export type Patience = Record<keyof typeof PATIENCE, number>;
 
@@ -86,6 +87,10 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
       if (page !== stage.page && !page.isClosed()) await stage.moveTo(page);
     }
     if (step.action === 'goto' && index === 0 && stage.startsAnew) return navigate(stage, step, true);
+    // Lists of suggestions follow the typing a moment later. Chosen from before that, many open again, or drop the choice.
+    const choosesByKey = step.action === 'press' && /^Arrow/.test(step.key ?? '');
+    if (cause === 'fill' && (step.role === 'option' || choosesByKey))
+      await pauseUnlessCancelled(stage.patience.suggestions, getRequestCancellationSignal());
     if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1), walk.unformatted);
     if (index <= observedThrough) return false;
     if (!isCaused) return navigate(stage, step);

@@ -14,6 +14,7 @@ import { createPageMatching } from './page-matching.ts';
 export type Trigger = '@' | '/' | undefined;
 
 const KEPT_MS = 30_000;
+const FRESH_MS = 2000;
 const OWN_WORKFLOW_SOURCES = ['user', 'recording', 'local_skill'];
 const PAGE_COMPOSERS = ['command', 'browser-assistant-command'];
 
@@ -39,6 +40,13 @@ export function createActionCatalog(sources: CatalogSources, now = Date.now) {
       return items;
     });
     return loading;
+  }
+
+  /** For a name that isn't known: it may have been saved a moment ago. False while the catalog is fresh. */
+  function renew(): boolean {
+    const isOld = expiresAt - now() < KEPT_MS - FRESH_MS;
+    if (isOld) expiresAt = 0;
+    return isOld;
   }
 
   async function readCatalog(): Promise<AutocompleteItem[]> {
@@ -87,7 +95,7 @@ export function createActionCatalog(sources: CatalogSources, now = Date.now) {
     return item.workflow ? matching.workflowMatchesComposerPage(item.workflow, address) : false;
   }
 
-  return Object.freeze({ load, itemsFor, lastLoaded: () => loaded });
+  return Object.freeze({ load, renew, itemsFor, lastLoaded: () => loaded });
 }
 
 /** A route that fails contributes nothing, and keeps no other from contributing. */

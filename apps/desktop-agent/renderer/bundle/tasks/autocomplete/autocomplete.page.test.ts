@@ -1,14 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { createComposerAutocomplete } from './autocomplete.ts';
 import { createAutocompleteList } from './autocomplete-list.tsx';
 
-test.each([
-  ['browser-assistant-command', false],
-  ['start-command', true],
-])('when the tools of the site on screen change, the list of %s stays open: %s', async (id, stays) => {
-  const groups = [{ workflows: [{ id: 'w', name: 'Report expenses', source: 'user' }] }];
+function openComposer(id: string, groups: readonly object[]) {
   const list = createAutocompleteList();
   const autocomplete = createComposerAutocomplete(
     {
@@ -27,10 +24,39 @@ test.each([
   document.body.append(field);
   autocomplete.setupComposerAutocomplete(field);
   field.focus();
-  field.value = '@report';
-  field.dispatchEvent(new Event('input'));
+  onTestFinished(() => field.remove());
+  const type = (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event('input'));
+  };
+  return { list, field, type };
+}
+
+const report = { id: 'w', name: 'Report expenses', source: 'user' };
+
+test.each([
+  ['browser-assistant-command', false],
+  ['start-command', true],
+])('when the tools of the site on screen change, the list of %s stays open: %s', async (id, stays) => {
+  const { list, type } = openComposer(id, [{ workflows: [report] }]);
+  type('@report');
   await vi.waitFor(() => expect(list.isOpen()).toBe(true));
   sendPageEvent('mcp-context-change');
   expect(list.isOpen()).toBe(stays);
-  field.remove();
+});
+
+test('an automation is offered as soon as it is saved, and while an agent borrows the keyboard', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const workflows = [report];
+  const { list, field, type } = openComposer('start-command', [{ workflows }]);
+  type('@report');
+  await vi.waitFor(() => expect(list.isOpen()).toBe(true));
+  workflows.push({ ...report, id: 'v', name: 'Water plants' });
+  vi.setSystemTime(Date.now() + 5000);
+  type('@water');
+  expect(list.isOpen()).toBe(false);
+  await vi.waitFor(() => expect(list.isOpen()).toBe(true));
+  for (const type of ['blur', 'focus']) field.dispatchEvent(new FocusEvent(type));
+  expect(list.isOpen()).toBe(true);
 });

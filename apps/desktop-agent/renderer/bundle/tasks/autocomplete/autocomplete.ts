@@ -24,6 +24,7 @@ const MOST_ROWS = { askedFor: 12, plainText: 5, related: 2 };
 const SHORTEST_PLAIN_QUERY = 3;
 const LONGEST_QUERY = 120;
 const QUIET_MS = 200;
+const LENT_MS = 300;
 
 /** The suggestions for one text of one composer: waiting while it has no rows, then shown. */
 interface Session {
@@ -56,7 +57,14 @@ export function createComposerAutocomplete(
     field.addEventListener('input', (event) => !(event as InputEvent).isComposing && suggestFor(field));
     field.addEventListener('compositionend', () => suggestFor(field));
     field.addEventListener('compositionstart', leave);
-    field.addEventListener('blur', leave);
+    let leaving: ReturnType<typeof setTimeout> | undefined;
+    field.addEventListener('focus', () => clearTimeout(leaving));
+    field.addEventListener('blur', () => {
+      clearTimeout(leaving);
+      // While an agent types in another tab, this page is without the keyboard for an instant with each key.
+      if (field.ownerDocument.activeElement === field) leaving = setTimeout(leave, LENT_MS);
+      else leave();
+    });
   }
 
   function begin(field: Field): Session {
@@ -95,9 +103,15 @@ export function createComposerAutocomplete(
 
   async function search(mine: Session): Promise<void> {
     const { trigger, query } = typedIn(mine.field);
-    const items = await catalog.itemsFor(mine.field, trigger);
-    if (mine.isCurrent())
-      show(mine, ranked(items, query, trigger ? MOST_ROWS.askedFor : MOST_ROWS.plainText));
+    const look = async () =>
+      ranked(
+        await catalog.itemsFor(mine.field, trigger),
+        query,
+        trigger ? MOST_ROWS.askedFor : MOST_ROWS.plainText,
+      );
+    let rows = await look();
+    if (trigger && rows.length === 0 && catalog.renew()) rows = await look();
+    if (mine.isCurrent()) show(mine, rows);
   }
 
   function offersHomeIntents(field: Field): boolean {

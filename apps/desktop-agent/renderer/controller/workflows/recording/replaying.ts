@@ -5,6 +5,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowRefusal } from '#shared/workflows/contract.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { RecordedWorkflow, ReplayOperations } from '../../../contracts/workflows/operations.ts';
+import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
 const REPLAY_TIMEOUT_MS = 150_000;
@@ -64,6 +65,9 @@ export function createReplaying(page: PageParts): ReplayOperations {
         async execute(signal, { taskId }) {
           if (startUrl) await openStart(taskId, startUrl);
           const pageId = page.stores.tabs.nativeIdFor(taskId);
+          // Beside the page the line still tells what came of the last one.
+          if (page.stores.task.snapshot().currentTaskId === taskId)
+            feature('browserExecutionStatus').setText('Working…', '');
           const result = await replayAsTask(workflow, { signal, pageId });
           await takeBack(pageId, taskId, result).catch(() => {});
           return result;
