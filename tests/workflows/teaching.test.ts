@@ -4,8 +4,9 @@ import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
 
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
 import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
-import { ask, openAsk, visit } from '../ask/ask-fixture.ts';
+import { ask, echoAnswers, openAsk, visit } from '../ask/ask-fixture.ts';
 import { complete, scriptAgent } from '../browser/scripted-agent.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
@@ -133,6 +134,32 @@ test.skipIf(!todomvc)(
     await expect.poll(() => titleOnScreen(again), { timeout: 60_000 }).toBe('Asked for');
   },
 );
+
+test('what comes of a recording stands in a conversation of its own, also while another task works', async ({
+  application,
+  service,
+}) => {
+  await using site = await startTestSite({
+    '/': '<!doctype html><title>Shopping</title><label><input type="checkbox"> Milk</label>',
+  });
+  scriptJudges(service, 'Milk');
+  const { finish } = echoAnswers(service);
+  const window = await (await application.firstWindow()).page();
+  await say(window, 'think slowly', 'start-command');
+  await window.getByText('Well,').first().waitFor();
+
+  await visit(window, site.origin, 'Shopping');
+  const list = await tabAt(application, site.origin);
+  await window.getByRole('button', { name: 'More browser actions' }).click();
+  await window.getByText('Start recording workflow').click();
+  await card(window).getByText('Recording in progress').waitFor();
+  await list.click('input');
+  await stopAndSave(window, 'Take milk');
+  await expect
+    .poll(lastAnswer(window))
+    .toBe('Saved “Take milk” to Automations. You can run or manage it there.');
+  finish();
+});
 
 test.skipIf(!wordpress)(
   'in WordPress a replay stops before the step that sends, and a typed password stands in no file',

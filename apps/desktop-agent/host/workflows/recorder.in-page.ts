@@ -278,21 +278,30 @@ export function installWorkflowRecorder(
     readonly from: NonNullable<DragEnd>;
     readonly source: ReturnType<typeof describe>;
     readonly box: DOMRect;
-    /** Of all beside the element, and beside what it stands in. */
+    /** Of what stands in lists like its own, and of those lists. */
     readonly others: readonly { readonly element: Element; readonly box: DOMRect }[];
   } | null;
 
   function beginDrag(from: DragEnd): Drag {
     if (!from) return null;
-    const others: Element[] = [];
-    for (let at = from.element; at.parentElement && at !== document.body; at = at.parentElement)
-      others.push(...[...at.parentElement.children].filter((one) => one !== at));
+    const { element } = from;
+    const kindOf = (one: Element) => `${one.localName} in ${one.parentElement?.localName}`;
+    const kinds = new Set<string>();
+    for (let at = element; at.parentElement && at !== document.body; at = at.parentElement)
+      kinds.add(kindOf(at));
+    const all = [...(element.getRootNode() as ParentNode).querySelectorAll('*')];
+    const others = all.filter((one) => kinds.has(kindOf(one)) && !one.contains(element));
     return {
       from,
       source: describe(from.element),
       box: from.element.getBoundingClientRect(),
-      others: others.map((element) => ({ element, box: element.getBoundingClientRect() })),
+      others: others.map((other) => ({ element: other, box: other.getBoundingClientRect() })),
     };
+  }
+
+  function isMoved({ from, box }: NonNullable<Drag>): boolean {
+    const { left, top } = from.element.getBoundingClientRect();
+    return Math.hypot(left - box.left, top - box.top) >= DRAG_THRESHOLD_PX;
   }
 
   /** Where it was dropped. What was moved there already lies under the pointer itself: then what stood there counts. */
@@ -300,12 +309,12 @@ export function installWorkflowRecorder(
     if (!drag || !at) return null;
     const { element } = drag.from;
     const { clientX: x, clientY: y } = event;
-    const { left, top } = element.getBoundingClientRect();
-    const isMoved = Math.hypot(left - drag.box.left, top - drag.box.top) >= DRAG_THRESHOLD_PX;
     const isOnItself = element.contains(at) || at.contains(element);
     const holds = (box: DOMRect) => x >= box.left && x < box.right && y >= box.top && y < box.bottom;
-    const other = isMoved && isOnItself ? drag.others.find(({ box }) => holds(box)) : undefined;
-    return dragEnd(other?.element ?? at, event, other?.box);
+    const stood = isOnItself && isMoved(drag) ? drag.others.filter(({ box }) => holds(box)) : [];
+    const sizeOf = ({ box }: (typeof stood)[number]) => box.width * box.height;
+    const [inner] = stood.toSorted((one, other) => sizeOf(one) - sizeOf(other));
+    return dragEnd(inner?.element ?? at, event, inner?.box);
   }
 
   function dragEnd(
@@ -323,6 +332,8 @@ export function installWorkflowRecorder(
     if (!drag || !to) return;
     const source = { ...drag.source, position: drag.from.position };
     const destination = { ...describe(to.element), position: to.position };
+    // The words of a list are others before the entry is in it.
+    if (to.element.contains(drag.from.element)) destination.label = undefined;
     if (!source.selector || !destination.selector) return;
     flush();
     emit({ action: 'drag', ...source, destination });
@@ -380,7 +391,12 @@ export function installWorkflowRecorder(
     emitDrag(drag, dropEnd(drag, at, event));
     nativeDrag = null;
   });
-  on('dragend', () => (nativeDrag = null));
+  on('dragend', (event) => {
+    const drag = nativeDrag?.drag;
+    nativeDrag = null;
+    // Between two entries such a list is told of no drop.
+    if (drag && isMoved(drag)) emitDrag(drag, dropEnd(drag, topmostAt(event), event));
+  });
 }
 
 /** Reports what is still being typed, if asked to, and then nothing more of the recording with this prefix. */

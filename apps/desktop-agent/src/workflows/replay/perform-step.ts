@@ -11,6 +11,8 @@ import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 
 /** A longer text arrives in one piece. */
 const MOST_KEYS = 500;
+/** Lists make room for what passes over their entries. */
+const DRAG_STEPS = 10;
 
 const within = (timeout: number) => ({ timeout, signal: getRequestCancellationSignal() ?? undefined });
 
@@ -125,7 +127,12 @@ async function drag(page: Page, step: RecordedStep, source: Locator): Promise<vo
   const sourcePosition = await gripPoint(source, step);
   const targetPosition = await gripPoint(destination, end);
   try {
-    await source.dragTo(destination, { ...within(15_000), sourcePosition, targetPosition });
+    await source.dragTo(destination, {
+      ...within(15_000),
+      sourcePosition,
+      targetPosition,
+      steps: DRAG_STEPS,
+    });
   } finally {
     await page.mouse.up().catch(() => {});
   }
