@@ -81,6 +81,7 @@ test.each([
   ['Stop, not to Kim', 'an automation', { isWorking: true, hasRun: true }, 1],
   ['Stop, not to Kim', 'an answer', { isWorking: true }, 0],
   ['Then tell Kim', 'an approved step', { isRunning: true }, 0],
+  ['No rush, take your time', 'an approved step', { isRunning: true }, 0],
 ])('"%s" during %s: stopped %j', async (words, _, task, times) => {
   const { page, enqueue, stopWorkspaceGeneration } = openTask(task);
   await askNext(page, words);
