@@ -191,23 +191,32 @@ test('a link opens where it is dropped among the tabs', async ({ desk }) => {
   await expect.poll(() => ui.getByRole('tab').allInnerTexts()).toEqual(['New tab', 'Dropped', 'First']);
 });
 
-test('what is typed at once after the key for a new tab is its address, also over an open form', async ({
+test('what is typed at once after the key for a new tab is its address, also over an open form or list', async ({
   desk,
 }) => {
   const { ui } = desk;
   const form = ui.locator('dialog:modal');
+  const tabList = ui.getByRole('dialog', { name: 'Tabs', exact: true });
+  const typesInto = (key: string) =>
+    ui.evaluate((pressed) => {
+      const event = { key: pressed, ctrlKey: true, bubbles: true, cancelable: true };
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event));
+      return document.activeElement?.id;
+    }, key);
   await ui.evaluate(
     () =>
       void window.OrvanRenderer.getFeature('feedbackDialog')?.open({ contentReport: true, response: 'Yes' }),
   );
   await form.waitFor();
-  const typesInto = await ui.evaluate(() => {
-    const key = new KeyboardEvent('keydown', { key: 't', ctrlKey: true, bubbles: true, cancelable: true });
-    document.activeElement?.dispatchEvent(key);
-    return document.activeElement?.id;
-  });
-  expect(typesInto).toBe('browser-address');
+  expect(await typesInto('t')).toBe('browser-address');
   expect(await form.count()).toBe(0);
+
+  for (const key of ['t', 'l']) {
+    await ui.keyboard.press('Control+Shift+A');
+    await tabList.getByLabel('Search tabs').waitFor();
+    expect(await typesInto(key)).toBe('browser-address');
+    expect(await tabList.count()).toBe(0);
+  }
 });
 
 test('Home is enlarged by the keys that enlarge a web page, each by itself, and has room for its text then', async ({

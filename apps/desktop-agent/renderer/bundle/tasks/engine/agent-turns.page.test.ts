@@ -274,6 +274,24 @@ it.each(['the match of an automation', 'the page that closes'])(
   },
 );
 
+it.each(['the match of an automation', 'the page that closes', 'the task before it that closes'])(
+  'leaves the person in the tab that they open during %s',
+  async (wait) => {
+    const { engine, session, page, tabs } = openTestEngine(() => done('Answer'));
+    const openTab = async () => {
+      page.browserSessionState.patch({ activeBrowserViewId: 'new' });
+      return null;
+    };
+    if (wait.startsWith('the match')) Reflect.set(page.recording, 'recordedWorkflowLaunchMatch', openTab);
+    else Reflect.set(page.browserNavigationActions, 'closeInAppBrowser', openTab);
+
+    const begin = wait.startsWith('the task') ? engine.startNewTask : engine.runAgentTurn;
+    expect(await begin('One')).toMatchObject(done('Answer'));
+    expect(session.snapshot().currentTaskId).toBeNull();
+    expect(tabs.pages()).toHaveLength(1);
+  },
+);
+
 const ownAgent = { personalAgentId: 'user-agent-1', personalAgentRevision: 2 };
 const launched = { launchedId: 'orvanta.films' };
 

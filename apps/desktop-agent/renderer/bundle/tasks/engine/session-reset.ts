@@ -7,6 +7,7 @@ import { surfaceState } from '../../core/surface-state.ts';
 import { releaseForeignPreTaskLaunch } from '../session/pre-task-launch.ts';
 import { PRESENTATION_CLASSES } from '../session/presentation-flags.ts';
 import type { GenerationControl } from './generation-control.ts';
+import { watchTabOnScreen } from './tab-on-screen.ts';
 import type { ReleasedTask } from './task-ownership.ts';
 import type { TaskStatusServices } from './task-status.ts';
 
@@ -28,10 +29,12 @@ export function createSessionReset(
     const released = release(options);
     const epoch = session.snapshot().sessionEpoch;
     const isCurrent = () => session.snapshot().sessionEpoch === epoch;
+    const hasTurnedAway = watchTabOnScreen(page.browserSessionState);
 
     if (!options.skipBrowserClose) await page.browserNavigationActions.closeInAppBrowser();
     if (!isCurrent()) return false;
     clearTaskView();
+    if (!hasTurnedAway()) view.startInput?.focus({ preventScroll: true });
     page.refreshHomeSuggestions?.();
     if (options.restoreHomeChrome) await page.workspaceNavigation.enterInternalHomeBrowser();
     if (!isCurrent()) return false;
@@ -84,7 +87,6 @@ export function createSessionReset(
     surfaceState('taskComposer').patch('followup-label', { children: 'Continue typing' });
     taskView.resizeHomeComposer();
     taskView.resizeFollowupComposer();
-    view.startInput?.focus({ preventScroll: true });
   }
 
   return Object.freeze({ resetSession });

@@ -8,6 +8,7 @@ import {
   finishPreTaskLaunch,
   isCurrentPreTaskLaunch,
 } from '../session/pre-task-launch.ts';
+import { watchTabOnScreen } from './tab-on-screen.ts';
 
 /** What a turn needs to be about the page that was opened for it. */
 const ON_PAGE = { preserveBrowser: true, activePageContext: true } as const;
@@ -16,6 +17,7 @@ const ON_PAGE = { preserveBrowser: true, activePageContext: true } as const;
 export function createTaskLaunch(
   {
     taskSessionState: session,
+    browserSessionState,
     browserNavigationActions: browser,
     workspaceNavigation,
   }: TaskExecutionCollaborators,
@@ -45,6 +47,7 @@ export function createTaskLaunch(
       const isTaken = await workspaceNavigation.enterExclusiveWorkspaceSurface();
       if (!isTaken || !isCurrent()) return null;
     }
+    const hasTurnedAway = watchTabOnScreen(browserSessionState);
     const isReset = await resetSession({ preserveConversation: true, preTaskLaunchLease });
     if (!isReset || !isCurrent()) return null;
     if (pageUrl) {
@@ -54,7 +57,8 @@ export function createTaskLaunch(
       if (session.snapshot().sessionEpoch !== sessionEpoch || !isCurrent()) return null;
       return runAgentTurn(command, { ...options, ...ON_PAGE, preTaskLaunchLease });
     }
-    return runAgentTurn(command, { ...options, ...openingOf(options), preTaskLaunchLease });
+    const startsUnseen = hasTurnedAway();
+    return runAgentTurn(command, { ...options, ...openingOf(options), preTaskLaunchLease, startsUnseen });
   }
 
   return Object.freeze({ startNewTask });

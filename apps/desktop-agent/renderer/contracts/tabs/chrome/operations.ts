@@ -17,6 +17,7 @@ export interface TabStripOperations {
   /** Waits for a tab that is being opened, and never closes the one before it instead. */
   closeActiveBrowserTab(): Promise<void>;
   openSpaceTabs(): void;
+  closeSpaceTabs(): void;
 }
 
 /** What the toolbar's controls show of the page on screen. */

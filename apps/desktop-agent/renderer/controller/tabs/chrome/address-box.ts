@@ -320,6 +320,7 @@ export function createAddressBox(page: PageParts) {
     const { ctrlKey, metaKey, altKey, shiftKey } = event;
     if (!(ctrlKey || metaKey) || altKey || shiftKey || shortcutKey(event).toLowerCase() !== 'l') return;
     event.preventDefault();
+    page.browser.closeSpaceTabs();
     box.focus();
     box.select();
   }

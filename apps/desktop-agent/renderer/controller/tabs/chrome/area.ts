@@ -49,6 +49,7 @@ function createBrowserChrome(page: PageParts): BrowserChromeOperations {
     openMeantTab: tabStrip.openMeantTab,
     closeActiveBrowserTab: tabStrip.closeActiveBrowserTab,
     openSpaceTabs: tabStrip.openSpaceTabs,
+    closeSpaceTabs: tabStrip.closeSpaceTabs,
     updateBrowserNavigationState: (state) => page.browserNavigation.updateBrowserNavigationState(state),
     showPageIdentity: feature('browserPageIdentity').patch,
     closeAddressSuggestions: () => page.addressBox.closeAddressSuggestions(),

@@ -38,7 +38,11 @@ export function replaceEmptyTabs({ stores, browser, browserEvents, lifetime }: P
   }
 
   async function close(leftId: string): Promise<void> {
+    // Until the host answers it is still listed, and would serve as the next new tab.
+    const { closingBrowserTabIds: closing } = pages.resources;
+    closing.add(leftId);
     const answer = await window.orvanBrowser?.closePage?.(leftId).catch(() => undefined);
+    closing.delete(leftId);
     if (!answer?.ok) return;
     pages.forgetPage(leftId);
     workspace.forgetTab(leftId);

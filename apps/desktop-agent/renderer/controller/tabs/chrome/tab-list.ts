@@ -57,10 +57,13 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     try {
       // The shortcut may have been pressed in a page, which has the keyboard still.
       await Promise.all([mine.claim.ready, page.keyboard.toThisPage(), closedTabs.catchUp()]);
+      // A new tab may have taken its place meanwhile.
+      if (opened !== mine) return;
       page.browser.renderOpenBrowserPages();
       mine.isShown = true;
       list.open();
     } catch {
+      if (opened !== mine) return;
       dismiss();
       list.announce('Could not show tabs. Please try again.');
     }
@@ -77,6 +80,11 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     if (returnFocus && !isPages && (opener || !hasPage))
       (opener?.isConnected ? opener : searchButton)?.focus();
     claim?.release();
+  }
+
+  /** For what takes the keyboard next. */
+  function giveWay(): void {
+    if (opened) dismiss({ returnFocus: false });
   }
 
   async function restore(entry: TabListEntry): Promise<void> {
@@ -137,7 +145,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     void toggle();
   });
 
-  return Object.freeze({ update, toggle });
+  return Object.freeze({ update, toggle, giveWay });
 }
 
 /** Every page of the window, then the tabs without one: Home and tasks. */

@@ -279,6 +279,7 @@ export function createTabStrip(page: PageParts): TabStripController {
       void pushTabOrder();
     },
     openSpaceTabs: tabList.toggle,
+    closeSpaceTabs: tabList.giveWay,
     setDragHandlers(handlers) {
       drag = handlers;
     },

@@ -34,7 +34,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   /** The same for one that leads somewhere else. */
   const move = <Given extends unknown[]>(command: (...given: Given) => unknown) =>
     run((...given: Given) => {
-      page.overlays.closeToolbarPopovers();
+      clearTheWay(page);
       return command(...given);
     });
 
@@ -75,7 +75,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onSelectionAction?.(run((selection) => actOnSelection(page, selection))),
     host.onTabCommand?.(run((command) => runTabCommand(page, command))),
     host.onOpenInternalDocument?.(
-      run(
+      move(
         ({ url, title }) =>
           url && title && page.browser.openMeantTab(() => page.documents.openInternalAddress(url)),
       ),
@@ -102,6 +102,12 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     void (event.shiftKey ? newIncognitoTab() : newTab());
   }
   page.lifetime.listen(window, 'keydown', openTabOnShortcut, true);
+}
+
+/** What lies over the tabs would cover the one that comes, and keep the keyboard from it. */
+function clearTheWay({ overlays, browser }: PageParts): void {
+  overlays.closeToolbarPopovers();
+  browser.closeSpaceTabs();
 }
 
 /** In the Space where it was: a task that is opened elsewhere moves there. */
@@ -141,13 +147,15 @@ async function runTabCommand(page: PageParts, command: TabCommand): Promise<unkn
   const { browser } = page;
   switch (command.action) {
     case 'reopen':
-      page.overlays.closeToolbarPopovers();
+      clearTheWay(page);
       return page.tabStrip.reopenLastClosed();
     case 'search':
       return browser.openSpaceTabs();
     case 'cycle':
+      clearTheWay(page);
       return browser.activateRelativeBrowserTab(command.offset);
     case 'select-index':
+      clearTheWay(page);
       return browser.activateBrowserTabAt(command.index, { last: command.last });
     case 'reorder':
       return browser.reorderActiveBrowserTab(command.offset);

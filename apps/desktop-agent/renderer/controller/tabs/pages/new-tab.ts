@@ -161,7 +161,10 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (activeBrowserViewId || openingBrowserPage) return undefined;
     if (taskContext !== false || incognito || openAssistant) return undefined;
     const { closingBrowserTabIds: closing, typedAddresses } = resources;
-    const isFree = (id: string) => !tabs.ownerOfNative(id) && !closing.has(id) && !typedAddresses.has(id);
+    // In the selected one a task is just beginning, or it would be on screen.
+    const { selectedTabId } = workspace.snapshot();
+    const isFree = (id: string) =>
+      id !== selectedTabId && !tabs.ownerOfNative(id) && !closing.has(id) && !typedAddresses.has(id);
     const ofSpace = openBrowserPageState.filter(
       (one) => spaceOfPage(one) === workspace.snapshot().activeSpaceId,
     );

@@ -6,6 +6,7 @@ import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/ta
 import { registry } from '../../../core/registry.ts';
 import { isCurrentPreTaskLaunch } from '../../session/pre-task-launch.ts';
 import { showDraftHeader } from '../draft-header.ts';
+import { watchTabOnScreen } from '../tab-on-screen.ts';
 import { turnPage } from './turn-page.ts';
 import type { PreparedTurn, TurnParts } from './turn-types.ts';
 
@@ -38,6 +39,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
     const { sessionEpoch: epochBefore } = session.snapshot();
+    const hasTurnedAway = watchTabOnScreen(page.browserSessionState);
 
     if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
       const workflow = await Promise.race([
@@ -46,7 +48,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       ]);
       if (!isLaunchCurrent()) return OVERTAKEN;
       // The conversation on screen is another one by now.
-      if (session.snapshot().sessionEpoch !== epochBefore) return LEFT;
+      if (session.snapshot().sessionEpoch !== epochBefore || hasTurnedAway()) return LEFT;
       if (workflow) return { ended: await recording.runRecordedWorkflow(workflow, sameSubmission(given)) };
     }
 
@@ -72,14 +74,11 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const privateSession = isFollowUp ? page.taskPrivacy.isCurrent() : startsPrivate(given, usedPage.url);
 
     if (!isFollowUp && !usedPage.keepsBrowser) {
-      const newTab = () => page.browserSessionState.snapshot().pendingAddressEntry;
-      const newTabBefore = newTab();
       await page.browserNavigationActions.closeInAppBrowser({
         preserveRendererCanvas: given.fromHome === true,
       });
       if (!isLaunchCurrent()) return OVERTAKEN;
-      const opensTab = newTab() && newTab() !== newTabBefore;
-      if (opensTab || session.snapshot().sessionEpoch !== epoch) return LEFT;
+      if (hasTurnedAway() || session.snapshot().sessionEpoch !== epoch) return LEFT;
     }
     const contract = presentation.createPresentationContract({ execution }) ?? null;
     return {
