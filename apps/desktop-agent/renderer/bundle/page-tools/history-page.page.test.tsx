@@ -31,6 +31,22 @@ test('whoever opens the history types at once, and finds a page by its words in 
   await expect.poll(found).toEqual(['Vault open']);
 });
 
+test('more from a site is nothing of one whose name ends alike or whose address names it', async () => {
+  const visits = ['https://box.example/a', 'https://dropbox.example/b', 'https://c.example/?to=box.example'];
+  openHistory(visits.map((url) => ({ title: url, url, lastVisitedAt: '2030-01-01T00:00:00Z' })));
+  const found = () => [...document.querySelectorAll('li b')].map(({ textContent }) => textContent);
+  await expect.poll(found).toHaveLength(3);
+
+  document.querySelector<HTMLElement>('li [aria-haspopup]')?.click();
+  const item = () =>
+    [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].find((one) =>
+      one.textContent.startsWith('More from'),
+    );
+  await expect.poll(item).toBeDefined();
+  item()?.click();
+  await expect.poll(found).toEqual(['https://box.example/a']);
+});
+
 test('thousands of visits are drawn as the person comes near them', async () => {
   const visits = Array.from({ length: 1000 }, (_, number) => ({
     title: `Visit ${number}`,

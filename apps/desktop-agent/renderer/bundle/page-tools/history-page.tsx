@@ -42,6 +42,8 @@ export function HistoryPage() {
   const field = useOpeningField();
   const [showsClosed, setShowsClosed] = useState(false);
   const [query, setQuery] = useState('');
+  /** Of whose pages "More" was asked for. It counts until the person searches for something else. */
+  const [site, setSite] = useState('');
   const [bySite, setBySite] = useState(false);
   const [ticked, setTicked] = useState<readonly string[]>([]);
   const { isLoading, change, reload, ...list } = useHostList<Entry>(
@@ -51,7 +53,9 @@ export function HistoryPage() {
   );
   // The tab in front of this page is closed only after this one is shown.
   useEffect(() => (showsClosed ? host?.onPages?.(reload) : undefined), [showsClosed]);
-  const entries = list.entries.filter(({ title, url }) => hasEveryWord(`${title} ${url}`, query));
+  const entries = list.entries.filter(({ title, url }) =>
+    site && site === query ? displayHost(url) === site : hasEveryWord(`${title} ${url}`, query),
+  );
   const selectedUrls = ticked.filter((url) => entries.some((entry) => entry.url === url));
 
   function setMode(closed: boolean): void {
@@ -106,7 +110,7 @@ export function HistoryPage() {
           <ClearButton
             label="Clear browsing history"
             title="Clear browsing history?"
-            detail="This permanently clears all browsing history stored on this device."
+            detail="This permanently clears all browsing history stored on this device. The time per site under “Browsing time” stays until you clear it in Preferences."
             confirmLabel="Clear history"
             onConfirmed={() => change(host?.clearHistory?.().then(announceHistoryCleared))}
           />
@@ -142,7 +146,10 @@ export function HistoryPage() {
                   )
                 }
                 onOpen={() => open(entry)}
-                onSearchSite={() => setQuery(displayHost(entry.url))}
+                onSearchSite={() => {
+                  setQuery(displayHost(entry.url));
+                  setSite(displayHost(entry.url));
+                }}
                 onDelete={() => remove([entry.url])}
               />
             )}
