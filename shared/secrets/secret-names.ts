@@ -53,7 +53,7 @@ export const NOTED_LOCK =
   '(?<![a-zäöü])(?:(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
 const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
-  '(?:sicherheits|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
+  '(?:sicherheits|geheim|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
 /** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
 export const AS_PASSWORD = [
@@ -85,7 +85,7 @@ export const NAMES = {
     '(?<![a-z])(?:token|secret)(?![a-z])',
   ].join('|'),
   digits: [
-    String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin|puk|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+    String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
     String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
     String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
@@ -95,7 +95,7 @@ export const NAMES = {
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
-  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details)?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
+  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
 } as const;
 
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */

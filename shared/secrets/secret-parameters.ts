@@ -24,6 +24,7 @@ const SECRETS = [
     'otp',
     'passcode',
     'passwd',
+    'pwd',
     'pin',
     'secret',
   ],

@@ -67,9 +67,11 @@ export function phraseIn(text: string): string {
     : phrase;
 }
 
-/** Keys are long, and have letters and digits. */
+/** Keys are long, and have letters and digits. Few have other signs. */
 export function looksLikeKey(word: string): boolean {
-  return /^[\w.+/=~:-]{8,}$/.test(word) && /[a-z]|^\d{10}/i.test(word) && looksSecret(word);
+  const isPlain = /^[\w.+/=~:-]{8,}$/.test(word);
+  const hasSigns = /^[\w.+/=~:!#$%&*?§@^-]{8,}$/.test(word) && /\d/.test(word) && !/&[\w-]+=/.test(word);
+  return (isPlain || hasSigns) && /[a-z]|^\d{10}/i.test(word) && looksSecret(word);
 }
 
 function whole(...alternatives: string[]): RegExp {

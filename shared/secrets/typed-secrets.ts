@@ -65,20 +65,29 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
         word.length > 4 && isWord(word) && !isRemark(word) && IS_MY.test(all.slice(at + word.length));
       return looksSecret(word) || /^\d{3}$/.test(word) || isNamed ? mask(word) : word;
     });
-  return maskNamed(maskSnapshotColumns(maskColumns(masked, mask), mask), mask)
-    .replace(ANOTHER, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
+  return maskOthers(maskNamed(maskSnapshotColumns(maskColumns(masked, mask), mask), mask), mask)
     .replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code))
     .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at, code) ? mask(code) : code));
 }
+
+/** Letters and digits as no word has them: "Zt81QmPx44Lk", but not "button-2000-xl". */
+const RANDOM_SIGNS = String.raw`(?=[\w~%+=.-]{0,60}?(?:\d[a-z]+\d|[a-z]\d+[a-z]))[\w~%+=-]{10,}(?:\.[\w~%+=-]+)*`;
 
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
 const SHAPES: readonly RegExp[] = [
   /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
   new RegExp(
-    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|client_secret|password)=)[^\s&#"'<>[)]+`,
+    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|client_secret|password|pa?ss?wd|pwd)=)[^\s&#"'<>[)]+`,
     'gi',
   ),
+  // A code may also stand for a country, and a signature for its kind.
+  new RegExp(String.raw`([?&#](?:[\w-]{0,20}sig(?:nature)?|code)=)${RANDOM_SIGNS}`, 'gi'),
+  new RegExp(
+    String.raw`(\/(?:(?:[\w-]{1,20}[_-])?(?:reset|magic)(?:[_-][\w-]{1,20})?|activate|invite)\/)${RANDOM_SIGNS}`,
+    'gi',
+  ),
+  new RegExp(String.raw`(\b(?:set-)?cookie: ?[^\s=;]{1,60}=)${RANDOM_SIGNS}`, 'gi'),
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
   /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
   /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
@@ -159,7 +168,7 @@ const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?|[ \t]+(?:and|und)[ \t]+)`,
     String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es)[ \t]+)?(?:${IS})`,
-    String.raw`|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|then|now|dann|jetzt|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'gi',
@@ -187,6 +196,14 @@ function isForSignIn(text: string, at: number, code: string): boolean {
   const before = /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - 100), at))?.[0] ?? '';
   const sentence = before + (/^[^.!?\n]*/.exec(text.slice(at, at + 100))?.[0] ?? '');
   return (/^\d{3} ?\d{3}$/.test(code) || SIGN_IN_CODE.test(sentence)) && !OTHER_CODE.test(sentence);
+}
+
+/** Each may lead to the next: "It was …, then …, now …" */
+function maskOthers(text: string, mask: (secret: string) => string): string {
+  const masked = text.replace(ANOTHER, (whole, lead, word) =>
+    looksSecret(word) ? lead + mask(word) : whole,
+  );
+  return masked === text ? text : maskOthers(masked, mask);
 }
 
 type Kind = keyof typeof NAMES;
@@ -278,6 +295,9 @@ type Span = readonly [start: number, end: number];
 /** In the text of a page, what stands between a label and its value: `API key:"\n  - code [ref=e5]: `. */
 const TO_VALUE = /^:?["']?(?: \[[^\]\n]{1,40}\])*:?(?:\n[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*:?){0,3}[ \t]+/;
 
+/** "I need the password, it is …", "das Passwort fehlt dir noch. Es lautet …" */
+const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)) /iu;
+
 /** On many pages the label has a line of its own, and so has the value below it. */
 const BELOW_LABEL = /^[ \t]*:?[ \t]*\n\s{0,12}(\S{3,64})(?=[ \t]*(?:\n|$))/;
 const looksSecretBelow = (kind: Kind) => (word: string) =>
@@ -290,6 +310,11 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     if (below.length > 0) return below;
   }
   if (/- columnheader "[^"\n]*$/.test(before)) return [];
+  const [aside = ''] = IT_IS.exec(rest) ?? [];
+  if (aside) {
+    const told = secretsBehind(kind, name, ` is ${rest.slice(aside.length)}`, before);
+    return told.map(([start, end]) => [start + aside.length - 4, end + aside.length - 4]);
+  }
   const [lead = ''] = TO_VALUE.exec(rest) ?? [];
   if (!/[[\n]/.test(lead)) return secretsBehind(kind, name, rest, before);
   const isTyped = /- textbox "[^"\n]*$/.test(before) && !lead.includes('\n');
@@ -302,7 +327,7 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 function secretsBehind(kind: Kind, name: string, rest: string, before: string): Span[] {
   switch (kind) {
     case 'login':
-      return lastGroup(LOGIN, rest, looksSecret);
+      return allLogins(rest);
     case 'digits': {
       // In India that is the postal code.
       const isPostal = /^pin[ -]?code$/i.test(name);
@@ -312,8 +337,12 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
         rest,
         (one) => one.length >= shortest && !(isPostal && /^\d{3}[ -]?\d{3}$/.test(one)),
       );
-      if (digits.length > 0) return digits;
-      if (/code$/i.test(name)) return lastGroup(CODE_BELOW, rest);
+      if (digits.length > 0) return [...digits, ...orElse(rest, digits[0]!)];
+      if (/code$/i.test(name)) {
+        // Flights and parcels are confirmed by such codes, too.
+        const lettered = /^confirm/i.test(name) ? [] : lastGroup(LETTERED_CODE, rest, looksSecret);
+        return lettered.length > 0 ? lettered : lastGroup(CODE_BELOW, rest);
+      }
       return /^(?:PIN|PUK)$/.test(name) ? lastGroup(PIN_OF, rest) : [];
     }
     case 'phrase': {
@@ -347,7 +376,21 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|an|ein|(?:to|at|bei|for|fürs?) \S{1,80})){0,3}[ \t]+(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|an|ein|(?:to|at|bei|for|fürs?) \S{1,80})){0,3}(?:[ \t]+|(?<=:)[ \t]*\n[ \t]*)(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+const NEXT_LOGIN =
+  /^(?:,|;|(?:,| )(?: ?and| ?und)|\n)\s{0,9}[\w.@+-]{1,80} ?[/|:] ?([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+
+function allLogins(rest: string): Span[] {
+  const logins = lastGroup(LOGIN, rest, looksSecret);
+  for (let end = logins[0]?.[1]; end !== undefined; ) {
+    const from: number = end;
+    const next = lastGroup(NEXT_LOGIN, rest.slice(from), looksSecret);
+    logins.push(...next.map(([start, to]): Span => [from + start, from + to]));
+    end = next[0] && from + next[0][1];
+  }
+  return logins;
+}
+
 const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
@@ -356,6 +399,19 @@ const DIGITS = new RegExp(
   ].join(''),
   'i',
 );
+/** "The door code is C1947X" */
+const LETTERED_CODE = new RegExp(
+  String.raw`^(?:${LEADS_TO})?[ \t]+["'„“]?((?=[a-z]{0,11}\d)(?=\d{0,11}[a-z])[a-z\d]{4,12})(?![\w-]|[.:]\w)`,
+  'i',
+);
+
+/** "18-44-07 or 18-47-04": another that is written alike. */
+function orElse(rest: string, [start, end]: Span): Span[] {
+  const alike = rest.slice(start, end).replace(/\d/g, String.raw`\d`);
+  const found = new RegExp(String.raw`^ (?:or|oder) (${alike})(?![\w%€$]|[.,:-]\d)`).exec(rest.slice(end));
+  return found ? [[end + found[0].length - found[1]!.length, end + found[0].length]] : [];
+}
+
 /** "PIN Bank 4711" */
 const PIN_OF = /^ \p{Lu}\p{L}{1,15}:? (\d{4,8})(?![\w%€$]|[.,:-]\d)/u;
 /** Where a value may begin that has a line of its own, on a page or in the text of one: `- listitem [ref=e5]: `. */
@@ -377,7 +433,7 @@ const FAR_OFF = new RegExp(
 );
 
 const FIRST_LISTED = new RegExp(
-  String.raw`(?:^(?:[ \t]+(?:are|is|sind|lauten))?[ \t]*:?\s*["']?|${OWN_LINE})((?=[a-z -]{0,12}\d)(?:\d{4} \d{4}|[a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4}))(?=["']?(?:[,;\s]|$))`,
+  String.raw`(?:^(?:${LEADS_TO}|[ \t]+(?:are|is|sind|lauten))?[ \t]*:?\s*["']?|${OWN_LINE})((?=[a-z -]{0,12}\d)(?:\d{4} \d{4}|[a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4}))(?=["']?(?:[,;\s]|$))`,
   'i',
 );
 
@@ -387,7 +443,10 @@ function listedCodes(rest: string): Span[] {
   if (!first) return [];
   const alike = first.replace(/[a-z\d]+/gi, ({ length }) => `[a-z\\d]{${length}}`);
   const codes = rest.matchAll(
-    new RegExp(`(?<![\\w-]|\\s[a-z]{2,20} )(?=[a-z -]{0,12}\\d)${alike}(?![\\w-])`, 'gi'),
+    new RegExp(
+      `(?<![\\w-]|\\s(?!(?:${IS}|and|or|und|oder|et) )[a-z]{2,20} )(?=[a-z -]{0,12}\\d)${alike}(?![\\w-])`,
+      'gi',
+    ),
   );
   return [...codes].map(({ 0: code, index }) => [index, index + code.length]);
 }
