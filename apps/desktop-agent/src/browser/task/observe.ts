@@ -4,7 +4,7 @@ import { renderedMCPState } from '../canvas/rendered-state.ts';
 import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { collectSurroundings } from '../session/surroundings.ts';
-import { collectMCPFieldState } from '../targets/field-state.ts';
+import { collectMCPFieldState, toldFieldState } from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { markOwnWords } from './own-words.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
@@ -26,7 +26,7 @@ export async function observe(run: BrowserRun): Promise<Observation> {
   const text = [
     view.snapshot,
     '### Current field state',
-    JSON.stringify(view.fieldState),
+    JSON.stringify(toldFieldState(view.fieldState)),
     '### Canvas state',
     JSON.stringify(surfaceStates(view.surfaces)),
   ].join('\n');

@@ -34,6 +34,15 @@ const openTask = (html: string, moves: readonly Move[], review?: Review) =>
 
 const operations = ({ trace = [] }: TaskExecution) => trace.map(({ op }) => op);
 
+test('what a secret field holds is no part of the evidence, which is kept with the task', async () => {
+  const page =
+    '<label>API key <input value="hb_test_99Zx"></label><label>City <input value="Graz"></label><p>Ready</p>';
+  await using task = await openTask(page, [done('Ready')]);
+  const { evidenceCache } = await task.run();
+  expect(evidenceCache?.visibleText).toContain('Graz');
+  expect(JSON.stringify(evidenceCache)).not.toContain('hb_test');
+});
+
 test('a commitment waits for its approval, runs once, and is verified by a reviewer who has not heard the answer', async () => {
   await using task = await openTask(FORM, [type('Name', 'Ada'), click('commit', 'Send'), done('Sent')]);
   const paused = await task.run({ requiresCommit: true });
