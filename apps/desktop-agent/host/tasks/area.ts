@@ -18,9 +18,10 @@ const QUIET_MS = 120;
 /** A page that is stuck must not keep its window open. */
 const LONGEST_WAIT_MS = 1500;
 
-export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
+export function create({ areas, bridge, credentials, shell }: Host): HostArea<Tasks> {
   const sessions = createTaskSessionStore();
   const { mainIpc, events } = bridge;
+  const storage = () => credentials.secureStorage;
   const unsent = createUnsentTexts({
     keyOf: (window) => areas.windows.workspace.contextOf(window).key,
     isKeyOfAnother(window, key) {
@@ -43,9 +44,9 @@ export function create({ areas, bridge, shell }: Host): HostArea<Tasks> {
       if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },
     waits: tellOfUnsentTexts,
-    tellPerson,
+    ...{ tellPerson, storage },
   });
-  const unsentFields = createUnsentFields({ tellPerson });
+  const unsentFields = createUnsentFields({ tellPerson, storage });
 
   function tellPerson(notice: string): void {
     const window = areas.windows.workspace.current;

@@ -2,13 +2,20 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { createFakeSecrets } from '../profile/credentials/fake-secrets.ts';
+import { createSecureStorage } from '../profile/credentials/secure-storage.ts';
 import { createUnsentFields } from './unsent-fields.ts';
 
-test('what was typed into a form is there after a restart, without secrets, until it is sent', async () => {
+test('what was typed into a form is there after a restart until it is sent, and no secret of it on the disk', async () => {
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-fields-'));
   onTestFinished(() => rm(data, { recursive: true }));
+  const storage = createSecureStorage({
+    secrets: createFakeSecrets(),
+    readEnabled: () => undefined,
+    writeEnabled: () => {},
+  });
   const open = () => {
-    const fields = createUnsentFields({ tellPerson: () => {} });
+    const fields = createUnsentFields({ tellPerson: () => {}, storage: () => storage });
     fields.profileMember.enter?.({ id: 'person', root: data, data });
     return fields;
   };
@@ -23,5 +30,8 @@ test('what was typed into a form is there after a restart, without secrets, unti
   expect(await next.read('jira')).toEqual({ siteUrl: 'https://acme.example' });
   await next.keep('jira', {});
   await next.saved();
-  expect([await open().read('jira'), Object.keys(await open().read('builder'))]).toEqual([{}, ['message']]);
+  expect([await open().read('jira'), await open().read('builder')]).toEqual([
+    {},
+    { message: 'Sign in, my password is hunter2' },
+  ]);
 });

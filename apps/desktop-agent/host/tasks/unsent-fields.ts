@@ -11,10 +11,11 @@ import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
 import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
+import { type OpenStorage, originalOf, withSealedOriginal } from './sealed-original.ts';
 
 /** What was typed longest ago goes first. */
 const MOST_FORMS = 100;
-const STORE: VersionedStoreOptions<{ forms: unknown }> = {
+const STORE: VersionedStoreOptions<{ forms: unknown; sealed?: unknown }> = {
   version: 1,
   holds: 'unsent',
   keepsCopy: true,
@@ -32,18 +33,26 @@ export interface UnsentFields {
   readonly profileMember: ProfileMember;
 }
 
-export function createUnsentFields(parts: { readonly tellPerson: (notice: string) => void }): UnsentFields {
+export function createUnsentFields(parts: {
+  readonly tellPerson: (notice: string) => void;
+  readonly storage: OpenStorage;
+}): UnsentFields {
   let file = '';
   /** From the file once somebody needs it. */
   let opened: Promise<Forms> | undefined;
-  const saves = createTypedTextSaves({ write: () => write(file, all()), tellPerson: parts.tellPerson });
+  const saves = createTypedTextSaves({
+    write: () => write(file, all(), parts.storage),
+    tellPerson: parts.tellPerson,
+  });
 
   function all(): Promise<Forms> {
     if (!opened) {
-      opened = readVersionedStore(file, STORE).then(
-        ({ forms }) =>
-          new Map(Object.entries(membersOf(forms)).map(([form, fields]) => [form, textsFrom(fields)])),
-      );
+      opened = readVersionedStore(file, STORE)
+        .then((stored) => originalOf(stored, parts.storage))
+        .then(
+          ({ forms }) =>
+            new Map(Object.entries(membersOf(forms)).map(([form, fields]) => [form, textsFrom(fields)])),
+        );
       // It may be readable the next time, and until then nothing is written over it.
       opened.catch(() => (opened = undefined));
     }
@@ -78,11 +87,12 @@ function textsFrom(fields: unknown): UnsentFieldTexts {
   return Object.fromEntries(texts);
 }
 
-/** As a conversation is saved: without the secrets in it. */
-async function write(file: string, forms: Promise<Forms>): Promise<void> {
-  const masked = [...(await forms)].map(([form, fields]) => {
+async function write(file: string, all: Promise<Forms>, storage: OpenStorage): Promise<void> {
+  const forms = Object.fromEntries(await all);
+  const masked = Object.entries(forms).map(([form, fields]) => {
     const texts = Object.entries(fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
     return [form, Object.fromEntries(texts)];
   });
-  await writeVersionedStore(file, { forms: Object.fromEntries(masked) }, STORE);
+  const stored = await withSealedOriginal({ forms: Object.fromEntries(masked) }, { forms }, storage);
+  await writeVersionedStore(file, stored, STORE);
 }

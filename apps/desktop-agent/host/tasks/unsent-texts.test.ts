@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types/index.ts';
+import { createFakeSecrets } from '../profile/credentials/fake-secrets.ts';
+import { createSecureStorage } from '../profile/credentials/secure-storage.ts';
 import { createUnsentTexts } from './unsent-texts.ts';
 
 const HOME = { taskId: null, text: 'Half a thought' };
@@ -30,10 +32,15 @@ async function openFolder() {
   const isKeyOfAnother = (window: ShellWindow, key: string) =>
     [...keys].some(([other, known]) => known === key && other !== window);
   const [moved, waits, tellPerson] = [vi.fn(), vi.fn(), vi.fn()];
-  function start() {
+  const storage = createSecureStorage({
+    secrets: createFakeSecrets(),
+    readEnabled: () => undefined,
+    writeEnabled: () => {},
+  });
+  function start(unasked = storage.unasked) {
     const texts = createUnsentTexts({
       ...{ keyOf, isKeyOfAnother, windowOf: (pageId) => owners.get(pageId), mayHaveTask },
-      ...{ moved, waits, tellPerson },
+      ...{ moved, waits, tellPerson, storage: () => ({ unasked }) },
     });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;
@@ -63,9 +70,15 @@ test('unsent texts outlive their window and the application, each once, and reac
   expect(await before.take({} as ShellWindow, beside)).toContainEqual(HOME);
   before.keep(first!, [HOME, TASK]);
 
+  await before.saved();
+  expect(await readFile(join(data, 'unsent-texts.json'), 'utf8')).not.toContain('hunter2');
+  // The key may be gone, as on another machine.
+  const unasked = { seal: vi.fn(), open: () => Promise.reject(new Error('Locked.')) };
+  const masked = { ...TASK, text: 'And my password is [redacted]' };
+  expect(await start(unasked).take(first!, alone)).toContainEqual(masked);
+
   const after = start();
-  const masked = (await after.take(first!, alone)).find((unsent) => unsent.text.includes('password'));
-  expect(masked?.text).toMatch(/^And my password is (?!hunter2)/);
+  expect(await after.take(first!, alone)).toContainEqual(TASK);
   after.keep(first!, [{ ...TEA, queued: { threadId: 'tea', texts: ['And hunter2?'] } }]);
   await after.saved();
   expect(await readFile(join(data, 'unsent-texts.json'), 'utf8')).not.toMatch(/hunter2|thought/);

@@ -24,12 +24,13 @@ import {
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
 import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
+import { type OpenStorage, originalOf, withSealedOriginal } from './sealed-original.ts';
 
 /** What is just on its way to a window is for a moment in nobody's list. */
 const TIDY_DELAY_MS = 10_000;
 /** The files of all texts together. */
 const MOST_BYTES = 100 * 1024 * 1024;
-const STORE: VersionedStoreOptions<{ texts: unknown }> = {
+const STORE: VersionedStoreOptions<{ texts: unknown; sealed?: unknown }> = {
   version: 1,
   holds: 'unsent',
   keepsCopy: true,
@@ -75,6 +76,7 @@ export function createUnsentTexts(parts: {
   /** Something is there for this window to take. */
   readonly waits: (window: ShellWindow) => void;
   readonly tellPerson: (notice: string) => void;
+  readonly storage: OpenStorage;
 }): UnsentTexts {
   const held = new Map<ShellWindow, readonly Kept[]>();
   let file = '';
@@ -87,7 +89,9 @@ export function createUnsentTexts(parts: {
 
   function ofOthers(): Promise<readonly Kept[]> {
     if (!left) {
-      left = readVersionedStore(file, STORE).then(({ texts }) => unsentTextsFrom(texts));
+      left = readVersionedStore(file, STORE)
+        .then((stored) => originalOf(stored, parts.storage))
+        .then(({ texts }) => unsentTextsFrom(texts));
       // It may be readable the next time, and until then nothing is written over it.
       left.catch(() => (left = undefined));
     }
@@ -97,7 +101,7 @@ export function createUnsentTexts(parts: {
   function save(): Promise<void> {
     cancelTidying?.();
     cancelTidying = scheduleQuietly(() => withFiles(removeFormerFiles).catch(logFailure), TIDY_DELAY_MS);
-    return write(file, all());
+    return write(file, all(), parts.storage);
   }
 
   async function all(): Promise<readonly Kept[]> {
@@ -230,11 +234,10 @@ export function createUnsentTexts(parts: {
   } satisfies UnsentTexts);
 }
 
-/** As a conversation is saved: without the secrets in it. */
-async function write(file: string, all: Promise<readonly Kept[]>): Promise<void> {
-  const texts = (await all).filter((unsent) => !isPrivate(unsent));
-  const masked = texts.map((unsent) => ({ ...withoutQueue(unsent), text: maskTypedSecrets(unsent.text) }));
-  await writeVersionedStore(file, { texts: masked }, STORE);
+async function write(file: string, all: Promise<readonly Kept[]>, storage: OpenStorage): Promise<void> {
+  const texts = (await all).filter((unsent) => !isPrivate(unsent)).map(withoutQueue);
+  const masked = texts.map((unsent) => ({ ...unsent, text: maskTypedSecrets(unsent.text) }));
+  await writeVersionedStore(file, await withSealedOriginal({ texts: masked }, { texts }, storage), STORE);
 }
 
 const isPrivate = (unsent: UnsentText) => isBesidePage(unsent) && unsent.isPrivate === true;

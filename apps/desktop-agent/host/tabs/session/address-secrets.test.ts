@@ -10,7 +10,7 @@ import { sanitizeState } from './saved-session.ts';
 import { createBrowserSessionStateStore } from './session-file.ts';
 
 const SIGNED = 'https://files.example/plan.pdf?X-Amz-Date=20260102&X-Amz-Signature=ab%2Fc9+f1&lang=de';
-const SHARED = 'https://docs.example/#/plan?code=Kiwi4711&page=2';
+const SHARED = 'https://docs.example/?access_token=Lime4712#/plan?code=Kiwi4711&page=2';
 const STATE = '{"as":"/plan?code=Kiwi4711"}';
 
 /** One run of the application. */
@@ -52,7 +52,7 @@ test.each<[string, [boolean, boolean], Partial<typeof ALL>]>([
     await earlier.secrets.saved();
     const onDisk = readdirSync(data).map((name) => readFileSync(join(data, name), 'utf8'));
     expect(onDisk.join()).toContain('X-Amz-Date=20260102');
-    expect(onDisk.join()).not.toMatch(/Kiwi4711|c9\+f1/);
+    expect(onDisk.join()).not.toMatch(/Kiwi4711|Lime4712|c9\+f1/);
 
     const later = await start(data, isEnabledLater);
     const { tabs } = later.file.read();

@@ -4,7 +4,6 @@ import { randomUUID } from 'node:crypto';
 import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
-import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import type {
@@ -261,8 +260,8 @@ function safeState(text: string): string | undefined {
 }
 
 /**
- * A blank page, one of the application's own, a local file or a web address, without login, sign-in code and tokens.
- * Else the empty text.
+ * A blank page, one of the application's own, a local file or a web address, without a login and what hands a sign-in
+ * over. Else the empty text. Codes and tokens stay, as many a page can't be opened without: the file has them sealed.
  */
 export function safeRestoredTabUrl(value: unknown): string {
   const text = textOf(value).trim();
@@ -270,6 +269,5 @@ export function safeRestoredTabUrl(value: unknown): string {
   if (isInternalUrl(text)) return parseInternalTabUrl(text)?.displayUrl ?? '';
   const url = parseWebUrl(text) ?? URL.parse(browserFileUrl(text));
   if (!url) return '';
-  removeSecretParameters(url, { toReturn: true });
   return withoutHandoffFragment(Object.assign(url, { username: '', password: '' })).href;
 }

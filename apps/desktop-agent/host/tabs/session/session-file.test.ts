@@ -51,7 +51,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
         history: {
           entries: [
             {
-              ...{ url: 'https://me:pw@b.example/?access_token=x&password=y', title: 'B' },
+              ...{ url: 'https://me:pw@b.example/?access_token=x', title: 'B' },
               state: '{"login":{"password":"x"}}',
             },
             { url: 'file:///gone.html' },
@@ -83,7 +83,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       title: 'A',
       faviconUrl: '',
     },
-    { ...nobodys, url: 'https://b.example/', active: true, title: 'B' },
+    { ...nobodys, url: 'https://b.example/?Access_Token=x#id_token=y', active: true, title: 'B' },
     { ...nobodys, url: 'about:blank' },
     {
       ...nobodys,
@@ -100,7 +100,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       title: '',
       history: {
         entries: [
-          { url: 'https://b.example/', title: 'B' },
+          { url: 'https://b.example/?access_token=x', title: 'B' },
           { url: 'https://shown.example/', title: '', state: '{"step":1}' },
         ],
         current: 1,
