@@ -271,6 +271,18 @@ test.each([
   expect(await page.inputValue('#name')).toBe(isDispensable ? 'Done' : '');
 });
 
+test('an entry of a list that follows the typing is chosen once the list has done so', async () => {
+  const { replay } = await openReplay(
+    `<input id="guest" oninput="typedAt = performance.now()"><b id="entry" role="option"
+     onclick="if (performance.now() - typedAt > 400) out.textContent = 'Done'">Anna Berg</b>${OUT}`,
+    [
+      { action: 'fill', selectors: ['#guest'], value: 'berg' },
+      { action: 'click', selectors: ['#entry'], role: 'option', label: 'Anna Berg' },
+    ],
+  );
+  expect(await replay()).toMatchObject({ completed: true });
+});
+
 test('a choice without a name is made again, also on the page that still shows it', async () => {
   const markup = `<form><i onclick="out.textContent = 'Do'">x</i><b><i onclick="out.textContent += 'ne'">x</i></b>
     <input id="next"></form>${OUT}`;
