@@ -121,8 +121,11 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   const answer: Answer = async (request) => {
     const found = findAnswer(routes, request.method, request.path);
     const reply = found ? await found(request) : refuse(UNKNOWN_PATH);
-    // What the caller is told must hold after a crash, too.
-    await state.save();
+    const saved = state.save();
+    // What the caller is told must hold after a crash, too. Of what the AI says nothing is remembered here, so a full
+    // disk doesn't silence it; the next request saves again.
+    if (request.path.startsWith('/ai/')) saved.catch(() => {});
+    else await saved;
     return reply;
   };
   const answerWithTrouble = interferences.around(answer);

@@ -1,12 +1,15 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
-import { startHostedService } from '../start-hosted-service.ts';
+import { type HostedServiceOptions, startHostedService } from '../start-hosted-service.ts';
 import { call, eventsIn } from '../test-client.ts';
 import type { OperationReply } from './operation.ts';
 
-async function startWithAsker() {
-  const service = await startHostedService();
-  onTestFinished(() => service.close());
+async function startWithAsker(options: HostedServiceOptions = {}) {
+  const service = await startHostedService(options);
+  onTestFinished(() => service.close().catch(() => {}));
   const { accessToken: token } = service.enroll();
   const ask = (facts: unknown, path = '/ai/operations/selectMediaResult') =>
     call(service, `POST ${path}`, { token, body: { schemaVersion: 1, facts } });
@@ -49,6 +52,18 @@ test('refuses with a status and a record that says why', async () => {
   expect(refused.headers.get('retry-after')).toBe('90');
   expect(await ask({ query: 'jazz', model: 'x' })).toMatchObject({ status: 400 });
   expect(await ask(FACTS, '/ai/operations/toString')).toMatchObject({ status: 400 });
+});
+
+test('answers also while the disk takes nothing, where whoever enrols is refused', async () => {
+  const parent = await mkdtemp(join(tmpdir(), 'hosted-'));
+  onTestFinished(() => rm(parent, { recursive: true }));
+  const folder = join(parent, 'file');
+  await writeFile(folder, '');
+  const { service, ask } = await startWithAsker({ folder });
+  service.reply('selectMediaResult', { result: 1 });
+
+  expect(eventsIn((await ask(FACTS)).text)).toMatchObject([{ result: 1 }]);
+  expect(await call(service, 'POST /auth/v1/enroll', { body: {} })).toMatchObject({ status: 500 });
 });
 
 test('breaks a reply off where a test wants it', async () => {
