@@ -10,6 +10,8 @@ export interface FakeHost {
   of<Type extends RuntimeToHostMessage['type']>(type: Type): Extract<RuntimeToHostMessage, { type: Type }>[];
   say(message: HostToRuntimeMessage): void;
   leave(): void;
+  /** It is gone, and the channel has not told yet. */
+  breakPipe(): void;
 }
 
 /** The host's end of the channel, for tests without a host. */
@@ -29,6 +31,12 @@ export function createFakeHost(): FakeHost {
         (message): message is Extract<typeof message, { type: typeof type }> => message.type === type,
       ),
     say: (message) => void events.emit('message', message),
+    breakPipe() {
+      channel.send = (...args: unknown[]) => {
+        (args.at(-1) as (error: Error) => void)(new Error('write EPIPE'));
+        return false;
+      };
+    },
     leave() {
       channel.connected = false;
       events.emit('disconnect');

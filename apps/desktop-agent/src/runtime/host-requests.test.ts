@@ -51,6 +51,13 @@ test('a connection that broke with the host is explained to nobody', async () =>
   expect(await Promise.race([explained, sleep(50, 'still asked')])).toBe('still asked');
 });
 
+test('nor one that broke just before the channel tells that the host is gone', async () => {
+  const { fake, requests } = createRequests();
+  fake.breakPipe();
+  const explained = requests.readNativeNetworkStatus();
+  expect(await Promise.race([explained, sleep(50, 'still asked')])).toBe('still asked');
+});
+
 test('a refused account session says why', async () => {
   const { fake, requests } = createRequests();
   const refusal = expect(requests.setHostedAccountSession('https://example.com', SESSION)).rejects.toThrow(

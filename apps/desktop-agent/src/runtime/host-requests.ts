@@ -53,8 +53,11 @@ export function createHostRequests(host: HostLink, embedded: boolean): HostReque
 
     async readNativeNetworkStatus(timeoutMs = 1000) {
       if (!host.present) return null;
-      const answer = await host.request('orvan-network:status', {}, timeoutMs).catch(() => null);
-      if (!host.connected) return new Promise(() => {});
+      const answer = await host
+        .request('orvan-network:status', {}, timeoutMs)
+        .catch(() => 'unheard' as const);
+      // Sending fails before the channel tells that the host is gone.
+      if (answer === 'unheard' || !host.connected) return new Promise(() => {});
       return typeof answer?.online === 'boolean' ? answer.online : null;
     },
   } satisfies HostRequests);
