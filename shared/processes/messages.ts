@@ -69,7 +69,8 @@ export interface RuntimeRequests {
   'orvan-browser:resolve-page-target': Exchange<
     { pageId: string; targetIds: readonly string[] },
     'orvan-browser:resolve-page-target-result',
-    { available: boolean; targetId: string | null }
+    /** Nobody can work in a page that has crashed before it is loaded anew. */
+    { available: boolean; crashed: boolean; targetId: string | null }
   >;
   'orvan-browser:open-tabs': Exchange<
     object,

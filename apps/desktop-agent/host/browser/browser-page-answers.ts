@@ -76,7 +76,7 @@ export function createBrowserPageAnswers(
       const page = pages.forId(String(pageId));
       const candidates = Array.isArray(targetIds) ? targetIds : [];
       const targetId = candidates.find((candidate) => candidate === page?.view.targetId) ?? null;
-      return { available: page !== undefined, targetId };
+      return { available: page !== undefined, crashed: page?.view.state.crashed === true, targetId };
     },
 
     'orvan-browser:open-tabs': () => ({ tabs: tabsInView(pages.listed) }),

@@ -1,5 +1,6 @@
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { insideOf } from '../shell.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
 import type { AutomationEndpoint, PageView, ShellWindow } from '../types/index.ts';
@@ -103,6 +104,25 @@ test('it sees only what it is offered, and loses a page that becomes private', a
   await closed;
   await expect(pageSession.send('Runtime.evaluate', { expression: '1' })).rejects.toThrow();
   expect(openPaths()).toEqual([]);
+  await view.close();
+});
+
+test('a page that has crashed can be worked with again once it is loaded anew', async () => {
+  const view = await started.shell.views.create({ window, partition: 'web' });
+  await view.load(`${site.origin}/form`);
+  const lost = await waitForPage('/form');
+  const closed = new Promise((resolve) => lost.once('close', resolve));
+  insideOf(started.shell)
+    .sessions.session(view)
+    .send('Page.crash')
+    .catch(() => {});
+  await closed;
+  expect(openPaths()).toEqual([]);
+
+  await view.load(`${site.origin}/form`);
+  const page = await waitForPage('/form');
+  await page.getByLabel('Name').fill('Ada');
+  expect(await page.getByLabel('Name').inputValue()).toBe('Ada');
   await view.close();
 });
 

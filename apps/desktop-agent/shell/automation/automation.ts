@@ -44,6 +44,7 @@ export function createAutomation({ engine, sessions }: Internals, views: Views):
         queueMicrotask(() => look(view));
         view.on('navigation-started', ({ mainFrame }) => mainFrame && look(view));
         view.on('committed', ({ mainFrame }) => mainFrame && look(view));
+        view.on('crashed', () => look(view));
       }),
       engine.onEnd(() => {
         for (const socket of clients.keys()) socket.terminate();

@@ -13,7 +13,7 @@ export interface Client {
   /** Settles when the engine knows the client. */
   readonly ready: Promise<void>;
   receive(message: string): void;
-  /** A view is new or shows another page: it may be offered now, or no longer. */
+  /** A view is new, has crashed or shows another page: it may be offered now, or no longer. */
   look(view: PageView): void;
   close(): void;
 }
@@ -185,7 +185,9 @@ export function createClient(parts: ClientParts): Client {
     return { ...info, type: 'page', attached: true };
   }
 
-  const isOffered = (view: PageView) => !view.state.closed && view.targetId !== '' && options.offers(view);
+  /** To a program a page that has crashed is lost for good, so the one that is loaded in its place counts as new. */
+  const isOffered = (view: PageView) =>
+    !view.state.closed && !view.state.crashed && view.targetId !== '' && options.offers(view);
 
   function look(view: PageView): void {
     if (!follows || closed) return;

@@ -98,6 +98,15 @@ test('a silent host does not make a tab count as gone', async () => {
   expect(failure).toMatchObject({ code: 'BROWSER_TARGET_NOT_READY' });
 });
 
+test('whoever asks for work in a page that has crashed reads that it has to be reloaded', async () => {
+  const { runtime } = createTab({ available: true, crashed: true, targetId: null });
+  const failure = await failureOf(() => resolveNativeBrowserPage(runtime, 'tab-1'));
+  expect(failure).toMatchObject({
+    code: 'BROWSER_TARGET_NOT_READY',
+    message: expect.stringContaining('Reload it'),
+  });
+});
+
 test("the developer tools' context joins the evidence only of the page that it was asked for", async () => {
   const context = { console: [], network: [], unavailable: ['x'.repeat(20_000)] };
   const { page, runtime } = createTab({ context }, { context });

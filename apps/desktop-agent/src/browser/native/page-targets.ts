@@ -74,7 +74,7 @@ export async function resolveNativeBrowserPage(
   );
   const page = candidates.get(answer?.targetId?.trim() ?? '');
   if (page) return page;
-  if (!answer || answer.available) throw targetNotReady();
+  if (!answer || answer.available) throw targetNotReady(answer?.crashed);
   warn('native_browser_target_unavailable', {
     phase: 'ownership',
     pageCount,
@@ -95,9 +95,10 @@ export async function findPageOfTask(pages: readonly Page[], taskId: string): Pr
   return pages[targets.indexOf(answer.targetId)] ?? null;
 }
 
-export function targetNotReady(): Error {
-  const message =
-    'The browser tab is still open, but could not be connected for this request. Wait for it to finish loading and retry.';
+export function targetNotReady(hasCrashed = false): Error {
+  const message = hasCrashed
+    ? 'The page in this tab stopped working. Reload it, then retry.'
+    : 'The browser tab is still open, but could not be connected for this request. Wait for it to finish loading and retry.';
   return codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
 }
 
