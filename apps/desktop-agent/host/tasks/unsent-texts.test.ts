@@ -213,3 +213,17 @@ test('what a disk refuses is told once, and saved as soon as there is room again
   vi.useRealTimers();
   await expect.poll(() => readFile(inTheWay, 'utf8').catch(() => '')).toContain('Half a thought');
 });
+
+test('what was sent is off the disk at once, so that no crash brings it back as unsent', async () => {
+  const { data, start } = await openFolder();
+  const [window] = [{}] as ShellWindow[];
+  const texts = start();
+  await texts.take(window!, { isAlone: true });
+  texts.keep(window!, [HOME]);
+  await texts.saved();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  texts.keep(window!, []);
+  const file = () => readFile(join(data, 'unsent-texts.json'), 'utf8');
+  await vi.waitFor(async () => expect(await file()).not.toContain(HOME.text));
+});

@@ -199,11 +199,14 @@ export function createUnsentTexts(parts: {
       followPages();
       // Its page may not know yet what has gone to another window.
       const staying = stayingIn(window, texts);
+      const hasSent = staying.length < (held.get(window)?.length ?? 0);
       held.set(
         window,
         staying.map((unsent) => withKey(unsent, window)),
       );
       saves.soon();
+      // Were the application to die now, what was sent would be back as if it had not been.
+      if (hasSent) void saves.finish();
     },
     take,
     keepFile: (id, dataUrl) => withFiles(() => keepFile(id, dataUrl)),
