@@ -34,7 +34,7 @@ export const LEADS_TO = [
 ].join('');
 
 /** What a code may open. */
-const LOCKS = 'door|gate|alarm|garage|safe|(?:pad)?lock(?:box|er)?|building|entrance';
+const LOCKS = 'door|gate|alarm|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
   '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
 /** Not one that has a name of its own, such as "country code". */
@@ -50,10 +50,11 @@ export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?
 export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )?${ANY_LOCK})|at the (?:[a-z]{2,10} )?(?:door|gate)|entschärfen|entsperren)(?![a-z])`;
 /** "Keypad 6457", "Safe: 118833", "Alarmanlage: Code 7265". What else may stand behind a gate or an alarm is a time. */
 export const NOTED_LOCK =
-  '(?<![a-zäöü])(?:(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
+  `${ANY_LOCK}(?: \\d{1,4})?[:,]? code:? |` +
+  '(?<![a-zäöü])(?:(?:haustür|hintertür|treppenhaus):? |garage: |(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
 const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
-  '(?:sicherheits|geheim|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
+  '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
 /** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
 export const AS_PASSWORD = [
@@ -76,26 +77,26 @@ export const NAMES = {
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
-  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{8})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
+  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
   /** Each with what it is for: "passwords: mail …, bank …" */
   passwords: 'pass(?:words|w(?:ö|oe)rter)(?=[ \\t]*:)|kennw(?:ö|oe)rter(?=[ \\t]*:)',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
-    '(?:api|acc?ess?|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
-    '(?<![a-z])(?:token|secret)(?![a-z])',
+    '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
+    '(?<![a-z])(?:token|secret|psk)(?![a-z])',
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:${OPENING}|confirmation|authentication)[ -]?code`,
+    String.raw`\b(?:${OPENING}|confirmation|authentication)(?:['’]s)?[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
     String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
-    `(?:${LOCKS}) combination|zahlenkombination`,
-    String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
+    `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|combination ${FOR_LOCK}|zahlenkombination`,
+    String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort|code)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
     `(?:${CODE}) (?:secret|segreto|secreto|to get in(?:side)?|${FOR_LOCK})`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
-  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten)(?![a-z])`,
+  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten|(?:wi-?fi|wlan)(?=:))(?![a-z])`,
 } as const;
 
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */

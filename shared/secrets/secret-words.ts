@@ -5,7 +5,7 @@ const REMARK = whole(
   '[a-z]{2,20}(?:ed|ing|ly|ions?|ment|able|ible|ive|less|ous|gen|lich|ung|bar)',
   '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
-  'weak|strong|secure|safe|empty|lost|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|again|here',
+  'weak|strong|secure|safe|empty|lost|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
   'never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
   'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
@@ -69,6 +69,7 @@ export function phraseIn(text: string): string {
 
 /** Keys are long, and have letters and digits. Few have other signs. */
 export function looksLikeKey(word: string): boolean {
+  if (/^\d{4,8}(?:-\d{4,8}){3,}$/.test(word)) return true;
   const isPlain = /^[\w.+/=~:-]{8,}$/.test(word);
   const hasSigns = /^[\w.+/=~:!#$%&*?§@^-]{8,}$/.test(word) && /\d/.test(word) && !/&[\w-]+=/.test(word);
   return (isPlain || hasSigns) && /[a-z]|^\d{10}/i.test(word) && looksSecret(word);

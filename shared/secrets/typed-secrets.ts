@@ -57,6 +57,9 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
     .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
     .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
+    .replace(NOTED_LOGIN, (whole, lead, word) =>
+      /[a-z]{3}/.test(word) && looksSecret(word) ? lead + mask(word) : whole,
+    )
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     )
@@ -82,11 +85,16 @@ const SHAPES: readonly RegExp[] = [
     'gi',
   ),
   // A code may also stand for a country, and a signature for its kind.
-  new RegExp(String.raw`([?&#](?:[\w-]{0,20}sig(?:nature)?|code)=)${RANDOM_SIGNS}`, 'gi'),
   new RegExp(
-    String.raw`(\/(?:(?:[\w-]{1,20}[_-])?(?:reset|magic)(?:[_-][\w-]{1,20})?|activate|invite)\/)${RANDOM_SIGNS}`,
+    String.raw`([?&#](?:[\w-]{0,20}sig(?:nature)?|code|key|invite|magic|reset|auth|ticket|session(?:_?id)?)=)${RANDOM_SIGNS}`,
     'gi',
   ),
+  new RegExp(
+    String.raw`(\/(?:(?:[\w-]{1,20}[_-])?(?:reset|magic|verify|confirm)(?:[_-][\w-]{1,20})?|activate|invite|login)\/)${RANDOM_SIGNS}`,
+    'gi',
+  ),
+  /(\/\/hooks\.[\w.-]{3,60}\/[a-z]{1,20}\/|\/webhooks\/\d{5,25}\/)[\w/-]{16,}/gi,
+  /(\b(?:use|enter|type) )(?:\d{3}[ -]\d{3}|\d{4,8})(?= to (?:verify|confirm|authenticate|(?:log|sign) ?in)\b)/gi,
   new RegExp(String.raw`(\b(?:set-)?cookie: ?[^\s=;]{1,60}=)${RANDOM_SIGNS}`, 'gi'),
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
   /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
@@ -151,6 +159,10 @@ const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${M
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
+
+/** "Netflix: ada@shop.example Kettle9" */
+const NOTED_LOGIN =
+  /^([\p{L}\d .-]{2,30}:[ \t]+[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}[ \t]+)(?=\D*\d)([^\s@/]{6,63})(?=[ \t]*$)/gmu;
 
 /** As people note their logins: the address, and in the line below it the password. */
 const BELOW_ADDRESS =
@@ -295,6 +307,9 @@ type Span = readonly [start: number, end: number];
 /** In the text of a page, what stands between a label and its value: `API key:"\n  - code [ref=e5]: `. */
 const TO_VALUE = /^:?["']?(?: \[[^\]\n]{1,40}\])*:?(?:\n[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*:?){0,3}[ \t]+/;
 
+/** "Password (case sensitive): …" */
+const IN_BRACKETS = /^ \([^()\n]{1,40}\)(?=:| (?:is|ist) )/;
+
 /** "I need the password, it is …", "das Passwort fehlt dir noch. Es lautet …" */
 const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)) /iu;
 
@@ -310,6 +325,11 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     if (below.length > 0) return below;
   }
   if (/- columnheader "[^"\n]*$/.test(before)) return [];
+  const [remark = ''] = IN_BRACKETS.exec(rest) ?? [];
+  if (remark) {
+    const told = secretsAfter(kind, name, rest.slice(remark.length), before);
+    return told.map(([start, end]) => [start + remark.length, end + remark.length]);
+  }
   const [aside = ''] = IT_IS.exec(rest) ?? [];
   if (aside) {
     const told = secretsBehind(kind, name, ` is ${rest.slice(aside.length)}`, before);
@@ -327,10 +347,18 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 function secretsBehind(kind: Kind, name: string, rest: string, before: string): Span[] {
   switch (kind) {
     case 'login':
-      return allLogins(rest);
+      return allLogins(rest).filter(([start, end]) => {
+        // "Logins: 1200 / 3400" may be counted, and a network's password is never shorter.
+        if (/^log.*s$/i.test(name)) return /\p{L}/u.test(rest.slice(start, end));
+        return end - start >= 8 || !/^w/i.test(name);
+      });
     case 'digits': {
       // In India that is the postal code.
       const isPostal = /^pin[ -]?code$/i.test(name);
+      if (/combo|kombination|combination/i.test(name)) {
+        const turns = lastGroup(TURNS, rest);
+        if (turns.length > 0) return [...turns, ...orElse(rest, turns[0]!)];
+      }
       const shortest = /^[ \t]+\d/.test(rest) ? (SHORTEST.get(name.toLowerCase()) ?? 0) : 0;
       const digits = lastGroup(
         DIGITS,
@@ -395,10 +423,16 @@ const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
     `(?:${LEADS_TO})?`,
-    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?(\d(?: \d){3,7}(?=[.,;!]?\s*(?:\n|$))|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
+    String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?#?(\d(?: \d){3,7}(?=[.,;!]?\s*(?:\n|$))|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
 );
+/** "24-8-31" */
+const TURNS = new RegExp(
+  String.raw`^(?:${LEADS_TO})?[ \t]+(\d{1,2}(?:[ -]\d{1,2}){2,3})(?![\w%€$]|[.,:-]\d)`,
+  'i',
+);
+
 /** "The door code is C1947X" */
 const LETTERED_CODE = new RegExp(
   String.raw`^(?:${LEADS_TO})?[ \t]+["'„“]?((?=[a-z]{0,11}\d)(?=\d{0,11}[a-z])[a-z\d]{4,12})(?![\w-]|[.:]\w)`,
