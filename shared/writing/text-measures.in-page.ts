@@ -126,6 +126,7 @@ export function createTextMeasures() {
   ): { found: Difference[]; missing: number } {
     const found: Difference[] = [];
     const mayMove = linesOf(before, after);
+    const changed = differences(before, after);
     let wordEnd = 0;
     const borders = new Set([0, ...tokenize(before).map(({ length }) => (wordEnd += length))]);
     let [at, newAt, missing] = [0, 0, 0];
@@ -143,11 +144,13 @@ export function createTextMeasures() {
       if (start < at) continue;
       const phrase = before.slice(start, end);
       const line = lineAt(before, start);
+      const isWhole = borders.has(start) && borders.has(end);
+      const corrected = isWhole && correctedPhrase({ start, end }, before, after, changed);
       // A part of a word is like too many others.
       const place =
-        borders.has(start) &&
-        borders.has(end) &&
-        placeOf(phrase, after, newAt, (newStart) => mayMove(line, lineAt(after, newStart)));
+        corrected && corrected.start >= newAt
+          ? corrected
+          : isWhole && placeOf(phrase, after, newAt, (newStart) => mayMove(line, lineAt(after, newStart)));
       if (!place) {
         missing += 1;
         continue;
@@ -159,6 +162,32 @@ export function createTextMeasures() {
     }
     goTo(before.length, after.length);
     return { found, missing };
+  }
+
+  /** Where a phrase stands that still has most of its letters, in a line that was only corrected. */
+  function correctedPhrase(
+    { start, end }: Stretch,
+    before: string,
+    after: string,
+    changed: readonly Difference[],
+  ): Stretch | undefined {
+    function placeAfter(border: number): number | undefined {
+      let place = border;
+      for (const each of changed) {
+        const isAt = each.start === border && each.end === border;
+        if (isAt || (each.start < border && border < each.end)) return undefined;
+        if (each.end <= border) place = border + each.newEnd - each.end;
+      }
+      return place;
+    }
+    const [newStart, newEnd] = [placeAfter(start), placeAfter(end)];
+    if (newStart === undefined || newEnd === undefined) return undefined;
+    const lineOf = (text: string, index: number) => text.split('\n')[lineAt(text, index)] ?? '';
+    const letters = (text: string, from: number, to: number) => [...text.slice(from, to)];
+    const isAlike =
+      likeness(lineOf(before, start), lineOf(after, newStart)) >= LEAST_LIKENESS &&
+      likenessOf(letters(before, start, end), letters(after, newStart, newEnd)) >= LEAST_LIKENESS;
+    return isAlike ? { start: newStart, end: newEnd } : undefined;
   }
 
   /** Only the letters of a word that differ, from the first to the last. */

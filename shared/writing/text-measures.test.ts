@@ -72,6 +72,21 @@ test.each([
   expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
 });
 
+test.each([
+  ['teh', 'I like teh aple, then the tea.', 'I like the apple, then the tea.', 'the'],
+  ['Wep', 'Our Wep sitte is up. We know.', 'Our Web site is up. We know.', 'Web'],
+  ['teh plan', 'See teh plan tomorow, or the plane.', 'See the plan tomorrow, or the plane.', 'the plan'],
+])(
+  'a corrected phrase stays where it was, whatever else is like it: %s',
+  (phrase, before, after, expected) => {
+    const start = before.indexOf(phrase);
+    const { found, missing } = differencesAround(before, after, [{ start, end: start + phrase.length }]);
+    const place = found.find((each) => each.start === start);
+    expect(place && after.slice(place.newStart, place.newEnd)).toBe(expected);
+    expect(missing).toBe(0);
+  },
+);
+
 test('a phrase that is a part of a word does not get onto a word that is like it', () => {
   const [before, after] = ['The websitte is up. We know.', 'The page is up. We know.'];
   const { found, missing } = differencesAround(before, after, [{ start: 4, end: 7 }]);

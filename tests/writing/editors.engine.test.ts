@@ -344,10 +344,10 @@ test.skipIf(!names.includes('lexical'))('in lexical the last words of a link sta
 });
 
 test.each(withOwnMarkup)(
-  'in %s a word that is bold or linked in part is corrected, and stays so',
+  'in %s words that are bold or linked, or are so in part, are corrected and stay so',
   async (name) => {
     const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
-    const draft = `<p>The <strong>web</strong>sitte is up. We recieve ${link('raport')}s by <strong>A</strong>nser.</p><p>Bye</p>`;
+    const draft = `<p>The <strong>web</strong>sitte is up. We recieve ${link('raport')}s by <strong>A</strong>nser.</p><p>I like <strong>teh</strong> aple, then the tea.</p><p>Bye</p>`;
     const { view, openEditor, rewrite, markup } = await openDraft(name, draft);
     await view.evaluate(`${select('Bye')} getSelection().collapseToEnd()`);
     const editor = await openEditor();
@@ -356,10 +356,12 @@ test.each(withOwnMarkup)(
         .replace('sitte', 'site')
         .replace('recieve', 'receive')
         .replace('raport', 'report')
-        .replace('nser', 'nswer');
+        .replace('nser', 'nswer')
+        .replace('teh', 'the')
+        .replace('aple', 'apple');
     const answer = await rewrite(editor, fix, 'draft');
     expect(await markup()).toBe(fix(draft));
-    expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 4 });
+    expect(answer).toEqual({ ok: true, mode: 'draft', insert: false, words: 6 });
     expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
     expect(await markup()).toBe(draft);
   },
