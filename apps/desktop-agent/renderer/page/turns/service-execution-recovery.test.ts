@@ -138,6 +138,16 @@ it('shows how a turn ended that the page of another window has worked out', asyn
   expect(left.finished).toMatchObject([{ task: { result: { outcomeUnknown: true } } }]);
 });
 
+it('offers to ask again when the runtime has died during an answer, and the page that had asked is gone', async () => {
+  const task = { ...item, lastTurnId: 'turn', result: { status: 'working' } };
+  const forgotten = Array.from({ length: 200 }, (_, at) => (at % 2 ? { ok: true, task } : execution(null)));
+  const page = openRecovery([execution(running), ...forgotten]);
+  page.recovery.resume(item, running);
+  while ((await page.poll()) !== undefined);
+  const result = { execution: { state: 'interrupted', retryable: true, executableCommand: 'Sum it up' } };
+  expect(page.finished).toMatchObject([{ task: { result } }]);
+});
+
 it('leaves an answer as far as it was written when the runtime has died, to be asked for again', async () => {
   const draft = { turnId: 'turn', text: 'The first half of it' };
   const task = { ...item, lastTurnId: 'turn', result: { status: 'working' }, draft };

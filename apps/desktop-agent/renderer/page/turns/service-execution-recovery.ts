@@ -25,6 +25,8 @@ interface Recovery {
   readonly release: () => void;
   /** How often nobody could tell what has become of the turn. */
   unsettled: number;
+  /** The runtime has known the turn, so no page works it out. */
+  isOfRuntime: boolean;
 }
 
 const FIRST_POLL_MS = 200;
@@ -69,7 +71,7 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     const watched = { item, execution, options, surface, channel, holder: current } as const;
     // Whoever still holds the turn in this page shows it as well; only its end is left to watch for.
     const release = current ? () => undefined : this.#project(watched);
-    this.#recoveries.set(key, { ...watched, release, unsettled: 0 });
+    this.#recoveries.set(key, { ...watched, release, unsettled: 0, isOfRuntime: false });
     this.#sources.onProjectionChanged();
     this.#schedule(key, FIRST_POLL_MS);
     return true;
@@ -81,7 +83,7 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     options,
     surface,
     channel,
-  }: Omit<Recovery, 'release' | 'unsettled'>) {
+  }: Omit<Recovery, 'release' | 'unsettled' | 'isOfRuntime'>) {
     const { scopes, startStream, onProjectionStarted, onProjectionFinished } = this.#sources;
     const execution: ExecutionScopeEntry = scopes.start(item.id, channel, { turnId });
     const stopStream = startStream(item.id, turnId, surface);
@@ -116,6 +118,7 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     const { item, execution: watched, surface, options, holder } = recovery;
     if (this.#isSuperseded(recovery)) return false;
     const known = await this.get(item.id, watched.turnId);
+    if (known) recovery.isOfRuntime = true;
     // The runtime knows nothing of what an agent of the page works out.
     if (!known && holder && this.#sources.scopes.isCurrent(holder)) return true;
     const execution = known ?? (await this.#forgotten(recovery));
@@ -138,12 +141,13 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
     const saved = await this.#savedTask(recovery.item.id);
     if (saved?.lastTurnId !== lost.turnId) return lost;
     if (saved.result?.status !== 'working') return { ...lost, historyPersisted: true };
+    const result = interruptedResult(saved.result, saved) as RecoveredTurnResult;
     // Only the runtime writes an answer down as it grows: it has died, and what is there can still be read.
-    if (saved.draft?.text && saved.draft.turnId === lost.turnId) {
-      return { ...lost, result: interruptedResult(saved.result, saved) as RecoveredTurnResult };
-    }
+    if (saved.draft?.text && saved.draft.turnId === lost.turnId) return { ...lost, result };
     recovery.unsettled += 1;
-    return recovery.unsettled < MOST_UNSETTLED ? { ...lost, state: 'running' } : lost;
+    if (recovery.unsettled < MOST_UNSETTLED) return { ...lost, state: 'running' };
+    // Nothing but an answer was lost with the runtime, and with the page that would have told.
+    return recovery.isOfRuntime && result.execution?.executableCommand ? { ...lost, result } : lost;
   }
 
   #isSuperseded({ item, execution, channel }: Recovery): boolean {
