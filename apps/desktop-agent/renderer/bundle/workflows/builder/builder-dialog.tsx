@@ -6,7 +6,7 @@ import { brandText } from '../../core/brand-text.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { Select } from '../../core/controls/select.tsx';
-import { createObservableStore, useObservableStore } from '../../core/observable-store.ts';
+import { useObservableStore } from '../../core/observable-store.ts';
 import { workflowRiskLabel } from '../risk-label.ts';
 import { WorkflowSheet } from '../workflow-sheet.tsx';
 import {
@@ -14,6 +14,7 @@ import {
   composedWorkflowDefinition,
   workflowComposerMappingRows,
 } from './composed-definition.ts';
+import { emptyStep, forgetUnsaved, takeUpUnsaved, unsaved } from './unsaved-steps.ts';
 import './builder.css';
 
 interface BuilderProps {
@@ -21,12 +22,6 @@ interface BuilderProps {
   readonly onClose: () => void;
   readonly onSaved: () => unknown;
 }
-
-let lastStepNumber = 0;
-const emptyStep = (): BuilderStep => ({ id: `step-${++lastStepNumber}`, mappings: {} });
-const emptyDraft = () => ({ name: '', steps: [emptyStep()] });
-/** What isn't saved yet stays for the next opening. */
-const unsaved = createObservableStore<{ name: string; steps: readonly BuilderStep[] }>(emptyDraft());
 
 /** "Build step by step": one action for each step, and where each of its inputs comes from. */
 export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) {
@@ -41,15 +36,15 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
 
   useEffect(() => {
     nameField.current?.focus();
-    requestPolicy()
+    const loading = requestPolicy()
       .then(() => window.OrvanApi.json('/api/skills', { cache: 'no-store' }))
-      .then(
-        ({ registry }) => setSkills(registry.skills),
-        (failure) => {
-          setLoadError(errorMessage(failure) || 'Could not load available actions.');
-          setSkills([]);
-        },
-      );
+      .then(({ registry }) => registry.skills);
+    takeUpUnsaved(loading)
+      .then(() => loading)
+      .then(setSkills, (failure) => {
+        setLoadError(errorMessage(failure) || 'Could not load available actions.');
+        setSkills([]);
+      });
   }, []);
 
   const isEmpty = skills?.length === 0 && !loadError;
@@ -59,6 +54,12 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
   function change(changed: BuilderStep[]): void {
     unsaved.patch({ steps: changed.length > 0 ? changed : [emptyStep()] });
     setError('');
+  }
+
+  /** Whoever only closes the builder goes on later. */
+  function cancel(): void {
+    forgetUnsaved();
+    onClose();
   }
 
   async function save(event: SubmitEvent): Promise<void> {
@@ -71,7 +72,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
         method: 'POST',
         body: composedWorkflowDefinition(name, steps),
       });
-      if (unsaved.snapshot() === draft) unsaved.patch(emptyDraft());
+      if (unsaved.snapshot() === draft) forgetUnsaved();
       // Another builder may be open by now.
       if (nameField.current) onClose();
       onSaved();
@@ -142,7 +143,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
           </p>
         )}
         <footer className="ui-actions">
-          <Button type="button" onClick={onClose}>
+          <Button type="button" onClick={cancel}>
             Cancel
           </Button>
           <Button type="submit" variant="primary" disabled={!canSave}>
