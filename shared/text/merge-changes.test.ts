@@ -7,10 +7,10 @@ test.each([
   ['who changed nothing gets the other', before, 'Cook for one.', 'Cook for one.'],
   ['spaces are no change', `${before} `, 'Cook for one.', 'Cook for one.'],
   [
-    'each added something',
-    `${before} Be brief`,
+    'what each added stays together',
+    `${before} Be warm. Be brief`,
     `${before} Never use nuts.`,
-    `${before} Never use nuts. Be brief`,
+    `${before} Be warm. Be brief; Never use nuts.`,
   ],
   [
     'in different places',
@@ -36,7 +36,7 @@ test.each([
 });
 
 test('texts without spaces and full stops are merged, too', () => {
-  expect(mergeText('一。', '一。二。', '一。三。')).toBe('一。三。二。');
+  expect(mergeText('一。', '一。二。', '一。三。')).toBe('一。二。三。');
   expect(mergeText('', 'No travel', 'Remote')).toBe('No travel; Remote');
 });
 

@@ -38,9 +38,11 @@ export function mergeText(before: string, first: string, other: string): string 
     const last = placeOf(others[at - 1]);
     const next = placeOf(others[at + 1]);
     let place = last >= 0 ? last + 1 : next >= 0 ? next : merged.length;
-    // A new line parts no other one.
-    while (last >= 0 && beginsLine(passage) && place < merged.length && !beginsLine(merged[place]!))
-      place += 1;
+    // A new line parts no other one, and nothing comes between what the first has written in one go.
+    const isWhole = (one: string) =>
+      (beginsLine(passage) && !beginsLine(one)) ||
+      !(known.includes(wordsOf(one)) || others.includes(wordsOf(one)));
+    while (last >= 0 && place < merged.length && isWhole(merged[place]!)) place += 1;
     merged.splice(place, 0, passage);
   }
   return merged.reduce(joined, '');

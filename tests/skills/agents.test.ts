@@ -44,7 +44,7 @@ test('an agent is built in conversation, saved, and used', async ({ application,
   answered.resolve();
   await builder.getByText('Changed elsewhere, too.').waitFor();
   await builder.keyboard.press('Tab');
-  await expect.poll(() => instructions.inputValue()).toBe(`${profile.instructions} Be kind.`);
+  await expect.poll(() => instructions.inputValue()).toBe(`${tutor.instructions} Be kind. Never use slang.`);
   // What is typed is kept before the field is left.
   await builder.getByLabel('Agent name').fill('Spanish tutor');
   const drafts = () =>

@@ -147,7 +147,7 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   await post('/api/job-search/chat', { taskId, state, preferenceUpdates });
   const both = {
     ...{ locations: ['Paris', 'Oslo', 'Bergen'], preferencesExtra: 'No travel; Remote' },
-    experience: 'Designed shops. Led a team. Speaks German.',
+    experience: 'Designed shops. Speaks German. Led a team.',
   };
   expect(await scheduled()).toMatchObject({ cadence: 'weekly', roles: ['Designer'], ...both });
   await ask({ taskId, choice: 'edit_preferences' });

@@ -136,11 +136,11 @@ test('what the person types while the Agent Builder writes, and what that was to
   await type(typed, profile.instructions);
   await ask('draft/update', { draftId, profile: { name: 'Ada' }, shown: { name: profile.name } });
   written.resolve({ result: { status: 'ready', message: 'No slang any more.', profile: told } });
-  const both = { name: 'Ada', instructions: `${profile.instructions} Never use slang. Be kind.` };
+  const both = { name: 'Ada', instructions: `${typed} Never use slang.` };
   expect(await turn).toMatchObject({ draft: { profile: both } });
   // The field still shows what was typed there alone.
   expect(await type(`${typed} Be brief.`, typed)).toMatchObject({
-    profile: { instructions: `${profile.instructions} Never use slang. Be kind. Be brief.` },
+    profile: { instructions: `${typed} Be brief. Never use slang.` },
   });
 });
 
