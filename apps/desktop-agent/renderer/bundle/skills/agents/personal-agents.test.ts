@@ -101,6 +101,15 @@ test('a field shows what is typed until it is left, and then what was changed me
   ]);
 });
 
+test('who types into a draft that another window has discarded is told', async () => {
+  const { store, known } = openStore({ '/api/personal-agents/draft/update': new Error('Not found.') });
+  await store.open(draft as never);
+  known['/api/personal-agents'] = { agents: [agent], drafts: [], community: [] };
+  store.update({ name: 'Spanish tutor' }, profile);
+  store.leave();
+  await expect.poll(() => store.snapshot().error).toContain('was discarded elsewhere');
+});
+
 test('a draft that could not be discarded is back, and the library says what failed', async () => {
   const { store } = openStore({ '/api/personal-agents/draft/delete': new Error('The disk is full.') });
   await store.refresh();

@@ -28,6 +28,7 @@ import { publishingReview } from './publishing-review.ts';
 const STARTING = 'Personal agents are still starting.';
 const FAILED = 'Personal agent request failed.';
 const DRAFT_GONE = 'This agent draft is no longer available.';
+const DRAFT_DISCARDED = 'This draft was discarded elsewhere. What you type here is not saved any more.';
 const CHECKING: PublisherIdentity = { status: 'loading', verified: false, primaryEmail: '' };
 
 /** No more than this much typing is lost with a page that dies. */
@@ -172,8 +173,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   /** Another window may have saved the draft meanwhile. The change then begins the agent's next revision. */
   async function writeAfterSave(changes: Changes, reason: unknown): Promise<PersonalAgentDraft> {
     const { agents, drafts } = await list();
+    if (drafts.some(({ id }) => id === changes.draftId)) throw reason;
     const saved = savedFrom(agents, changes.draftId);
-    if (!saved || drafts.some(({ id }) => id === changes.draftId)) throw reason;
+    if (!saved) throw new Error(DRAFT_DISCARDED);
     const body = { agentId: saved.id };
     const { draft } = await page().api.json('/api/personal-agents/draft', { method: 'POST', body });
     return writeFields({ ...changes, draftId: draft.id });

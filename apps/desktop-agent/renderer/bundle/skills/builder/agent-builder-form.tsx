@@ -94,6 +94,7 @@ export function AgentBuilderForm({
             {busy ? 'Saving…' : 'Save agent'}
           </Button>
         </div>
+        {error && <p role="alert">{error}</p>}
       </header>
       <div className="agent-builder-identity">
         <AgentAvatar icon={draft.icon || 'spark'} color={draft.color || 'violet'} />
@@ -103,7 +104,7 @@ export function AgentBuilderForm({
         Saving stores this agent’s name, description, instructions, boundaries, and starters privately in your
         Orvanta account.
       </p>
-      <p role="status">{busy ? 'Saving changes…' : 'Saved locally as you work'}</p>
+      {!error && <p role="status">{busy ? 'Saving changes…' : 'Saved locally as you work'}</p>}
       {!isReady && <p>To save this agent, add {new Intl.ListFormat('en').format(missing)}.</p>}
 
       <Step number="01" title="Define its purpose" text="Give people a crisp reason to choose this agent.">
@@ -135,11 +136,6 @@ export function AgentBuilderForm({
           </p>
         </details>
       </Step>
-      {error && (
-        <p role="alert" className="agent-error">
-          {error}
-        </p>
-      )}
     </form>
   );
 }

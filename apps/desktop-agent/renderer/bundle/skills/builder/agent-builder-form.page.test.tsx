@@ -1,0 +1,19 @@
+import { render } from 'preact';
+import { expect, test, vi } from 'vitest';
+import { AgentBuilderForm } from './agent-builder-form.tsx';
+
+test('the form says that a change is saved only when it is', () => {
+  const draft = { id: 'draft-1', agentId: null, profile: {}, messages: [] };
+  const act = vi.fn();
+  const actions = { onUpdate: act, onLeave: act, onSave: act, onPreview: act };
+  const shown = (error: string) => {
+    render(
+      <AgentBuilderForm {...{ draft: draft as never, busy: false, error }} {...actions} />,
+      document.body,
+    );
+    return document.body.textContent;
+  };
+  expect(shown('')).toContain('Saved locally');
+  expect(shown('The disk is full.')).toContain('The disk is full.');
+  expect(document.body.textContent).not.toContain('Saved locally');
+});
