@@ -38,6 +38,13 @@ test('tasks and their answers outlive the application, and of two that are opene
   await expect.poll(() => opener.evaluate((button) => button.matches(':focus'))).toBe(true);
   await openTasks(returned, EVEREST, BAIKAL);
   await expect.poll(() => said(returned)).toEqual(BAIKAL);
+  // It stands beside what is written in a new task, too.
+  await returned.keyboard.press('Control+n');
+  await returned.locator('#start-command:focus').waitFor();
+  await opener.press('Enter');
+  await returned.locator('#task-switcher-search:focus').waitFor();
+  expect(await returned.locator('#start-command').isVisible()).toBe(true);
+  await returned.keyboard.press('Escape');
   for (const task of [EVEREST, NILE]) {
     await openTasks(returned, task);
     await expect.poll(() => said(returned)).toEqual(task);

@@ -26,7 +26,7 @@ export function createRecentTasks(page: PageParts): RecentTasks {
 
   async function showTaskHistory(): Promise<boolean> {
     if (isShown()) return true;
-    const staysHere = page.assistant.isDefaultHomeSurface() || isTaskWithoutPage();
+    const staysHere = page.assistant.isDefaultHomeSurface() || isNewTaskOnHome() || isTaskWithoutPage();
     if (!staysHere && !(await page.navigation.enterExclusiveWorkspaceSurface(null))) return false;
     workspace.setTaskHistoryOpen(true);
     chrome.resetSearch();
@@ -48,6 +48,11 @@ export function createRecentTasks(page: PageParts): RecentTasks {
     closeTaskHistory();
     setCollapsed(true);
     workspace.setPrimaryNavigation(page.assistant.isDefaultHomeSurface() ? 'home' : '');
+  }
+
+  /** Home as it is after the key for a new task. The person may have gone to a tab since. */
+  function isNewTaskOnHome(): boolean {
+    return task.snapshot().draftOpen && workspace.snapshot().selectedTabDocumentKind === 'home';
   }
 
   function isTaskWithoutPage(): boolean {
