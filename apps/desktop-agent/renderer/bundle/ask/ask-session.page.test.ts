@@ -282,6 +282,17 @@ test('what is written and not sent waits in its conversation while a new chat be
   session.showPageChat('b', { id, messages: [...messages] }, { url: A, duration: 0 });
   expect([session.threads.get('b').draft, attachments.files('b')]).toEqual(['Half a thought', [RECEIPT]]);
   expect(session.unsentTexts().filter(({ closed }) => closed)).toEqual([]);
+
+  // Another one that is chosen from the history has its own.
+  const choose = (chosen: string) => {
+    session.showPageChat('b', { id: chosen, messages: [...messages] }, { url: A, duration: 0 });
+    return [session.threads.get('b').draft, attachments.files('b')];
+  };
+  expect(choose('other')).toEqual(['', []]);
+  session.threads.patch('b', { draft: 'For the other' });
+  expect(choose(id)).toEqual(['Half a thought', [RECEIPT]]);
+  expect(choose('other')).toEqual(['For the other', []]);
+  choose(id);
   attachments.forget('b');
 });
 
@@ -376,6 +387,20 @@ test('what waited beside a closed tab stands in the field again when the tab is 
 
   session.releasePageChat('b');
   expect(attachments.hasAttachments('b')).toBe(false);
+});
+
+test('a tab that is closed before anybody has looked at it since a restart is reopened with its conversation', async () => {
+  const entry = { id: 'saved', result: { ok: true }, messages: [{ role: 'user', text: 'One' }] };
+  const { session, show, said } = openSession({
+    entry: { ...entry, browserContext: { kind: 'page_chat', url: A } },
+  });
+  const chatKey = session.thread().chatKey;
+  session.putBackText({ viewId: 'b', chatKey, spaceId: null, threadId: 'saved', text: 'Half' });
+  session.releasePageChat('b', { keepForUrl: A });
+  session.reopenPageChat('c', A);
+  show('c', A);
+  await session.findConversation();
+  expect([session.thread().draft, session.thread().threadId, said()]).toEqual(['Half', 'saved', ['One']]);
 });
 
 test('what was written beside closed tabs is there after a restart, in the conversation that it was for', async () => {

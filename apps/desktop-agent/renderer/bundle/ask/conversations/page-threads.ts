@@ -364,6 +364,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
     showPageChat(pageId, entry, { url, duration }) {
       fitToPage(pageId, url);
+      const before = threads.get(pageId);
+      if (before.threadId && before.threadId !== entry.id)
+        threads.patch(pageId, { draft: leaveWithConversation(pageId, before), queue: [] });
       showSavedChat(pageId, entry, url);
       takeTextOfClosed(pageId, entry.id, url);
       page.assistant.presentPageChat({ url, forceOpen: true, surfaceSyncDuration: duration });
@@ -383,12 +386,14 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
     releasePageChat(pageId, { keepForUrl } = {}) {
       const thread = threads.get(pageId);
+      // A tab that nobody has looked at since a restart knows its conversation only by what was written for it.
+      const threadId = thread.threadId || (thread.leftIn ?? '');
       const isPrivate = view.isPrivate(pageId);
       // What waited behind a turn stands in the field again when the tab does.
       const draft = takeBackAll(pageId, thread);
       const hasFiles = attachments()?.hasAttachments(pageId);
       if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles))
-        recentlyClosed.push({ url: keepForUrl, thread: { ...thread, draft, queue: [] }, pageId });
+        recentlyClosed.push({ url: keepForUrl, thread: { ...thread, threadId, draft, queue: [] }, pageId });
       else attachments()?.forget(pageId);
       const oldest = recentlyClosed.length > MOST_KEPT_CLOSED ? recentlyClosed.shift() : undefined;
       if (oldest) attachments()?.forget(oldest.pageId);
