@@ -271,7 +271,7 @@ test('what is written and not sent waits in its conversation while a new chat be
   await turn.done;
   const { threadId: id, messages } = session.thread();
   session.threads.patch('a', { draft: 'Half a thought' });
-  session.showPageChat('a', { id, messages: [...messages] }, { url: A, duration: 0 });
+  session.showPageChat('a', { id, messages: [...messages] }, { url: A, duration: 0, wasOpen: true });
   expect([session.thread().draft, session.thread().threadId]).toEqual(['Half a thought', id]);
   attachments.putBack([RECEIPT], 'a');
   session.restoreBrowserAssistantThread('a', { fresh: true });
@@ -279,13 +279,17 @@ test('what is written and not sent waits in its conversation while a new chat be
   session.threads.patch('a', { draft: 'New' });
   session.restoreBrowserAssistantThread('a', { fresh: true });
   expect(session.thread().draft).toBe('New');
-  session.showPageChat('b', { id, messages: [...messages] }, { url: A, duration: 0 });
+  session.showPageChat('b', { id, messages: [...messages] }, { url: A, duration: 0, wasOpen: true });
   expect([session.threads.get('b').draft, attachments.files('b')]).toEqual(['Half a thought', [RECEIPT]]);
   expect(session.unsentTexts().filter(({ closed }) => closed)).toEqual([]);
 
   // Another one that is chosen from the history has its own.
   const choose = (chosen: string) => {
-    session.showPageChat('b', { id: chosen, messages: [...messages] }, { url: A, duration: 0 });
+    session.showPageChat(
+      'b',
+      { id: chosen, messages: [...messages] },
+      { url: A, duration: 0, wasOpen: true },
+    );
     return [session.threads.get('b').draft, attachments.files('b')];
   };
   expect(choose('other')).toEqual(['', []]);
@@ -294,6 +298,19 @@ test('what is written and not sent waits in its conversation while a new chat be
   expect(choose('other')).toEqual(['For the other', []]);
   choose(id);
   attachments.forget('b');
+
+  // So has the new chat, also after a restart.
+  session.restoreBrowserAssistantThread('b', { fresh: true });
+  expect(session.threads.get('b').draft).toBe('');
+  session.threads.patch('b', { draft: 'For a new chat' });
+  expect(choose(id)).toEqual(['Half a thought', []]);
+  const left = unsentTextsFrom(JSON.parse(JSON.stringify(session.unsentTexts())));
+  const { session: next, show } = openSession();
+  for (const unsent of left) next.putBackText(unsent as TextBesidePage);
+  show('c', A);
+  expect(next.thread().draft).toBe('');
+  next.restoreBrowserAssistantThread('c', { fresh: true });
+  expect(next.thread().draft).toBe('For a new chat');
 });
 
 test('what was written beside a page that is closed stands in the field when its conversation is opened by itself', async () => {
@@ -303,7 +320,7 @@ test('what was written beside a page that is closed stands in the field when its
   await turn.done;
   const { threadId: id, messages } = session.thread();
   const openAt = (pageId: string) => {
-    session.showPageChat(pageId, { id, messages: [...messages] }, { url: A, duration: 0 });
+    session.showPageChat(pageId, { id, messages: [...messages] }, { url: A, duration: 0, wasOpen: false });
     return [session.threads.get(pageId).draft, attachments.files(pageId)];
   };
   session.threads.patch('a', { draft: 'Half a thought' });
@@ -424,7 +441,7 @@ test('what was written beside closed tabs is there after a restart, in the conve
   show('d', A);
   await session.findConversation();
   expect(session.thread()).toMatchObject({ draft: 'A new chat', threadId: '' });
-  session.showPageChat('e', { id, messages: [...messages] }, { url: A, duration: 0 });
+  session.showPageChat('e', { id, messages: [...messages] }, { url: A, duration: 0, wasOpen: true });
   expect(session.threads.get('e')).toMatchObject({ draft: 'Half\n\na thought', threadId: id });
   expect(session.unsentTexts().filter(({ closed }) => closed)).toEqual([]);
 });

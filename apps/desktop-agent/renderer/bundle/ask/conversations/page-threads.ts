@@ -80,6 +80,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       spaceId,
       ...(isLeft && { draft: leaveWithConversation(viewId, thread) }),
     });
+    if (fresh && chatKey && !view.isPrivate(viewId)) {
+      const isOfNewChat = ({ url: tabUrl, thread: left }: ClosedChat) =>
+        tabUrl === NO_TAB && !left.threadId && left.chatKey === chatKey && left.spaceId === spaceId;
+      takeTexts(viewId, recentlyClosed.filter(isOfNewChat));
+    }
     if (movesAlong && thread.task && chatKey) {
       const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
       threads.updateTurn(thread.task, { browserContext });
@@ -174,12 +179,18 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
    * field: the text that no conversation has yet, or one that can't be found again.
    */
   function leaveWithConversation(viewId: string, thread: AskThread): string {
-    const draft = takeBackAll(viewId, thread);
     const isFound = thread.threadId && isWebUrl(thread.task?.browserContext?.url ?? '');
+    return isFound ? setAside(viewId, thread) : takeBackAll(viewId, thread);
+  }
+
+  /** Text and files wait until their conversation, or a new chat on that site, is opened. Gives what stays in the field. */
+  function setAside(viewId: string, thread: AskThread): string {
+    const draft = takeBackAll(viewId, thread);
     const files = attachments()?.files(viewId) ?? [];
-    if (!isFound || view.isPrivate(viewId) || (!draft && files.length === 0)) return draft;
+    if (view.isPrivate(viewId) || (!draft && files.length === 0)) return draft;
     const pageId = crypto.randomUUID();
-    recentlyClosed.push({ url: NO_TAB, thread: { ...thread, draft, queue: [] }, pageId });
+    const threadId = conversationIdOf(thread);
+    recentlyClosed.push({ url: NO_TAB, thread: { ...thread, threadId, draft, queue: [] }, pageId });
     attachments()?.putBack(files, pageId);
     attachments()?.forget(viewId);
     return '';
@@ -203,13 +214,13 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   }
 
   function allUnsent(viewId: string, thread: AskThread): WithAttachments<TextBesidePage>[] {
-    const { chatKey, spaceId, threadId, leftIn = '' } = thread;
+    const { chatKey, spaceId, threadId } = thread;
     const text = unsentTextOf(thread);
     const { texts, files: queuedFiles } = queuedIn(thread);
     const files = [...queuedFiles, ...(attachments()?.files(viewId) ?? [])];
     // Which file belongs to which question is no longer known there: the person sends those themselves.
     const queued = texts.length > 0 && queuedFiles.length === 0 ? { threadId, texts } : undefined;
-    const place = { viewId, chatKey, spaceId, threadId: threadId || leftIn };
+    const place = { viewId, chatKey, spaceId, threadId: conversationIdOf(thread) };
     const unsent = { ...place, text, attachments: files, ...(queued && { queued }) };
     return text || files.length > 0 ? [unsent] : [];
   }
@@ -362,11 +373,11 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       return threads.viewsShowing(taskId).flatMap((viewId) => browser.listedPage(viewId)?.url ?? [])[0] ?? '';
     },
 
-    showPageChat(pageId, entry, { url, duration }) {
+    showPageChat(pageId, entry, { url, duration, wasOpen }) {
       fitToPage(pageId, url);
       const before = threads.get(pageId);
-      if (before.threadId && before.threadId !== entry.id)
-        threads.patch(pageId, { draft: leaveWithConversation(pageId, before), queue: [] });
+      if ((before.threadId || wasOpen) && conversationIdOf(before) !== entry.id)
+        threads.patch(pageId, { draft: setAside(pageId, before), queue: [] });
       showSavedChat(pageId, entry, url);
       takeTextOfClosed(pageId, entry.id, url);
       page.assistant.presentPageChat({ url, forceOpen: true, surfaceSyncDuration: duration });
@@ -386,8 +397,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
     releasePageChat(pageId, { keepForUrl } = {}) {
       const thread = threads.get(pageId);
-      // A tab that nobody has looked at since a restart knows its conversation only by what was written for it.
-      const threadId = thread.threadId || (thread.leftIn ?? '');
+      const threadId = conversationIdOf(thread);
       const isPrivate = view.isPrivate(pageId);
       // What waited behind a turn stands in the field again when the tab does.
       const draft = takeBackAll(pageId, thread);
@@ -426,6 +436,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     },
   };
 }
+
+/** Beside a tab that nobody has looked at since a restart, it is known only by what was written for it. */
+const conversationIdOf = ({ threadId, leftIn = '' }: AskThread): string => threadId || leftIn;
 
 /** What the person has asked there behind a turn at work. */
 function queuedIn({ queue }: AskThread): { texts: readonly string[]; files: readonly ChatAttachment[] } {

@@ -148,11 +148,14 @@ export interface PageChatOperations {
   renderBrowserAssistantPanel(): void;
   /** The open page beside which this conversation goes on; the empty text without one. */
   pageChatUrl(taskId: string): string;
-  /** Opens a saved conversation beside the page, in place of what was being written there. */
+  /**
+   * Opens a saved conversation beside the page, in place of the one there, which keeps what was being written in it. Beside
+   * a page that was opened for the conversation, that was written while it came.
+   */
   showPageChat(
     pageId: string,
     entry: SavedPageChat,
-    page: { readonly url: string; readonly duration: number },
+    page: { readonly url: string; readonly duration: number; readonly wasOpen: boolean },
   ): void;
   /** The whole answer so far. */
   showStreamedText(turn: { readonly id: string; readonly lastTurnId: string }, text: string): void;

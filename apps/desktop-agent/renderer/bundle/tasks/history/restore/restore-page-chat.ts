@@ -42,6 +42,7 @@ export function createPageChatRestore(
     const isCurrent = () => task.snapshot().taskRestoreEpoch === epoch;
     if (!entry.id || !isCurrent()) return false;
     leaveWorkspace();
+    const { openBrowserPageState: pagesBefore } = stores.browser.snapshot();
     if (!(await openPage(url, epoch))) return false;
     const pageId = activePageId();
     if (!pageId) return false;
@@ -52,7 +53,8 @@ export function createPageChatRestore(
       if (!isCurrent() || activePageId() !== pageId) return false;
     }
     const duration = options.instantTabSwitch ? 0 : HAND_OVER_MS;
-    page.assistant.showPageChat(pageId, { ...entry, id: entry.id }, { url, duration });
+    const wasOpen = pagesBefore.some(({ id }) => id === pageId);
+    page.assistant.showPageChat(pageId, { ...entry, id: entry.id }, { url, duration, wasOpen });
     if (!entry.privateSession) selectLastWorkspaceTask(entry.id);
     return true;
   };

@@ -460,6 +460,6 @@ it('opens a conversation about a website beside it, and not at all without the w
   expect(showPageChat).toHaveBeenCalledWith(
     'page',
     expect.objectContaining({ id: 'a', messages: [expect.objectContaining(question)] }),
-    { url: 'https://a.example/', duration: 320 },
+    { url: 'https://a.example/', duration: 320, wasOpen: false },
   );
 });
