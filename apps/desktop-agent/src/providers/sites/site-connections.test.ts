@@ -206,6 +206,8 @@ test('no private address is reached: not typed, not by a name, not behind a redi
     'https://ada:pw@example.com/',
     'https://example.com/?key=1',
     'https://example.com:8443/mcp',
+    // Its neighbours belong to others.
+    'https://notes.github.io/mcp',
   ]) {
     expect(await post('/api/mcp/connections/connect-direct', { endpoint })).toEqual({
       status: 400,

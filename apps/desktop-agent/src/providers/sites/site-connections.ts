@@ -107,7 +107,10 @@ export function createSiteMcpConnections(
   ): Promise<Status> {
     const { href: endpoint, hostname, port } = readEndpoint(address);
     const endpointDomain = connectionDomain(endpoint);
-    if (!endpointDomain) throw refusedAddress('Enter a public HTTPS MCP server URL.');
+    if (!endpointDomain)
+      throw refusedAddress(
+        'Enter a public HTTPS MCP server URL. The server needs a domain of its own: an IP address or a name that a hosting service gives out can’t be connected.',
+      );
     // Nothing is ever sent to another port of a server that nobody has reviewed.
     if (port && !directory.bundledProviderConnectionForEndpoint(endpoint))
       throw refusedAddress('Enter a public HTTPS MCP server URL without a port.');

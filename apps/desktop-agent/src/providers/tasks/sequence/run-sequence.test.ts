@@ -260,7 +260,7 @@ describe('reads', () => {
 describe('writes', () => {
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
-    const more = { apiKey: 'k', secretary: 'Eva', max_tokens: 5 };
+    const more = { apiKey: 'k', secretary: 'Eva', token_limit: 5, password_protected: true };
     const first = call('add_note', { text: '$source.answer', ...more }, 'A note');
     tasks.plan(call('add_note', { text: 7 }), call('add_note', { text: '$source.body' }), first);
     const held = await tasks.execute('state_change', { source: { answer: 'Milk' } });
@@ -273,7 +273,8 @@ describe('writes', () => {
           { label: 'Text', value: 'Milk' },
           { label: 'Api key', value: '[redacted]' },
           { label: 'Secretary', value: 'Eva' },
-          { label: 'Max tokens', value: '5' },
+          { label: 'Token limit', value: '5' },
+          { label: 'Password protected', value: 'true' },
         ],
         requests: [{ path: 'add_note', body: { text: 'Milk', ...more, apiKey: '[redacted]' } }],
       },

@@ -10,7 +10,7 @@ export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constr
 /** A secretary is none. */
 const SENSITIVE_FIELD = /authorization|cookie|password|secret(?!ar)|token|api[_-]?key/i;
 /** Such as `max_tokens`, as long as it is a number. */
-const COUNT = /tokens$/i;
+const COUNT = /tokens|token[_-]?(count|limit)/i;
 const MOST_COMPILED_SCHEMAS = 200;
 
 /** A copy that holds only JSON. Null when it is too large or could change a prototype. */
@@ -44,8 +44,10 @@ export function redactSensitiveFields(value: unknown): unknown {
   );
 }
 
+/** A yes or no, such as `password_protected`, gives no secret away. */
 function isSensitive(key: string, member: unknown): boolean {
-  return SENSITIVE_FIELD.test(key) && !(typeof member === 'number' && COUNT.test(key));
+  if (typeof member === 'boolean' || (typeof member === 'number' && COUNT.test(key))) return false;
+  return SENSITIVE_FIELD.test(key);
 }
 
 export interface ArgumentCheck {
