@@ -56,8 +56,10 @@ export interface TaskHistorySummary
   status?: TaskHistoryResult['status'];
   /** The person stopped it, which counts as well ended. */
   stopped?: true;
-  /** The person said no to what it proposed last. */
+  /** The person said no to all that it proposed. */
   discarded?: true;
+  /** They said no to what it proposed last, and what they had approved before stays done. */
+  partlyDone?: true;
   /** What was said last. */
   preview: string;
 }

@@ -176,9 +176,10 @@ function AuditItem({ task }: { readonly task: TaskHistorySummary }) {
   );
 }
 
-function statusOf({ ok, status, stopped, discarded }: TaskHistorySummary): string {
+function statusOf({ ok, status, stopped, discarded, partlyDone }: TaskHistorySummary): string {
   if (stopped) return 'Stopped';
   if (discarded) return 'Discarded';
+  if (partlyDone) return 'Partly done';
   return ok && status === 'completed' ? 'Completed' : 'Needs attention';
 }
 

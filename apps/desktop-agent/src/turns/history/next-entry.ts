@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { membersOf, pick } from '#shared/checks.ts';
+import { listOf, membersOf, pick } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
@@ -43,6 +43,7 @@ export function nextHistoryEntry(
     !preserveExecution ||
     isConnecting(stored, incoming) ||
     isSameRun(stored, incoming) ||
+    endsEarlierRun(stored, incoming) ||
     closesQuestions(stored, incoming);
   if (isOpen || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
@@ -121,6 +122,14 @@ function isSameRun({ result: waiting }: TaskHistoryEntry, { result }: TaskHistor
   const { workflowRunId } = membersOf(waiting?.execution);
   const isNamed = Boolean(workflowRunId) && workflowRunId === membersOf(result?.execution).workflowRunId;
   return isNamed && waiting?.status === 'needs_input';
+}
+
+/** Something else was said while it waited, and has had its answer. How the automation ended is what came last. */
+function endsEarlierRun({ result: last, messages }: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
+  const { workflowRunId } = membersOf(result?.execution);
+  const hasEnded = result?.status === 'completed' || result?.status === 'blocked';
+  const hasWaited = listOf(messages).some((message) => membersOf(message).waitingRunId === workflowRunId);
+  return Boolean(workflowRunId) && hasEnded && hasWaited && last?.status === 'completed';
 }
 
 /** The page asks for what an automation needs, and the person may want it no more. */

@@ -266,6 +266,34 @@ test('an automation, which the page drives, keeps what it waits for last, and it
   expect(await save(...login)).toEqual(['completed', null]);
 });
 
+test('how an automation ended is kept, also when something else was said while it waited', async () => {
+  const asksLeave = { ...answered('May I?'), waitingRunId: 'run' };
+  const save = async (result: object) => {
+    const messages = [asked('Run it'), asksLeave, asked('Only the first'), answered('All right.')];
+    const page = entry({ revision: 5, lastTurnId: 'turn-two', messages, result: result as never });
+    return (await history.saveTaskHistory(page, { preserveExecution: true })).result;
+  };
+  const endOf = (workflowRunId: string) => ({ ok: false, status: 'blocked', execution: { workflowRunId } });
+  const answer = completed('All right.');
+  await save(answer);
+  expect(await save(endOf('other run'))).toEqual(answer);
+  expect(await save(endOf('run'))).toEqual(endOf('run'));
+  expect(await save(answer)).toEqual(endOf('run'));
+});
+
+test('a no takes back nothing that was approved before it', async () => {
+  const result = { ...completed('Discarded.'), execution: { ok: true, reason: 'proposal_refused' } } as never;
+  const decided = (isApproved: boolean) => ({ ...answered('May I?'), decision: { text: 'x', isApproved } });
+  const list = async (...messages: ConversationMessage[]) => {
+    await history.saveTaskHistory(entry({ result, messages }));
+    return history.listTaskHistory();
+  };
+  expect(await list(decided(false))).toMatchObject([{ discarded: true }]);
+  const [task] = await list(decided(true), decided(false));
+  expect(task).toMatchObject({ partlyDone: true });
+  expect(task).not.toHaveProperty('discarded');
+});
+
 test.each([
   [{ status: 'working', assistantMessage: 'Soon' }, [], []],
   [{ error: ' It failed. ' }, [asked('Do it')], [asked('Do it'), answered('It failed.')]],

@@ -1,4 +1,4 @@
-import { membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -24,7 +24,7 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
     ok: Boolean(ok),
     status: status as TaskHistorySummary['status'],
     ...(isUserStoppedResult(task.result) && { stopped: true }),
-    ...(isRefused(task.result) && { discarded: true }),
+    ...(isRefused(task.result) && (hasApprovedSteps(task) ? { partlyDone: true } : { discarded: true })),
     preview: textOf(task.messages?.at(-1)?.text || assistantMessage || 'Open conversation'),
   };
 }
@@ -35,6 +35,11 @@ function isRefused(result: unknown): boolean {
   const { reason, action } = membersOf(execution);
   const { refuses_pending: inWords } = membersOf(membersOf(details).data as Unread<PlannedTurn>);
   return reason === 'proposal_refused' || (inWords === true && actionFrom(action) === 'direct_answer');
+}
+
+/** A no ends what is left of a task, and takes back nothing that was done with leave before. */
+function hasApprovedSteps({ messages }: TaskHistoryEntry): boolean {
+  return listOf(messages).some((message) => membersOf(membersOf(message).decision).isApproved === true);
 }
 
 /** Early entries did not say where the task began. */

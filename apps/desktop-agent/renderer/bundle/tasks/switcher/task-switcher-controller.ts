@@ -63,6 +63,7 @@ export const taskSwitcherFeature: TaskSwitcherControllerFeature = {
       if (needsInput(entry)) return { status: 'Needs input', statusClass: 'is-waiting' };
       if (entry.stopped) return { status: 'Stopped', statusClass: 'is-complete' };
       if (entry.discarded) return { status: 'Discarded', statusClass: 'is-complete' };
+      if (entry.partlyDone) return { status: 'Partly done', statusClass: 'is-complete' };
       if (task.hasFollowUp(entry.id)) return { status: 'Follow-up queued', statusClass: 'is-waiting' };
       const status = entry.ok ? 'Completed' : format.failureStatus(entry.result ?? entry);
       const isComplete = entry.ok || entry.status === 'completed';
