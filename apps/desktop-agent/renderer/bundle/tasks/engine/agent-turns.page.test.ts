@@ -161,6 +161,20 @@ it('stops what was approved while a question is answered together with the answe
   expect(stopRun).toHaveBeenCalledOnce();
 });
 
+it('tells of a step that may have been done before its turn was stopped', async () => {
+  const { engine } = openTestEngine(() => null);
+  const execution = { ok: false, action: 'composed_workflow', outcomeUnknown: true } as const;
+  const uncertain = { ok: false, status: 'blocked', assistantMessage: 'It may have been sent.', execution };
+  const execute = vi.fn(
+    (signal: AbortSignal) =>
+      new Promise<never>((resolve) => (signal.onabort = () => resolve(uncertain as never))),
+  );
+  const turn = engine.runAgentTurn('One', { execute });
+  await vi.waitFor(() => expect(execute).toHaveBeenCalled());
+  engine.stopWorkspaceGeneration();
+  expect(await turn).toMatchObject({ status: 'blocked', assistantMessage: 'It may have been sent.' });
+});
+
 it('keeps what was written of an answer that is stopped in another window', async () => {
   const { engine, session, tabs } = openTestEngine(() => {
     tabs.updateSnapshot(session.snapshot().currentTaskId ?? '', (stored) => ({

@@ -55,6 +55,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
       workflowRunId: id,
       workflowId,
       todoId,
+      ...(run.failure?.outcomeUnknown && { outcomeUnknown: true }),
       reason: isWaiting(run) ? pending?.type || 'workflow_input_required' : end,
       pendingIntegration: pendingIntegration(run),
       needsLogin,

@@ -100,7 +100,8 @@ export function runExecutor(
       const result = workflowRunTaskResult(run);
       // What was done until then, or perhaps done, has to be told.
       const { execution } = result;
-      return signal.aborted ? createStoppedTaskResult({ execution, message: runMessage(run) }) : result;
+      const isStopped = signal.aborted && !execution?.outcomeUnknown;
+      return isStopped ? createStoppedTaskResult({ execution, message: runMessage(run) }) : result;
     } catch (failure) {
       signal.throwIfAborted();
       return failedRunResult(isRuntimeLost(failure) ? RUN_INTERRUPTED : errorMessage(failure));

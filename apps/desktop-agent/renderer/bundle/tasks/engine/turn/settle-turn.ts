@@ -33,9 +33,10 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
 
   async function finalResult(turn: RunningTurn, outcome: TaskResult): Promise<TaskResult> {
     const { clientTimings } = outcome;
-    // Whatever the runtime still answered, the user's stop stands.
+    // Whatever the runtime still answered, the user's stop stands, unless something may have been done.
+    const isTold = isUserStoppedResult(outcome) || outcome.execution?.outcomeUnknown === true;
     const ended =
-      turn.record.cancelled && !isUserStoppedResult(outcome)
+      turn.record.cancelled && !isTold
         ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
         : checkedExport(outcome, turn.entry.messages);
     const answered = withTurnAgent(ended, agentOfTurn(turn));
