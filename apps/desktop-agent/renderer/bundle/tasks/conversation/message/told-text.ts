@@ -2,12 +2,22 @@ import { ownFilesInWords } from '../../../../page/utilities/own-files.ts';
 import { useProposal } from '../../answers/approvals/proposals.ts';
 
 /** What a proposal ends with, which is true only until somebody decides. */
-const UNTIL_DECIDED =
-  /(?: (?:Nothing has (?:been sent|been saved or sent|changed yet)|This action has not run yet|This next action still needs your approval|Press the button below to go ahead)\.)+$/;
+const UNTIL_DECIDED = [
+  'Nothing has been sent',
+  'Nothing has been saved or sent',
+  'Nothing has changed yet',
+  'It has not been submitted',
+  'The document has not been changed',
+  'This action has not run yet',
+  'This next action still needs your approval',
+  'Approve this exact batch to continue',
+  'Press the button below to go ahead',
+];
+const ENDING = new RegExp(`(?:\\s+(?:${UNTIL_DECIDED.join('|')})\\.)+$`);
 
 /** An answer's text as it is shown. It is kept as it was written. */
 export function toldText({ text, decision }: { readonly text: string; readonly decision?: unknown }): string {
-  return ownFilesInWords(decision ? text.replace(UNTIL_DECIDED, '') : text);
+  return ownFilesInWords(decision ? text.replace(ENDING, '') : text);
 }
 
 /** The same while the step that the answer asks leave for may be decided, or already runs. */
