@@ -407,7 +407,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       else attachments()?.forget(pageId);
       const oldest = recentlyClosed.length > MOST_KEPT_CLOSED ? recentlyClosed.shift() : undefined;
       if (oldest) attachments()?.forget(oldest.pageId);
-      void bindings.delete(pageId);
+      // For a tab that is reopened the runtime knows it still, also when nobody has looked at it here.
+      if (!keepForUrl) void bindings.delete(pageId);
       threads.delete(pageId);
       searches.delete(pageId);
       return isPrivate && threads.viewsShowing(thread.threadId).length === 0 ? thread.threadId : '';
@@ -416,7 +417,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     reopenPageChat(pageId, url, formerId = '') {
       const closed = recentlyClosed.findLast((one) => one.url === url);
       if (!closed) {
-        if (!isLeft(formerId)) return;
+        if (!isLeft(formerId)) return bindings.reopen(pageId, formerId);
         const { chatKey, leftIn } = threads.get(formerId);
         takeLeftText(pageId, formerId);
         threads.patch(pageId, { chatKey });

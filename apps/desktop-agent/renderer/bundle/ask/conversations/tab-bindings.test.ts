@@ -53,6 +53,15 @@ test('a tab in which a new chat was wanted takes no earlier one after a restart'
   expect(await open(runtime).bindings.hydrate('a', latest)).toBe('begun');
 });
 
+test('a reopened tab goes on with what it showed, and not with the latest chat', async () => {
+  const runtime: Record<string, string> = { a: 'own' };
+  await open(runtime).bindings.startNew('b');
+  const { bindings } = open(runtime);
+  for (const tab of ['a', 'b', 'c', '']) bindings.reopen(`${tab} again`, tab);
+  const shown = ['a again', 'b again', 'c again', ' again'].map((tab) => bindings.hydrate(tab, latest));
+  expect(await Promise.all(shown)).toEqual(['own', '', 'latest', 'latest']);
+});
+
 test('what an older version kept moves to the runtime, whose own binding wins', async () => {
   const runtime = { b: 'kept' };
   const { bindings, legacy } = open(runtime, '{"a":"older","b":"older"}');

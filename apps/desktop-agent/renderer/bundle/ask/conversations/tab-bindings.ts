@@ -33,6 +33,8 @@ export function createTabAssistantBindings({ api, storage, isPrivate }: TabBindi
   const bindings = new Map<string, Binding>();
   const writes = new Map<string, Promise<unknown>>();
   const loads = new Map<string, Promise<string>>();
+  /** Of reopened tabs: under which id the runtime has what they showed. */
+  const formerIds = new Map<string, string>();
 
   const route = (tabId: string) => `/api/tab-assistant-state/${encodeURIComponent(tabId)}` as const;
   const get = (tabId: string) => bindings.get(tabId)?.conversationId ?? legacy.get(tabId) ?? '';
@@ -112,11 +114,27 @@ export function createTabAssistantBindings({ api, storage, isPrivate }: TabBindi
       bindings.set(tabId, { conversationId: isCleared ? '' : state.conversationId, isCleared });
       return dropLegacy(tabId);
     }
-    const found = legacy.get(tabId) ?? (await findLatest());
+    const former = await readFormer(tabId);
+    if (isOvertaken()) return;
+    if (former === NEW_CHAT) return startNew(tabId);
+    const found = legacy.get(tabId) ?? former ?? (await findLatest());
     if (found && !isOvertaken()) await set(tabId, found);
   }
 
-  return Object.freeze({ get, set, startNew, delete: remove, hydrate });
+  async function readFormer(tabId: string): Promise<string | undefined> {
+    const formerId = formerIds.get(tabId);
+    return formerId ? (await api.json(route(formerId))).state?.conversationId : undefined;
+  }
+
+  return Object.freeze({
+    get,
+    set,
+    startNew,
+    delete: remove,
+    hydrate,
+    /** The tab is one that was closed, and goes on with what that showed. */
+    reopen: (tabId: string, formerId: string) => void formerIds.set(tabId, formerId),
+  });
 }
 
 function readLegacy(storage: TabBindingSources['storage']): Map<string, string> {
