@@ -278,6 +278,45 @@ test('a text in a web component comes back, and what went with a form when one g
   await expect.poll(stage.leftPages).toMatch(/"value": "Sam".*"at": 0/s);
 });
 
+test('an answer comes back into the mail that it quotes, whose formats stay, and into a field that the page fills late', async () => {
+  const mail = '<p><br></p><p>Dear <b>Sam</b>,</p><p>see <a href="/x">the plan</a>.</p>';
+  const fillLate = 'setTimeout(() => (document.getElementById("late").value = "Sam"), 700)';
+  await using site = await startTestSite({
+    '/mail': `<div id="mail" contenteditable>${mail}</div><input id="late"><script>${fillLate}</script>`,
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/mail`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const { view } = tab;
+  const read = () => view.evaluate('[mail.innerHTML, late.value]');
+  await expect.poll(read).toEqual([mail, 'Sam']);
+  await view.focus();
+  for (const [place, text] of [
+    ['mail.firstChild, 0', 'Thank you.'],
+    ['mail.lastChild, 3', ' Very good.'],
+  ]) {
+    await view.evaluate(`mail.focus(); getSelection().collapse(${place})`);
+    await view.insertText(text ?? '');
+  }
+  await view.evaluate('late.focus(); late.setSelectionRange(3, 3)');
+  await view.insertText(' Miller');
+  await expect.poll(stage.leftPages).toContain('Sam Miller');
+  const written = await read();
+  expect(written).toEqual([
+    '<p>Thank you.</p><p>Dear <b>Sam</b>,</p><p>see <a href="/x">the plan</a>. Very good.</p>',
+    'Sam Miller',
+  ]);
+
+  const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
+  crash.catch(() => {});
+  await expect.poll(() => view.state.crashed).toBe(true);
+  expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
+  await stage.loaded(url);
+  await expect.poll(read).toEqual(written);
+});
+
 test('a slider that was moved comes back, and nobody is asked about it', async () => {
   // Pages often set them by a script.
   const player = `<!doctype html><title>Player</title><input type="range"><input type="range" id="volume"><input type="color">

@@ -27,7 +27,10 @@ export interface UnsentTextWorld {
  *
  * Returns where they write, with what stood there before.
  */
-export function noteUnsentText(host: PageConnection<UnsentTextChannel>): ReadonlyMap<HTMLElement, string> {
+export function noteUnsentText(
+  host: PageConnection<UnsentTextChannel>,
+  findChange: typeof changeBetween,
+): ReadonlyMap<HTMLElement, string> {
   const SHORTEST = 15;
   const SEARCHES = '[type=search], [role=searchbox], [role=combobox], [role=search] *, search *';
   /** With what stood there before the person wrote. Pages may keep `defaultValue` at what is there now. */
@@ -72,14 +75,9 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
     return !(element instanceof HTMLInputElement) || (element.type === 'text' && /\s/.test(textIn(element)));
   }
 
-  /** Where the text differs from what was there before. */
   function newTextIn(element: HTMLElement, before: string): string {
     const now = textIn(element);
-    const shorter = Math.min(now.length, before.length);
-    let start = 0;
-    while (start < shorter && now[start] === before[start]) start++;
-    let end = 0;
-    while (end < shorter - start && now.at(-1 - end) === before.at(-1 - end)) end++;
+    const { start, end } = findChange(before, now);
     return now.slice(start, now.length - end);
   }
 
@@ -171,6 +169,16 @@ export function noteUnsentText(host: PageConnection<UnsentTextChannel>): Readonl
   });
   (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = holds;
   return typedInto;
+}
+
+/** How many letters are still the same at the start, and how many at the end. */
+export function changeBetween(before: string, now: string): { readonly start: number; readonly end: number } {
+  const shorter = Math.min(now.length, before.length);
+  let start = 0;
+  while (start < shorter && now[start] === before[start]) start++;
+  let end = 0;
+  while (end < shorter - start && now.at(-1 - end) === before.at(-1 - end)) end++;
+  return { start, end };
 }
 
 export function holdsUnsentText(end: DocumentEnd): boolean {

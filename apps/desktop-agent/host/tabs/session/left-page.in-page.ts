@@ -1,5 +1,5 @@
 import type { PageConnection } from '#shell/types/index.ts';
-import type { UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
+import type { changeBetween, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
 
 /** Tells what the person has left in the document, whenever that has changed. */
 export type LeftPageChannel = 'orvan-browser-page:left';
@@ -12,10 +12,19 @@ export interface LeftField {
   readonly value: string;
   /** What stood there before. Nothing for a choice, which pages name in their markup. */
   readonly before?: string | undefined;
+  /** In place of the value: what was written into an editor that had a text already, such as a quoted mail. */
+  readonly changes?: readonly LeftChange[] | undefined;
   /** A text of several lines. */
   readonly long: boolean;
   /** It went with its form. Only Back brings it again, to be corrected. */
   readonly sent?: boolean | undefined;
+}
+
+/** The text has taken the place of what stood between these two letters. All the rest keeps its formats. */
+export interface LeftChange {
+  readonly start: number;
+  readonly end: number;
+  readonly text: string;
 }
 
 /** A part of the page that scrolls by itself, as the mails or the text do in most web applications. */
@@ -46,6 +55,7 @@ export function tellWhatIsLeft(
   host: PageConnection<LeftPageChannel>,
   typedInto: ReadonlyMap<HTMLElement, string>,
   isSecret: (field: Element) => boolean,
+  findChange: typeof changeBetween,
 ): void {
   const SOON_MS = 300;
   /** Nothing tells when a page has sent a text and emptied its field. */
@@ -53,6 +63,8 @@ export function tellWhatIsLeft(
   const MOST_FIELDS = 200;
   const MOST_LETTERS = 200_000;
   const MOST_PARTS = 20;
+  /** Reading all of a long document while somebody writes there would slow them down. */
+  const LONGEST_BEFORE = 20_000;
   /** For a page that fills up slowly. */
   const PUT_BACK_WITHIN_MS = 15_000;
   /** Some sites bring back a draft of their own. */
@@ -65,6 +77,8 @@ export function tellWhatIsLeft(
   }
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
   const chosen = new Set<HTMLElement>();
+  /** The text before in an editor as `linesIn` gives it. */
+  const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
   const changedFields = new Map<HTMLElement, string | undefined>();
   const scrolledParts = new Set<Element>();
@@ -130,7 +144,18 @@ export function tellWhatIsLeft(
   function remember(): void {
     for (const field of changedFields.keys()) if (!field.isConnected) changedFields.delete(field);
     for (const field of chosen) changedFields.set(field, undefined);
-    for (const [field, before] of typedInto) changedFields.set(field, before);
+    for (const [field, before] of typedInto)
+      changedFields.set(field, linesBefore.get(field)?.lines ?? before);
+  }
+
+  /** Nothing has been written yet when the first event of a change comes. */
+  function noteLines(element: unknown): void {
+    if (!(element instanceof HTMLElement) || !isEditor(element)) return;
+    const before = typedInto.get(element);
+    if (before === undefined || linesBefore.get(element)?.before === before) return;
+    const lines = linesIn(element);
+    const isBefore = lines.replace(/\s/g, '') === before.replace(/\s/g, '');
+    linesBefore.set(element, { before, lines: isBefore ? lines : before });
   }
 
   function describe(): LeftDocument {
@@ -142,10 +167,14 @@ export function tellWhatIsLeft(
       for (const [place, field] of alike.entries()) {
         if (!wanted.has(field)) continue;
         const before = isChoice(field) ? undefined : changedFields.get(field);
-        // Text alone must not take the place of all that stood there, with its formats.
-        if (isEditor(field) && before) continue;
-        const value = stateOf(field);
-        if (value.trim() === before) continue;
+        if (isEditor(field) && before && before.length > LONGEST_BEFORE) continue;
+        const state = stateOf(field);
+        if (state.trim() === before?.trim()) continue;
+        const changes = isEditor(field) && before?.trim() ? changesFrom(before, state) : undefined;
+        // A page does that when it has sent the text.
+        if (changes && !state.trim()) continue;
+        const value = changes ? '' : state;
+        for (const { text } of changes ?? []) letters += text.length;
         letters += value.length;
         if (fields.length < MOST_FIELDS && letters <= MOST_LETTERS)
           fields.push({
@@ -153,6 +182,7 @@ export function tellWhatIsLeft(
             place,
             value,
             before,
+            changes,
             long: field instanceof HTMLTextAreaElement || isEditor(field),
             sent: !typedInto.has(field) && !chosen.has(field),
           });
@@ -163,6 +193,30 @@ export function tellWhatIsLeft(
       scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
       parts: describeParts(),
     };
+  }
+
+  /** Lines that are still there divide them. */
+  function changesFrom(before: string, now: string): readonly LeftChange[] {
+    const changes: LeftChange[] = [];
+    const lines = `\n${now}\n`;
+    let [kept, keptNow] = [0, 0];
+    function add(until: number, untilNow: number): void {
+      const [old, fresh] = [before.slice(kept, until), now.slice(keptNow, untilNow)];
+      const { start, end } = findChange(old, fresh);
+      if (old !== fresh)
+        changes.push({ start: kept + start, end: until - end, text: fresh.slice(start, fresh.length - end) });
+    }
+    let at = 0;
+    for (const line of before.split('\n')) {
+      const atNow = line.trim() ? lines.indexOf(`\n${line}\n`, keptNow && keptNow + 1) : -1;
+      if (atNow >= 0) {
+        add(at, atNow);
+        [kept, keptNow] = [at + line.length, atNow + line.length];
+      }
+      at += line.length + 1;
+    }
+    add(before.length, now.length);
+    return changes;
   }
 
   function describeParts(): readonly LeftPart[] {
@@ -233,25 +287,28 @@ export function tellWhatIsLeft(
     tellSoon();
   }
 
+  const isChanged = (field: Field) => typedInto.has(field) || chosen.has(field);
+
   /** The page has not filled it in by itself, and nobody else has written there. */
   function isAsBefore(field: Field, before: string | undefined): boolean {
-    if (typedInto.has(field) || chosen.has(field) || !isKept(field) || field.matches(':disabled'))
-      return false;
+    if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
     if (field instanceof HTMLSelectElement) {
       const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
       return named.length === 0 || named.every(({ selected }) => selected);
     }
     if (isChoice(field))
       return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
+    if (isEditor(field)) return linesIn(field).trimEnd() === before?.trimEnd();
     return stateOf(field).trim() === before;
   }
 
-  function fill(field: Field, { value, before }: LeftField): void {
+  function fill(field: Field, left: LeftField): void {
+    const { value, before, changes } = left;
     if (isChoice(field)) chosen.add(field);
     else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
-    if (stateOf(field) === value) return;
+    if (!changes && stateOf(field) === value) return;
     if (isEditor(field)) {
-      paste(field, value);
+      writeInto(field, left);
       return;
     }
     // As a hand does it: frameworks hear of a tick by the click.
@@ -267,11 +324,25 @@ export function tellWhatIsLeft(
     field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
-  function paste(editor: Editor, text: string): void {
+  function writeInto(editor: Editor, { value, before = '', changes }: LeftField): void {
     const focused = document.activeElement;
     editor.focus({ preventScroll: true });
-    getSelection()?.selectAllChildren(editor);
+    if (!changes) {
+      getSelection()?.selectAllChildren(editor);
+      paste(editor, value);
+    }
+    // From the end, so that the letters before are still the same.
+    for (const { start, end, text } of changes?.toReversed() ?? []) {
+      select(editor, before.slice(0, start), before.slice(0, end));
+      paste(editor, text);
+    }
+    if (focused === editor) return;
+    editor.blur();
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  }
+
+  /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
+  function paste(editor: Editor, text: string): void {
     document.dispatchEvent(new Event('selectionchange'));
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
@@ -281,10 +352,34 @@ export function tellWhatIsLeft(
       composed: true,
       clipboardData,
     });
-    if (editor.dispatchEvent(offer)) document.execCommand('insertText', false, text);
-    if (focused === editor) return;
-    editor.blur();
-    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+    if (!text) document.execCommand('delete');
+    else if (editor.dispatchEvent(offer)) document.execCommand('insertText', false, text);
+  }
+
+  /** From behind the one text to behind the other. */
+  function select(editor: Editor, ...[from, to]: readonly [string, string]): void {
+    const selection = getSelection();
+    goBehind(editor, from);
+    const { anchorNode, anchorOffset = 0 } = selection ?? {};
+    goBehind(editor, to);
+    if (anchorNode && selection?.focusNode)
+      selection.setBaseAndExtent(anchorNode, anchorOffset, selection.focusNode, selection.focusOffset);
+  }
+
+  /** Signs are counted: blank space and lines may be written otherwise than they are shown. */
+  function goBehind(editor: Editor, text: string): void {
+    const selection = getSelection();
+    selection?.collapse(editor, 0);
+    let signs = text.replace(/\s/g, '').length;
+    const nodes = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+    while (signs > 0 && nodes.nextNode()) {
+      const places = [...(nodes.currentNode.nodeValue ?? '').matchAll(/\S/g)].map(({ index }) => index + 1);
+      const last = places[signs - 1];
+      if (last !== undefined) selection?.collapse(nodes.currentNode, last);
+      signs -= places.length;
+    }
+    const blanks = text.length - text.trimEnd().length;
+    for (let blank = 0; blank < blanks; blank++) selection?.modify('move', 'forward', 'character');
   }
 
   /** What the page itself has scrolled to, such as the latest message, stays on screen. */
@@ -309,9 +404,12 @@ export function tellWhatIsLeft(
       const byKind = missing.length > 0 ? fieldsByKind() : new Map<string, Field[]>();
       missing = missing.filter((left) => {
         const field = byKind.get(left.kind)?.[left.place];
-        if (field && isEditor(field) && Date.now() < began + SITE_FIRST_MS) return true;
-        if (field && isAsBefore(field, left.before)) fill(field, left);
-        return !field;
+        if (!field || (isEditor(field) && Date.now() < began + SITE_FIRST_MS)) return true;
+        if (!isAsBefore(field, left.before))
+          // The text that the page itself puts there may still be on its way.
+          return Boolean(left.before) && !isChanged(field) && Date.now() < until;
+        fill(field, left);
+        return false;
       });
       // Their form may be sent at once.
       remember();
@@ -329,7 +427,14 @@ export function tellWhatIsLeft(
     [...chosen].some(({ isConnected }) => isConnected) ||
     [...typedInto].some(([field, before]) => field.isConnected && stateOf(field as Field).trim() !== before);
 
+  const noteWriting = (globalThis as LeftPageWorld).__orvantaNoteWriting;
+  (globalThis as LeftPageWorld).__orvantaNoteWriting = (element) => {
+    noteWriting?.(element);
+    noteLines(element);
+  };
+
   const early = { capture: true, passive: true };
+  addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);
   addEventListener('input', changed, early);
   addEventListener('submit', submitted, early);
   addEventListener('scroll', scrolledTo, early);

@@ -23,11 +23,12 @@ import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
-import { noteUnsentText } from '../closing/unsent-text.in-page.ts';
+import { changeBetween, noteUnsentText } from '../closing/unsent-text.in-page.ts';
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
 import {
+  type LeftChange,
   type LeftDocument,
   type LeftField,
   type LeftPageChannel,
@@ -52,7 +53,10 @@ const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
 export const NOTE_LEFT_TEXT: PageScript = {
   world: 'isolated',
   frames: 'all',
-  source: `(host) => (${tellWhatIsLeft})(host, (${noteUnsentText})(host), ${isSecretField})`,
+  source: `(host) => {
+    const changeBetween = ${changeBetween};
+    (${tellWhatIsLeft})(host, (${noteUnsentText})(host, changeBetween), ${isSecretField}, changeBetween);
+  }`,
 };
 
 interface LeftPage {
@@ -443,12 +447,13 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, value, before, long, sent } = membersOf(field);
+      const { kind, place, value, before, changes, long, sent } = membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
         value: textOf(value),
         before: before === undefined ? undefined : textOf(before),
+        changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
         long: long === true,
         sent: sent === true,
       } satisfies EveryMember<LeftField>;
@@ -456,6 +461,11 @@ function leftFrom(value: unknown): LeftDocument {
     scrolled: placeFrom(scrolled),
     parts: listOf(parts).map((part) => ({ selector: textOf(membersOf(part).selector), ...placeFrom(part) })),
   };
+}
+
+function changeFrom(value: unknown): LeftChange {
+  const { start, end, text } = membersOf(value);
+  return { start: Number(start) || 0, end: Number(end) || 0, text: textOf(text) };
 }
 
 function placeFrom(value: unknown): LeftDocument['scrolled'] {
@@ -466,6 +476,10 @@ function placeFrom(value: unknown): LeftDocument['scrolled'] {
 /** Nobody wants half of an address back, but a letter even without the password that it tells. */
 function withoutSecrets(left: LeftDocument): LeftDocument {
   const told = left.fields.flatMap((field): LeftField[] => {
+    if (field.changes) {
+      const changes = field.changes.map((change) => ({ ...change, text: maskTypedSecrets(change.text) }));
+      return [{ ...field, changes }];
+    }
     const value = maskTypedSecrets(field.value);
     if (value === field.value) return [field];
     return field.long ? [{ ...field, value }] : [];
