@@ -15,7 +15,7 @@ const KEPT_NAMES: ReadonlySet<string> = new Set(
   domain-mcp-discovery.json download-history.json enrollment-debug-first.json evidence-cache
   evidence-cache.local.json execution-outcomes extraction-recipes.local.json form-url-history.json
   generated-assets generic-api-connections.local.json installation-onboarding.json
-  installed-skill-packages job-search latest-profile.json latest.json left-pages.json
+  installed-skill-packages job-search kept-cookies.json latest-profile.json latest.json left-pages.json
   local-installation.json local-profile-migration.json local-skills meeting-notes.local.json
   navigation-history.json onboarding-discovery-source.local.json onboarding-installation.json
   orvan.browserAssistantBindings.v1 orvan.browserAssistantPaneWidth orvan.browserSplitRatio

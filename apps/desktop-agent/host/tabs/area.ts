@@ -31,6 +31,7 @@ import { createPageDialogs } from './page-dialogs.ts';
 import { createPageList } from './page-list.ts';
 import { createPageViews } from './page-views.ts';
 import { createAddressSecrets } from './session/address-secrets.ts';
+import { createKeptCookies } from './session/kept-cookies.ts';
 import { createLeftPages, NOTE_LEFT_TEXT } from './session/left-pages.ts';
 import { createIncognitoSessionController } from './session/private-sessions.ts';
 import { createTabRestoring } from './session/restoring.ts';
@@ -86,8 +87,14 @@ export function create(host: Host): HostArea<Tabs> {
   const keepConversations = (all: KeptTasks) =>
     host.preferences.writeUiPreference('openTaskTabs', JSON.stringify(all));
   const leftPages = createLeftPages({ store, storage, tellPerson });
+  const keptCookies = createKeptCookies({
+    storage,
+    partitions: shell.partitions,
+    activeBrowserPartition: profile.activeBrowserPartition,
+  });
   const ground = {
     leftPages,
+    keptCookies,
     store,
     listeners,
     workspace,
@@ -193,6 +200,7 @@ export function create(host: Host): HostArea<Tabs> {
   listeners.listen(createPageDialogs(shell.dialogs));
   listeners.listen(history.listener);
   listeners.listen(leftPages.listener);
+  listeners.listen(keptCookies.listener);
 
   const tabs: Tabs = Object.freeze({
     ...store,
@@ -258,6 +266,7 @@ export function create(host: Host): HostArea<Tabs> {
   return {
     service: tabs,
     connect() {
+      shell.application.on('engine-lost', keptCookies.engineLost);
       followTyping(bridge.authorizedIpc, store);
       leftPages.answerPages(bridge.authorizedIpc);
       answerTabMethods(bridge.mainIpc, tabs, workspace);
@@ -274,6 +283,7 @@ export function create(host: Host): HostArea<Tabs> {
       { leave: spare.discardBrowserViewPool },
       history.profileMember,
       leftPages.profileMember,
+      keptCookies.profileMember,
       addressSecrets.profileMember,
       restoring.profileMember,
     ],
@@ -286,7 +296,8 @@ export function create(host: Host): HostArea<Tabs> {
       beforePage: [{ run: () => restoring.restoreBrowserSessionState(workspace.current) }],
       afterPage: [{ run: () => void openRestoredTabs() }, { run: monitor.start }],
     },
-    finish: () => Promise.all([history.store?.flush(), leftPages.saved(), addressSecrets.saved()]),
+    finish: () =>
+      Promise.all([history.store?.flush(), leftPages.saved(), keptCookies.saved(), addressSecrets.saved()]),
     stop() {
       monitor.stop();
       spare.discardBrowserViewPool();

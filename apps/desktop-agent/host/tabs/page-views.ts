@@ -12,6 +12,7 @@ import { createBrowserLoadState, type LoadState } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import { browserNavigationFailureIsCurrent } from './navigation.ts';
 import type { PageList } from './page-list.ts';
+import type { KeptCookies } from './session/kept-cookies.ts';
 import type { IncognitoSessions } from './session/private-sessions.ts';
 import {
   browserPageCreationMetadata,
@@ -66,6 +67,7 @@ export function createPageViews(parts: {
   readonly pageList: PageList;
   readonly internalDocuments: Pick<InternalDocuments, 'viewOptions' | 'resolve'>;
   readonly incognitoSessions: IncognitoSessions;
+  readonly keptCookies: Pick<KeptCookies, 'returnTo'>;
   readonly localFiles: Pick<LocalFiles, 'shownUrl'>;
   readonly activeBrowserPartition: () => string;
   readonly quitting: () => boolean;
@@ -95,8 +97,14 @@ export function createPageViews(parts: {
     return { window, bounds, partition, scripts: listeners.pageScripts() };
   }
 
+  async function createView(options: BrowserViewOptions): Promise<PageView> {
+    const view = await shell.views.create(viewOptionsFor(options));
+    await parts.keptCookies.returnTo(view.partition);
+    return view;
+  }
+
   async function createBrowserView(id: string, options: BrowserViewOptions): Promise<Tab> {
-    return adopt(id, await shell.views.create(viewOptionsFor(options)), options);
+    return adopt(id, await createView(options), options);
   }
 
   function adopt(id: string, view: PageView, options: BrowserViewOptions): Tab {
@@ -208,7 +216,7 @@ export function createPageViews(parts: {
     async function revive(record: MinimizedTabRecord, window: ShellWindow): Promise<Tab> {
       const { url, title, faviconUrl, answersForm, history } = record;
       const internalDocument = parts.internalDocuments.resolve(url);
-      const view = await shell.views.create(viewOptionsFor({ ...record, window, internalDocument }));
+      const view = await createView({ ...record, window, internalDocument });
       const isWanted = store.minimizedRecord(id) === record;
       const owner = store.windowOf({ id });
       if (!isWanted || owner !== window) {

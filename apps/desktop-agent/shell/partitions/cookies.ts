@@ -4,8 +4,8 @@ import { createEmitter } from '../engine/emitter.ts';
 import { shellError } from '../engine/errors.ts';
 import type { Cookie, CookieChange, CookieFilter, Cookies, NewCookie, Off } from '../types/index.ts';
 import { cookieChanges } from './cookie-changes.ts';
-
-type EngineCookie = Awaited<ReturnType<typeof readAll>>[number];
+import { type EngineCookie, readAll, readFor } from './engine-cookies.ts';
+import { createUnwrittenCookies } from './unwritten-cookies.ts';
 
 /** The engine tells of no change, so they are looked for while somebody listens. */
 const LOOK_EVERY_MS = 1_000;
@@ -90,15 +90,7 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
     };
   }
 
-  return Object.freeze({ get, set, remove, on: on as Cookies['on'] });
-}
-
-async function readAll(page: EngineSession) {
-  return (await page.send('Network.getAllCookies')).cookies;
-}
-
-async function readFor(page: EngineSession, url: string) {
-  return (await page.send('Network.getCookies', { urls: [url] })).cookies;
+  return Object.freeze({ get, set, remove, ...createUnwrittenCookies(inPage), on: on as Cookies['on'] });
 }
 
 function describe(cookie: EngineCookie): Cookie {

@@ -6,7 +6,14 @@ export interface Cookies extends Emitter<{ changed: CookieChange }> {
   set(cookie: NewCookie): Promise<void>;
   /** Removes the cookies of that name which a request to the address would carry. */
   remove(url: string, name: string): Promise<void>;
+  /** Those that would be gone if the engine ended now: of the session, or so new that they are not on the disk yet. */
+  unwritten(): Promise<readonly UnwrittenCookie[]>;
+  /** After each start of the engine, and before pages load, also when there are none. */
+  putBack(cookies: readonly UnwrittenCookie[]): Promise<void>;
 }
+
+/** In the engine's words, which tell more than `Cookie`. */
+export type UnwrittenCookie = Readonly<Record<string, unknown>>;
 
 export interface Cookie {
   readonly name: string;

@@ -252,14 +252,37 @@ test('the tabs of every window outlive the engine', async () => {
   }
   await expect.poll(() => site.requests.some(({ url }) => url === '/slow')).toBe(true);
 
-  const lost = new Promise((resolve) => stage.shell.application.on('engine-lost', resolve));
-  const { processes } = await stage.shell.system.memory();
-  for (const { pid, kind } of processes) if (kind === 'engine') process.kill(pid, 'SIGKILL');
-  await lost;
+  await loseEngine(stage);
   expect(await savedIds(stage)).toEqual(tabs.map(({ id }) => id));
   await stage.shell.application.start();
   await stage.openWindow();
   expect((await stage.host.listPages()).pages.map(({ id, url }) => ({ id, url }))).toEqual(tabs);
+});
+
+test('a sign-in outlives the engine, however new it is and however long the site means it to last', async () => {
+  const cookies = ['session=Sam; HttpOnly; Path=/', 'lasting=Sam; Max-Age=3600; Path=/'];
+  await using site = await startTestSite({
+    '/sign-in': ({ headers }, response) => {
+      if (!headers.cookie) response.setHeader('set-cookie', cookies);
+      response.end('<title>Signed in</title>');
+    },
+  });
+  await using stage = await openTestTabs();
+  stage.tabs.restoreBrowserSessionState(await stage.openWindow());
+  await stage.host.create({ url: `${site.origin}/sign-in` });
+  const file = join(dirname(sessionFile(stage)), 'kept-cookies.json');
+  await expect.poll(() => readFile(file, 'utf8').catch(() => '')).toContain('sealed');
+  expect(await readFile(file, 'utf8')).not.toContain('Sam');
+
+  await loseEngine(stage);
+  await stage.shell.application.start();
+  await stage.openWindow();
+  await stage.loaded(`${site.origin}/sign-in`);
+  const sent = site.requests.filter(({ url }) => url === '/sign-in').map(({ headers }) => headers.cookie);
+  expect(sent.map((cookie = '') => cookie.split('; ').sort())).toEqual([
+    [''],
+    ['lasting=Sam', 'session=Sam'],
+  ]);
 });
 
 test('what a site keeps for one tab is there after a restart before its first script runs, and only sealed on the disk', async () => {
@@ -325,3 +348,10 @@ test('the tabs of a window that ends without handing them over are in its heir, 
   await stage.host.show({ id, bounds: TAB_AREA, resumeOverlay: true });
   expect((await stage.loaded(`${site.origin}/news`)).view.window).toBe(heir);
 });
+
+async function loseEngine({ shell }: TestTabs): Promise<void> {
+  const lost = new Promise((resolve) => shell.application.on('engine-lost', resolve));
+  const { processes } = await shell.system.memory();
+  for (const { pid, kind } of processes) if (kind === 'engine') process.kill(pid, 'SIGKILL');
+  await lost;
+}
