@@ -64,6 +64,8 @@ export const UI_PREFERENCES = {
   openTaskTabs: { longest: 100_000, whole: true },
   /** Those without a page that were closed by themselves, in whichever window. */
   closedConversations: { longest: 100_000, whole: true },
+  /** Where the tabs stood that were closed lately. */
+  closedPlaces: { longest: 100_000, whole: true },
   /** What was typed about automations and not saved, by their id. */
   unsavedAutomations: { longest: 100_000, whole: true },
   musicProvider: {},

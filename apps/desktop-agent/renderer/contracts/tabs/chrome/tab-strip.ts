@@ -89,6 +89,8 @@ export interface TabStripController extends TabStripOperations {
   holdRenders(): () => void;
   /** Puts a page from another window at this place as soon as it is listed, and tells the host. */
   expectDrop(pageId: string, index: number, onPlaced: () => void): void;
+  /** A tab that is made for what this opens comes to that place. */
+  openAt<Result>(place: number | undefined, open: () => Promise<Result>): Promise<Result>;
   /** Tells the host the order of the strip. */
   pushTabOrder(): Promise<void>;
   iconsFor(page: Pick<PageListEntry, 'url' | 'faviconUrl' | 'internal'>): TabIcons;

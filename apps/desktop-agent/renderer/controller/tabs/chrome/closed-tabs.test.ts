@@ -45,6 +45,7 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
       workspace: { snapshot: () => ({ activeSpaceId: 'work' }) },
     },
     chromeSources: { activateSpace },
+    tabStrip: { openAt: (_: unknown, open: () => unknown) => open() },
     documents: { openInternalAddress },
     browser: {
       ...{ closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
@@ -110,4 +111,36 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   expect(openExistingBrowserPage.mock.calls).toEqual([[poem.url]]);
   await closed.catchUp();
   expect(listed()).toEqual([]);
+});
+
+test('a closed tab keeps its place over a start, in its own window', async () => {
+  const preferences = new Map<string, string>();
+  vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
+  vi.stubGlobal('window', {
+    OrvanPreferenceStorage: {
+      getUiPreference: (key: string) => preferences.get(key) ?? null,
+      setUiPreference: (key: string, text: string) => preferences.set(key, text),
+    },
+  });
+  const page = {
+    stores: {
+      browser: {
+        listedPage: () => undefined,
+        snapshot: () => ({ browserTabOrder: ['home', 'shop', 'news'] }),
+      },
+      tabs: { resolveTaskId: () => '', get: () => undefined, nativeIdFor: () => '' },
+    },
+    browser: { closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
+  } as unknown as PageParts;
+  function openWindow(ownKey: string, takesAll: boolean, ...otherWindows: readonly string[]) {
+    const closed = createClosedTabs(page);
+    closed.beginIn({ ownKey, takesAll, otherWindows });
+    return closed;
+  }
+  const [first, second] = [openWindow('first', true, 'second'), openWindow('second', false, 'first')];
+  await first.close({ id: 'shop' } as Parameters<typeof first.close>[0]);
+  await second.close({ id: 'news' } as Parameters<typeof first.close>[0]);
+
+  const after = openWindow('first after the start', true, 'second');
+  expect(['shop', 'news'].map((tabId) => after.reopened({ returning: { tabId } }))).toEqual([1, undefined]);
 });

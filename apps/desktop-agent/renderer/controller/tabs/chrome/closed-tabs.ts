@@ -8,6 +8,7 @@ import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { createClosedPlaces } from './closed-places.ts';
 
 type ClosingTab = Pick<
   BrowserTabView,
@@ -39,6 +40,7 @@ export function createClosedTabs(page: PageParts) {
   const { browser, tabs } = page.stores;
   let closed = storedTabs(sessionStorage.getItem(STORAGE_KEY));
   const inTurn = createSequence();
+  const places = createClosedPlaces();
 
   function keep(list: readonly RecentlyClosedTab[]): void {
     closed = list.slice(0, MOST_REMEMBERED);
@@ -92,7 +94,8 @@ export function createClosedTabs(page: PageParts) {
     // The host tells this page to open it, and no longer offers it.
     if (!tab || (await reopenByHost(tab, options))) return;
     await returnToSpace(page, tab.spaceId);
-    if ((await reopen(page, tab)) === false) return;
+    const place = tab.place ?? places.of(tab.id);
+    if ((await page.tabStrip.openAt(place, () => reopen(page, tab))) === false) return;
     keep(closed.filter((other) => other !== tab));
     forgetConversation(tab.taskId);
   }
@@ -106,6 +109,7 @@ export function createClosedTabs(page: PageParts) {
 
   return Object.freeze({
     list: () => closed,
+    beginIn: places.beginIn,
     /** They have been deleted. */
     forgetConversations() {
       const gone = readConversations().map(({ taskId }) => taskId);
@@ -139,6 +143,7 @@ export function createClosedTabs(page: PageParts) {
       const isConversation = taskId !== '' && (ownPage?.url ?? BLANK_URL) === BLANK_URL;
       if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
       if (isPrivate) return true;
+      places.remember([id, ownPage?.id ?? id], place);
       const { savedAppId, savedAppAccountId, savedAppLaunch } = listed ?? {};
       const app = savedAppId ? { savedAppId, savedAppAccountId, savedAppLaunch } : {};
       const tab = { id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), place, ...app };
@@ -152,11 +157,11 @@ export function createClosedTabs(page: PageParts) {
     },
 
     /** The host has the tab opened again. Gives the place that it had, if it was closed in this window. */
-    reopened({ url, taskOwnerId }: Partial<ClosedTabSnapshot>): number | undefined {
+    reopened({ url, taskOwnerId, returning }: Partial<ClosedTabSnapshot>): number | undefined {
       const tab = closed.find((one) => (taskOwnerId ? one.taskId === taskOwnerId : one.url === url));
       keep(closed.filter((other) => other !== tab));
       if (taskOwnerId) forgetConversation(taskOwnerId);
-      return tab?.place;
+      return tab?.place ?? places.of(returning?.tabId);
     },
   });
 }

@@ -296,17 +296,26 @@ export function createTabStrip(page: PageParts): TabStripController {
       expectedDrop = { pageId, index, onPlaced };
       if (browser.listedPage(pageId)) render();
     },
+    async openAt(place, open) {
+      const known = order();
+      const result = await open();
+      const [id = '', ...others] = order().filter((one) => !known.includes(one));
+      if (place === undefined || place < 0 || !id || others.length > 0) return result;
+      browser.patch({ browserTabOrder: insertTabAt(order(), id, place) });
+      render();
+      void pushTabOrder();
+      return result;
+    },
     pushTabOrder,
     iconsFor: (listed) => tabIcons(page.chromeSources, listed),
     getTaskInteraction: (taskId) => getTaskInteraction(page, taskId),
     async restoreTaskTabs() {
       const keys = await window.orvanBrowser?.getWindowKeys?.().catch(() => undefined);
-      if (keys)
-        keptTasks.restore({
-          ownKey: keys.own,
-          takesAll: !tabWindow.isTabOnly(),
-          otherWindows: keys.others,
-        });
+      if (keys) {
+        const own = { ownKey: keys.own, takesAll: !tabWindow.isTabOnly(), otherWindows: keys.others };
+        keptTasks.restore(own);
+        closedTabs.beginIn(own);
+      }
       orders.clear();
       browser.patch({
         browserTabOrder: firstOrderOf(orderedSpaceId, browser.snapshot().openBrowserPageState),

@@ -129,7 +129,7 @@ async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<un
   const spaceId = page.chromeSources.getSpaces().find(({ id }) => id === spaceOfPage(closed))?.id ?? null;
   const isSeen = await returnToSpace(page, spaceId);
   if (target.kind === 'task') {
-    if (isSeen) return page.browser.openTaskDocument(target.taskId);
+    if (isSeen) return page.tabStrip.openAt(place, () => page.browser.openTaskDocument(target.taskId));
     const tab = tabs.get(target.taskId) ?? tabs.open(target.taskId, closed.title, { spaceId });
     if (tab) tab.detached = false;
     return page.browser.renderOpenBrowserPages();
