@@ -67,7 +67,7 @@ export function createPageViews(parts: {
   readonly pageList: PageList;
   readonly internalDocuments: Pick<InternalDocuments, 'viewOptions' | 'resolve'>;
   readonly incognitoSessions: IncognitoSessions;
-  readonly keptCookies: Pick<KeptCookies, 'returnTo'>;
+  readonly keptCookies: Pick<KeptCookies, 'areBack'>;
   readonly localFiles: Pick<LocalFiles, 'shownUrl'>;
   readonly activeBrowserPartition: () => string;
   readonly quitting: () => boolean;
@@ -99,7 +99,7 @@ export function createPageViews(parts: {
 
   async function createView(options: BrowserViewOptions): Promise<PageView> {
     const view = await shell.views.create(viewOptionsFor(options));
-    await parts.keptCookies.returnTo(view.partition);
+    if (!options.internalDocument && !options.incognito) await parts.keptCookies.areBack();
     return view;
   }
 

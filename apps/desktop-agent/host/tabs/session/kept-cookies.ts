@@ -21,8 +21,8 @@ import type { TabListener } from '../tab-listeners.ts';
 
 export interface KeptCookies {
   readonly listener: TabListener;
-  /** Settles when the pages of the partition may load. Never fails. */
-  returnTo(partition: string): Promise<void>;
+  /** Before a website loads, in a view that is there already. Never fails. */
+  areBack(): Promise<void>;
   /** The engine has forgotten them. */
   engineLost(): void;
   /** Settles when everything is on the disk. */
@@ -95,10 +95,9 @@ export function createKeptCookies(parts: {
         view.on('navigated-in-page', saves.soon);
       },
     },
-    async returnTo(partition) {
-      if (partition !== parts.activeBrowserPartition()) return;
+    areBack() {
       returning ??= putBack();
-      await returning;
+      return returning;
     },
     engineLost() {
       returning = undefined;
