@@ -42,6 +42,8 @@ export interface BrowserOpenOptions extends PageBelongingOptions {
   readonly refreshExistingPage?: boolean;
   /** The address was typed without "https://". */
   readonly schemeIsGuessed?: boolean;
+  /** Goes there in place of the address, unless it turns out to be empty. */
+  readonly knownPlace?: Promise<string>;
   readonly launchContextSpaceId?: string | null;
   /** An app that belongs to no Space. */
   readonly universalApp?: boolean;

@@ -4,19 +4,26 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
+import type { BrowserOpenOptions } from '../../../contracts/tabs/pages/operations.ts';
 import {
   directBrowserUrl,
   guessesScheme,
   typedBrowserUrl,
   typedSignIn,
 } from '../../../page/utilities/url-utils.ts';
-import { domainCompletion } from '../../../page/utilities/website-ranking.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createTypingPlace } from '../../start/typing-place.ts';
 import { shownTabId } from '../pages/page-chrome.ts';
-import { createAddressSuggester, knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
+import {
+  begunSite,
+  createAddressSuggester,
+  knownMachineUrl,
+  namedTab,
+  suggestionRow,
+  withActionRows,
+} from './address-rows.ts';
 
 const BLUR_CLOSE_MS = 120;
 /** Until the menu of a right click is there, at the latest. */
@@ -53,7 +60,7 @@ export function createAddressBox(page: PageParts) {
     const ranked = await getAddressSuggestions(text, { besidePage: activeBrowserViewId });
     if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
     rows = withActionRows(ranked, text);
-    picked = completeHost(text) ?? namedTab(text);
+    picked = completeHost(text) ?? namedTab(text, rows);
     const typed = rows.find(({ source }) => source === 'direct' || source === 'search');
     if (!picked && typed) rows = [typed, ...rows.filter((row) => row !== typed)];
     // What is highlighted is what Enter takes.
@@ -66,43 +73,35 @@ export function createAddressBox(page: PageParts) {
   /** Writes the rest of the host behind the text, selected, so that typing on replaces it. Gives the row it stands for. */
   function completeHost(text: string): AddressSuggestion | undefined {
     const [first] = rows;
-    const isAtEnd = box.value === text && box.selectionStart === text.length;
-    const host = mayComplete && isAtEnd ? domainCompletion(text, first) : '';
-    const site = parseWebUrl(first?.url);
-    // A site on a port of its own isn't reached without it.
-    const completed = host && site?.port ? `${host}:${site.port}` : host;
-    const url = directBrowserUrl(completed && isKnownByHttpOnly(site) ? `http://${completed}` : completed);
-    if (!first || !url) return undefined;
-    if (parseWebUrl(url)?.href !== parseWebUrl(first.url)?.href)
+    const site = mayCompleteText(text) && begunSite(text, rows);
+    if (!first || !site) return undefined;
+    if (parseWebUrl(site.url)?.href !== parseWebUrl(first.url)?.href)
       rows = [
         suggestionRow({
           source: 'direct',
-          url,
+          url: site.url,
           faviconUrl: first.faviconUrl,
           highConfidenceNavigation: true,
         }),
         ...rows,
       ];
     // The letters stay as they were typed: they may as well begin a word.
-    box.value = text + completed.slice(text.length);
-    box.setSelectionRange(text.length, completed.length);
+    box.value = text + site.host.slice(text.length);
+    box.setSelectionRange(text.length, site.host.length);
     return rows[0];
   }
 
-  /** It may have no secure page. */
-  function isKnownByHttpOnly(site: URL | null): boolean {
-    const secure = `https://${site?.host}`;
-    return site?.protocol === 'http:' && !rows.some(({ url }) => parseWebUrl(url)?.origin === secure);
+  function mayCompleteText(text: string): boolean {
+    return mayComplete && box.value === text && box.selectionStart === text.length;
   }
 
-  /**
-   * The open tab that the text is the name or the address of. A word of its title may be one to search for, and whoever
-   * has deleted the rest of its host wants something else.
-   */
-  function namedTab(text: string): AddressSuggestion | undefined {
-    const [first] = rows;
-    const isNamed = first?.source === 'open tab' && first.highConfidenceNavigation;
-    return isNamed && !domainCompletion(text, first) ? first : undefined;
+  /** Where words lead that stand for a place the person knows, also when Enter came before the list could say so. */
+  async function findKnownPlace(text: string, isListLate: boolean): Promise<string> {
+    const { activeBrowserIncognito: incognito, activeBrowserViewId: besidePage } = browser.snapshot();
+    if (!isListLate || typedBrowserUrl(text)) return knownMachineUrl(text, { incognito });
+    const late = await getAddressSuggestions(text, { besidePage });
+    const place = late[0]?.source === 'direct' ? late[0] : (begunSite(text, late) ?? namedTab(text, late));
+    return place?.url ?? '';
   }
 
   function close(): void {
@@ -156,7 +155,14 @@ export function createAddressBox(page: PageParts) {
   async function navigate(
     url: string,
     title: string,
-    { inNewTab = false, reuseBlank = false, schemeIsGuessed = false } = {},
+    {
+      inNewTab = false,
+      reuseBlank = false,
+      ...how
+    }: Pick<BrowserOpenOptions, 'schemeIsGuessed' | 'knownPlace'> & {
+      readonly inNewTab?: boolean;
+      readonly reuseBlank?: boolean;
+    } = {},
   ): Promise<void> {
     const { currentBrowserUrl, activeBrowserIncognito: incognito } = browser.snapshot();
     const taskContext = !inNewTab && workspace.snapshot().browserReturnSurface === 'task';
@@ -167,8 +173,8 @@ export function createAddressBox(page: PageParts) {
       taskContext,
       manualNavigation: true,
       reuseActivePage: reuse,
-      schemeIsGuessed,
-      ...(inNewTab && { reuseExisting: reuse, incognito }),
+      ...how,
+      ...(inNewTab && { reuseExisting: reuse, incognito, isOwedTab: true }),
     });
     if (isOpened) await page.chromeSources.addressNavigationCommitted({ taskContext });
   }
@@ -208,12 +214,13 @@ export function createAddressBox(page: PageParts) {
   }
 
   async function openTypedText({ inNewTab = false } = {}): Promise<unknown> {
+    const text = box.value.trim();
+    const isListLate = rows.length === 0 && mayCompleteText(text);
     endTyping();
     const isUntouched = refreshes.begin();
-    const text = box.value.trim();
     const taskId = tabs.taskId(text);
     if (!text) return;
-    const { currentBrowserUrl, activeBrowserIncognito: incognito } = browser.snapshot();
+    const { currentBrowserUrl } = browser.snapshot();
     const isUnchanged = !isInternalUrl(text) && text === currentBrowserUrl;
     if (!inNewTab && (isUnchanged || isShown(typedBrowserUrl(text)))) return reload();
     if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
@@ -222,10 +229,12 @@ export function createAddressBox(page: PageParts) {
     else if (parseInternalTabUrl(text.toLowerCase()))
       await page.documents.openInternalAddress(text.toLowerCase());
     else
-      return navigate((await knownMachineUrl(text, { incognito })) || text, 'Browser', {
+      return navigate(text, 'Browser', {
         inNewTab,
         reuseBlank: true,
         schemeIsGuessed: guessesScheme(text),
+        // Not waited for: whoever types on into the next tab would get it there.
+        knownPlace: findKnownPlace(text, isListLate),
       });
     // Whoever types the next address already would replace it with its own end.
     if (isUntouched()) box.select();

@@ -9,12 +9,14 @@ import { withoutCredentials } from '../../../page/utilities/typed-login.ts';
 import {
   browserDisplayDomain,
   chatGptQuestionUrl,
+  directBrowserUrl,
   maySearchFor,
   typedBrowserUrl,
   webSearchUrl,
   withoutSecrets,
 } from '../../../page/utilities/url-utils.ts';
 import {
+  domainCompletion,
   type RankedWebsite,
   rankWebsiteSuggestions,
   type WebsiteCandidate,
@@ -103,11 +105,12 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
   return async function getAddressSuggestions(typed, { besidePage = null } = {}) {
     const text = withoutCredentials(typed.trim());
     const incognito = browser.snapshot().activeBrowserIncognito;
-    const history =
+    const [history, direct] = await Promise.all([
       text && !incognito
-        ? await window.orvanBrowser?.getAddressSuggestions?.(text, { incognito }).catch(() => null)
-        : null;
-    const direct = typedBrowserUrl(typed) || (await knownMachineUrl(text, { incognito }));
+        ? window.orvanBrowser?.getAddressSuggestions?.(text, { incognito }).catch(() => null)
+        : null,
+      typedBrowserUrl(typed) || knownMachineUrl(text, { incognito }),
+    ]);
     return rankWebsiteSuggestions({
       query: text,
       candidates: [
@@ -146,6 +149,33 @@ export async function knownMachineUrl(typed: string, options: { incognito: boole
   );
   const page = visits.find(Boolean);
   return page ? (parseWebUrl(new URL(page.url).origin + path)?.href ?? '') : '';
+}
+
+/** The site whose host the text begins, when the list shows that it is surely meant. */
+export function begunSite(
+  text: string,
+  rows: readonly AddressSuggestion[],
+): { readonly host: string; readonly url: string } | undefined {
+  const [first] = rows;
+  const name = domainCompletion(text, first);
+  const site = parseWebUrl(first?.url);
+  if (!name || !site) return undefined;
+  // A site on a port of its own isn't reached without it.
+  const host = site.port ? `${name}:${site.port}` : name;
+  // It may have no secure page.
+  const isKnownByHttpOnly =
+    site.protocol === 'http:' && !rows.some(({ url }) => parseWebUrl(url)?.origin === `https://${site.host}`);
+  const url = directBrowserUrl(isKnownByHttpOnly ? `http://${host}` : host);
+  return url ? { host, url } : undefined;
+}
+
+/**
+ * The open tab that the text is the name or the address of. A word of its title may be one to search for, and whoever has
+ * deleted the rest of its host wants something else.
+ */
+export function namedTab(text: string, [first]: readonly AddressSuggestion[]): AddressSuggestion | undefined {
+  const isNamed = first?.source === 'open tab' && first.highConfidenceNavigation;
+  return isNamed && !domainCompletion(text, first) ? first : undefined;
 }
 
 export function suggestionRow(ranked: RankedWebsite): AddressSuggestion {

@@ -60,7 +60,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (feature('agentDocument').parseUrl(address)) return feature('agentDocument').open(address);
     if (parseInternalTabUrl(address)) return (await page.documents.openInternalAddress(address)) === true;
     const url = normalizeBrowserUrl(address);
-    if (page.document.isInternal) return askWindowToOpen(url, title, options);
+    if (page.document.isInternal) return askWindowToOpen((await options.knownPlace) || url, title, options);
     if (tabs.taskId(address)) return (await page.browser.openTaskDocument(address)) !== false;
 
     // A tab that is closing would take the page along.
@@ -93,22 +93,26 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
         taskContext: page.browser.taskOwnsBrowserDocument(),
       });
     // The user has gone on to something else, which the address must not replace.
-    return page.browser.openNewBrowserTab({ url, incognito, disposition: 'background-tab' });
+    const place = (await options.knownPlace) || url;
+    return page.browser.openNewBrowserTab({ url: place, incognito, disposition: 'background-tab' });
   }
 
-  async function openPage(url: string, title: string, options: BrowserOpenOptions, attachTo: string) {
+  async function openPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {
     const writesElsewhere = watchFields();
     const isAskedAbout = attachTo !== '' && page.websiteQuestion.waitsForWebsite();
     const takesKeyboard = () => !isAskedAbout && !writesElsewhere();
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
     const { activeBrowserViewId: id } = browser.snapshot();
     const isTypedInTab = options.manualNavigation && options.reuseActivePage && !attachTo;
-    const typed = isTypedInTab && id ? { ...hostRequest(url, title, options), id } : undefined;
-    const transition = await page.browserSurface.begin(surfaceFor(ownerId, url)).catch(() => null);
-    if (!transition) {
+    const typed = isTypedInTab && id ? { ...hostRequest(address, title, options), id } : undefined;
+    const transition = await page.browserSurface.begin(surfaceFor(ownerId, address)).catch(() => null);
+    const isBehind = () => typed !== undefined && isLeftBehind(typed.id);
+    const wasBehind = !transition && isBehind();
+    const url = (await options.knownPlace) || address;
+    if (!transition || !page.browserSurface.isCurrent(transition)) {
       // The tab in which it was typed goes there all the same.
-      if (typed && isLeftBehind(typed.id)) {
-        await openAtHost(url, typed);
+      if (typed && (wasBehind || isBehind())) {
+        await openAtHost(url, { ...typed, url, key: browserViewKey(url) });
         return false;
       }
       const { taskOwnerId, isOwedTab, incognito, spaceId } = options;

@@ -266,6 +266,23 @@ test('an address that is opened right before the person goes on to another tab c
     .toContainEqual(expect.objectContaining({ id: 'one', url, activate: false }));
 });
 
+test('a known site opens in its own tab, though Enter and another tab come before the list does', async () => {
+  const page = await openSite(BESIDE);
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<object>();
+    Object.assign(window.orvanBrowser!, { getAddressSuggestions: () => promise });
+    const known = { source: 'history', url: 'https://news.example/', title: 'News' };
+    Object.assign(window, { answer: () => resolve({ suggestions: [known] }) });
+  });
+  await page.locator('#browser-address').fill('new');
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await expect
+    .poll(() => asked(page, 'open'))
+    .toContainEqual(expect.objectContaining({ id: 'one', url: 'https://news.example', activate: false }));
+});
+
 test('an address is opened without its password, and never taken for a tab on the same site', async () => {
   const page = await openSite();
   await page.locator('#browser-address').fill('https://ann:secret@a.example/inside');
