@@ -47,7 +47,7 @@ export interface TasksContract extends AreaContract {
     keepUnsentFile(id: string, dataUrl: string): Done;
     /** Null for a file that isn't there any more. */
     readUnsentFile(id: string): Done & { readonly dataUrl: string | null };
-    /** Keeps what was typed into a form of ours until it is sent; without any text it forgets the form. */
+    /** Keeps what was typed into a form of ours until it is sent; without any field it forgets the form. */
     keepUnsentFields(form: string, fields: UnsentFieldTexts): Done;
     readUnsentFields(form: string): Done & { readonly fields: UnsentFieldTexts };
   };

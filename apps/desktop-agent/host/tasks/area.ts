@@ -118,17 +118,17 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
         ok: true,
         dataUrl: await unsent.readFile(String(id)),
       }));
-      mainIpc.handle(
+      mainIpc.handleForCaller(
         'orvan-task:keep-unsent-fields',
-        async (_, form, fields) => {
-          await unsentFields.keep(String(form), fields);
+        async ({ view }, form, fields) => {
+          await unsentFields.keep(view, String(form), fields);
           return { ok: true };
         },
         { validate: (args) => boundedIpcArgs(args, { maximumStringLength: MOST_CHARACTERS }) },
       );
-      mainIpc.handle('orvan-task:read-unsent-fields', async (_, form) => ({
+      mainIpc.handleForCaller('orvan-task:read-unsent-fields', async ({ view }, form) => ({
         ok: true,
-        fields: await unsentFields.read(String(form)),
+        fields: await unsentFields.read(view, String(form)),
       }));
       areas.tabs.listen({ listed: unsent.followPages });
       windows.listen({

@@ -6,7 +6,7 @@ import { createFakeSecrets } from '../profile/credentials/fake-secrets.ts';
 import { createSecureStorage } from '../profile/credentials/secure-storage.ts';
 import { createUnsentFields } from './unsent-fields.ts';
 
-test('what was typed into a form is there after a restart until it is sent, and no secret of it on the disk', async () => {
+async function openProfile() {
   const data = await mkdtemp(join(tmpdir(), 'orvan-unsent-fields-'));
   onTestFinished(() => rm(data, { recursive: true }));
   const storage = createSecureStorage({
@@ -14,24 +14,45 @@ test('what was typed into a form is there after a restart until it is sent, and 
     readEnabled: () => undefined,
     writeEnabled: () => {},
   });
-  const open = () => {
+  function start() {
     const fields = createUnsentFields({ tellPerson: () => {}, storage: () => storage });
     fields.profileMember.enter?.({ id: 'person', root: data, data });
     return fields;
-  };
-  const first = open();
-  await first.keep('jira', { siteUrl: 'https://acme.example', email: '' });
-  await first.keep('builder', { message: 'Sign in, my password is hunter2' });
-  expect(await first.read('builder')).toEqual({ message: 'Sign in, my password is hunter2' });
-  await first.saved();
-  expect(await readFile(join(data, 'unsent-fields.json'), 'utf8')).not.toContain('hunter2');
+  }
+  return { start, onDisk: () => readFile(join(data, 'unsent-fields.json'), 'utf8') };
+}
+const page = {};
 
-  const next = open();
-  expect(await next.read('jira')).toEqual({ siteUrl: 'https://acme.example' });
-  await next.keep('jira', {});
+test('what was typed into a form is there after a restart until it is sent, and no secret of it on the disk', async () => {
+  const { start, onDisk } = await openProfile();
+  const first = start();
+  await first.keep(page, 'jira', { siteUrl: 'https://acme.example', email: '' });
+  await first.keep(page, 'builder', { message: 'Sign in, my password is hunter2' });
+  expect(await first.read(page, 'builder')).toEqual({ message: 'Sign in, my password is hunter2' });
+  await first.saved();
+  expect(await onDisk()).not.toContain('hunter2');
+
+  const next = start();
+  expect(await next.read(page, 'jira')).toEqual({ siteUrl: 'https://acme.example', email: '' });
+  await next.keep(page, 'jira', {});
   await next.saved();
-  expect([await open().read('jira'), await open().read('builder')]).toEqual([
+  const last = start();
+  expect([await last.read(page, 'jira'), await last.read(page, 'builder')]).toEqual([
     {},
     { message: 'Sign in, my password is hunter2' },
   ]);
+});
+
+test('what two windows have typed into one form stays until each has sent its own', async () => {
+  const fields = (await openProfile()).start();
+  const other = {};
+  await fields.keep(page, 'details', { company: 'Acme', phone: '1' });
+  expect(await fields.read(other, 'details')).toEqual({ company: 'Acme', phone: '1' });
+  await fields.keep(page, 'details', { company: 'Acme', phone: '12' });
+  await fields.keep(other, 'details', { company: '', phone: '1', title: 'Dr.' });
+  expect(await fields.read({}, 'details')).toEqual({ company: '', phone: '12', title: 'Dr.' });
+  await fields.keep(other, 'details', {});
+  expect(await fields.read({}, 'details')).toEqual({ phone: '12' });
+  await fields.keep(page, 'details', {});
+  expect(await fields.read({}, 'details')).toEqual({});
 });

@@ -25,9 +25,9 @@ const STORE: VersionedStoreOptions<{ forms: unknown; sealed?: unknown }> = {
 type Forms = Map<string, UnsentFieldTexts>;
 
 export interface UnsentFields {
-  /** Without any text the form is forgotten. */
-  keep(form: string, fields: unknown): Promise<void>;
-  read(form: string): Promise<UnsentFieldTexts>;
+  /** Without any field the form is forgotten. What another page has typed into it meanwhile stays. */
+  keep(page: object, form: string, fields: unknown): Promise<void>;
+  read(page: object, form: string): Promise<UnsentFieldTexts>;
   /** Settles when everything is on the disk. */
   saved(): Promise<void>;
   readonly profileMember: ProfileMember;
@@ -40,6 +40,8 @@ export function createUnsentFields(parts: {
   let file = '';
   /** From the file once somebody needs it. */
   let opened: Promise<Forms> | undefined;
+  /** The forms as each page has read or written them last. */
+  let seen = new WeakMap<object, Forms>();
   const saves = createTypedTextSaves({
     write: () => write(file, all(), parts.storage),
     tellPerson: parts.tellPerson,
@@ -59,22 +61,35 @@ export function createUnsentFields(parts: {
     return opened;
   }
 
+  function see(page: object, form: string, fields: UnsentFieldTexts): void {
+    const forms = seen.get(page) ?? new Map();
+    seen.set(page, forms.set(form, fields));
+  }
+
   return Object.freeze({
-    async keep(form, fields) {
+    async keep(page, form, fields) {
       const forms = await all();
-      const texts = textsFrom(fields);
+      const stored = forms.get(form) ?? {};
+      const own = textsFrom(fields);
+      const texts = mergeFields(seen.get(page)?.get(form) ?? stored, own, stored);
+      see(page, form, own);
       forms.delete(form);
       if (Object.keys(texts).length > 0) forms.set(form, texts);
       for (const oldest of [...forms.keys()].slice(0, -MOST_FORMS)) forms.delete(oldest);
       saves.soon();
     },
-    read: async (form) => (await all()).get(form) ?? {},
+    async read(page, form) {
+      const fields = (await all()).get(form) ?? {};
+      see(page, form, fields);
+      return fields;
+    },
     saved: saves.finish,
     profileMember: {
       leave: () => void saves.finish(),
       enter({ data }) {
         file = join(data, 'unsent-fields.json');
         opened = undefined;
+        seen = new WeakMap();
       },
     },
   } satisfies UnsentFields);
@@ -82,9 +97,23 @@ export function createUnsentFields(parts: {
 
 function textsFrom(fields: unknown): UnsentFieldTexts {
   const texts = Object.entries(membersOf(fields)).filter(
-    (entry): entry is [string, string] => typeof entry[1] === 'string' && entry[1] !== '',
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
   );
   return Object.fromEntries(texts);
+}
+
+/** One page has made its own fields of those `before`, while another one may have stored something else. */
+function mergeFields(
+  before: UnsentFieldTexts,
+  own: UnsentFieldTexts,
+  stored: UnsentFieldTexts,
+): UnsentFieldTexts {
+  const others = Object.entries(stored).filter(([name, text]) => !(name in own) && text !== before[name]);
+  const changed = Object.entries(own).map(([name, text]) => [
+    name,
+    text === before[name] ? (stored[name] ?? text) : text,
+  ]);
+  return Object.fromEntries([...others, ...changed]);
 }
 
 async function write(file: string, all: Promise<Forms>, storage: OpenStorage): Promise<void> {

@@ -5,6 +5,7 @@ import {
   personalDetailsOf,
   profileFieldCatalog,
 } from '#shared/autofill/personal-details-fields.ts';
+import { pick } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Button } from '../core/controls/button.tsx';
@@ -160,8 +161,7 @@ let unsaved: Partial<PersonalDetails> = {};
 /** What is no secret outlives the application, too. */
 const UNSENT_FORM = 'personal-details';
 const LASTING = profileFieldCatalog.filter(({ sensitive }) => !sensitive).map(({ key }) => key);
-const keepUnsaved = () =>
-  unsentForms.keep(UNSENT_FORM, Object.fromEntries(LASTING.map((key) => [key, unsaved[key] ?? ''])));
+const keepUnsaved = () => unsentForms.keep(UNSENT_FORM, pick(unsaved, LASTING) as Partial<PersonalDetails>);
 
 export const hasUnsavedDetails = () => Object.keys(unsaved).length > 0;
 

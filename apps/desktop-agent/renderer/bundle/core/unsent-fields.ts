@@ -5,7 +5,7 @@ import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 
 export interface UnsentForms {
-  /** Without any text the form is forgotten. */
+  /** Without any field the form is forgotten. One that the person has emptied is a field, too. */
   keep(form: string, fields: UnsentFieldTexts): void;
   read(form: string): Promise<UnsentFieldTexts>;
 }
@@ -26,6 +26,10 @@ export const unsentFormsOfSites: UnsentForms = {
   keep: (form, fields) => void besideSites.set(form, fields),
   read: async (form) => besideSites.get(form) ?? {},
 };
+
+/** Only what holds a text: for forms that begin empty. */
+export const filledFields = (fields: UnsentFieldTexts): UnsentFieldTexts =>
+  Object.fromEntries(Object.entries(fields).filter(([, text]) => text !== ''));
 
 const isKept = (field: Element): field is HTMLInputElement | HTMLTextAreaElement =>
   (field instanceof HTMLTextAreaElement ||
@@ -58,7 +62,8 @@ export function useUnsentFields(
       }
     }
 
-    const keep = () => forms.keep(form, Object.fromEntries(fields().map(({ name, value }) => [name, value])));
+    const keep = () =>
+      forms.keep(form, filledFields(Object.fromEntries(fields().map(({ name, value }) => [name, value]))));
     element.addEventListener('input', keep);
     void fill();
     return () => element.removeEventListener('input', keep);

@@ -6,12 +6,12 @@ import { createThreadStore } from '../conversations/thread-store.ts';
 import { createAgentBuilderChat } from './agent-builder-chat.ts';
 
 test('what is typed, and what was sent and never answered, is in the field when the page is back', async () => {
-  let kept: UnsentFieldTexts = {};
+  let kept: UnsentFieldTexts | undefined;
   vi.stubGlobal('orvanBrowser', {
     keepUnsentFields(_: string, fields: UnsentFieldTexts) {
       kept = fields;
     },
-    readUnsentFields: async () => ({ ok: true, fields: kept }),
+    readUnsentFields: async () => ({ ok: true, fields: kept ?? {} }),
   });
   const answers = [Promise.resolve({ status: 'ready', assistantMessage: 'Done.' }), new Promise(() => {})];
   offerFeature('personalAgents', () => ({
@@ -26,7 +26,7 @@ test('what is typed, and what was sent and never answered, is in the field when 
 
   const { chat, threads } = open();
   chat.showAgentBuilderDraft('cook', []);
-  await vi.waitFor(() => expect(kept).toEqual({ asked: '', draft: '' }));
+  await vi.waitFor(() => expect(kept).toEqual({}));
   await chat.runAgentBuilderAssistant('A cook');
   void chat.runAgentBuilderAssistant('without meat');
   threads.patch('', { draft: 'And cheap' });

@@ -5,7 +5,7 @@ import { withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentBuilderChat, AskTask } from '../../../contracts/ask/session.ts';
 import { feature } from '../../core/registry.ts';
-import { unsentForms } from '../../core/unsent-fields.ts';
+import { filledFields, unsentForms } from '../../core/unsent-fields.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
 import type { PageThreadSources } from '../conversations/page-threads.ts';
 
@@ -31,7 +31,7 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
     const written = JSON.stringify(fields);
     if (threadId !== kept?.threadId || written === kept.written) return;
     kept = { threadId, written };
-    unsentForms.keep(threadId, fields);
+    unsentForms.keep(threadId, filledFields(fields));
   }
   threads.subscribe(keep);
 

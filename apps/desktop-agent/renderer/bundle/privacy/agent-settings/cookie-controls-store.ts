@@ -129,7 +129,8 @@ export function createCookieControlsStore({
     const { policyDraft, policyShown = '' } = await unsentForms.read(UNSENT_POLICY);
     const { ruleAnswer } = await unsentForms.read(UNSENT_RULE);
     if (disposed) return;
-    if (policyDraft && store.snapshot().policyDraft === null) store.patch({ policyDraft, policyShown });
+    if (policyDraft !== undefined && store.snapshot().policyDraft === null)
+      store.patch({ policyDraft, policyShown });
     if (isOneOf(ruleAnswer, SITE_ANSWERS)) store.patch({ ruleAnswer });
   }
 

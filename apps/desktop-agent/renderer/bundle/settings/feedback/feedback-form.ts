@@ -6,7 +6,7 @@ import { policyUnavailable } from '../../../page/utilities/policy-unavailable.ts
 import { requestPolicy } from '../../../page/utilities/request-policy.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
-import { unsentForms } from '../../core/unsent-fields.ts';
+import { filledFields, unsentForms } from '../../core/unsent-fields.ts';
 import { failed, pending, type Status, succeeded } from '../cards/setting-card.tsx';
 import {
   type FeedbackAttachment,
@@ -80,7 +80,7 @@ const isWritten = ({ description, comment, files }: FeedbackForm) =>
 function keepUnsent(form: FeedbackForm): void {
   const { description, subject, comment, quality } = form;
   const fields = { description: description === subject ? '' : description, comment, quality };
-  if (!form.isPrivate) unsentForms.keep(unsentName(form), fields);
+  if (!form.isPrivate) unsentForms.keep(unsentName(form), filledFields(fields));
 }
 const unsentName = (form: FeedbackForm) => (form.kind === 'message' ? 'feedback' : `feedback ${keyOf(form)}`);
 

@@ -101,6 +101,20 @@ test('a field shows what is typed until it is left, and then what was changed me
   ]);
 });
 
+test('the open draft shows the name that another window has given it since', async () => {
+  const named = (name: string, updatedAt: string) => ({ ...draft, updatedAt, profile: { ...profile, name } });
+  const { store, sent, known } = openStore({
+    '/api/personal-agents/draft/update': { draft: named('Mine', '2') },
+  });
+  await store.open(named('Tutor', '1') as never);
+  store.update({ name: 'Mine' }, profile);
+  store.leave();
+  await expect.poll(() => sent('/api/personal-agents/draft/update')).toHaveLength(1);
+  known['/api/personal-agents'] = { agents: [], drafts: [named('Theirs', '3')], community: [] };
+  await store.refresh();
+  expect(store.snapshot().activeDraft?.profile.name).toBe('Theirs');
+});
+
 test('who types into a draft that another window has discarded is told', async () => {
   const { store, known } = openStore({ '/api/personal-agents/draft/update': new Error('Not found.') });
   await store.open(draft as never);

@@ -78,7 +78,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     const isLatest = refreshes.begin();
     try {
       const { agents = [], drafts = [], community = [] } = await list();
-      if (isLatest()) patch({ agents, drafts, community, error: '' });
+      if (!isLatest()) return;
+      patch({ agents, drafts, community, error: '' });
+      const open = drafts.find(({ id }) => activeDraftIs(id));
+      if (open) takeDraft(open);
     } catch (reason) {
       if (isLatest()) fail(reason, 'Your agents could not be loaded');
     }

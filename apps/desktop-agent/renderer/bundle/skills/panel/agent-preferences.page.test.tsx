@@ -1,5 +1,6 @@
 import { act } from 'preact/test-utils';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { PanelDescriptor } from '../../../contracts/skills/agent-preferences.ts';
 import { registerFeature, registry } from '../../core/registry.ts';
 import { createAgentPreferences } from './agent-preferences.tsx';
@@ -100,6 +101,43 @@ test('what stands half-written in a panel is there again when the panel is', asy
   await act(() => button('Apply changes')?.click());
   await vi.waitFor(() => expect(editor()).toBeNull());
   expect(onSave.mock.lastCall).toEqual(['about', 'Half and more', 'Half']);
+});
+
+test('what is half-written in a panel outlives the application, with what it was written over', async () => {
+  const kept = new Map<string, UnsentFieldTexts>();
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields: (form: string, fields: UnsentFieldTexts) => kept.set(form, fields),
+    readUnsentFields: async (form: string) => ({ ok: true, fields: kept.get(form) ?? {} }),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const onSave = vi.fn(async () => {});
+  const onSchedule = vi.fn(async () => {});
+  const schedule = {
+    ...{ status: 'Daily', disabled: false, editableTime: true, choices: [] },
+    ...{ cadenceChoices: [{ id: 'daily', label: 'Daily' }], value: { cadence: 'daily', timeZone: 'UTC' } },
+  };
+  const panel = (value: string): PanelDescriptor => ({
+    ...{ agentName: 'Jobs', taskId: 'kept', keepsDrafts: true, fields: [{ ...about, value }] },
+    ...{ schedule, onSave, onSchedule },
+  });
+  const time = () => document.querySelector<HTMLInputElement>('input[type="time"]')!;
+  await show(panel(''));
+  await act(() => find('Edit About').click());
+  await write(editor(), 'Near water');
+  await act(() => button('Set time')?.click());
+  await write(time(), '19:45');
+
+  vi.resetModules();
+  document.body.innerHTML = '<aside id="agent-preferences"></aside>';
+  const restarted = await import('./agent-preferences.tsx');
+  await act(() => restarted.createAgentPreferences().render(panel('Part time')));
+  await vi.waitFor(() => expect([editor()?.value, time()?.value]).toEqual(['Near water', '19:45']));
+  expect(time().closest('details')?.open).toBe(true);
+  await act(() => button('Apply changes')?.click());
+  expect(onSave).toHaveBeenCalledWith('about', 'Near water', '');
+  await vi.waitFor(() => expect(button('Review schedule')?.disabled).toBe(false));
+  await act(() => button('Review schedule')?.click());
+  expect(onSchedule).toHaveBeenCalledWith('daily', { time: '19:45', timeZone: 'UTC', weekday: null });
 });
 
 test('a text that could not be saved stays in its editor, also when the agent’s state changes', async () => {

@@ -30,7 +30,7 @@ export function usePanelDraft<Draft>(panel: PanelDescriptor, name: string) {
 
   async function readKept(): Promise<void> {
     const { [key]: text } = await unsentForms.read(form);
-    if (text && !(key in drafts.snapshot())) drafts.patch({ [key]: text });
+    if (text !== undefined && !(key in drafts.snapshot())) drafts.patch({ [key]: text });
   }
   useEffect(() => {
     if (keepsDrafts && draft === undefined) void readKept();

@@ -1,4 +1,6 @@
-import { useId, useState } from 'preact/hooks';
+import { useId, useRef, useState } from 'preact/hooks';
+import { isFilledText, membersOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { AgentPanelSchedule, PanelDescriptor } from '../../../contracts/skills/agent-preferences.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
 import { Button } from '../../core/controls/button.tsx';
@@ -28,9 +30,10 @@ interface ScheduleDraft {
 
 /** When the agent works by itself. */
 export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
-  /** What was changed in the editor and isn't sent. The rest follows the schedule. */
-  const [draft, change] = usePanelDraft<Partial<ScheduleDraft>>(panel, 'schedule');
-  const [wasEditing] = useState(draft !== undefined);
+  /** What was changed in the editor and isn't sent, as a text that outlives the application. */
+  const [draft, change] = usePanelDraft<string>(panel, 'schedule');
+  const isOpen = useRef(false);
+  if (draft !== undefined) isOpen.current = true;
   const { status, timingLabel, nextRunAt, lastRunAt, value, choices = [], editableTime, note } = schedule;
   const isDisabled = updates.isBlocked || schedule.disabled;
 
@@ -73,20 +76,22 @@ export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
       )}
       {mustSettle && buttons}
       {!mustSettle && (editableTime || buttons) && (
-        <details open={wasEditing}>
+        <details open={isOpen.current}>
           <summary>Change schedule</summary>
           {editableTime &&
-            (draft ? (
+            (draft !== undefined ? (
               <AgentScheduleEditor
                 cadences={cadencesOf(schedule)}
-                draft={{ ...savedSchedule(schedule), ...draft }}
+                draft={{ ...savedSchedule(schedule), ...changesFrom(draft) }}
                 isDisabled={isDisabled}
-                onChange={(changes) => change((newest) => ({ ...newest, ...changes }))}
+                onChange={(changes) =>
+                  change((newest) => JSON.stringify({ ...changesFrom(newest), ...changes }))
+                }
                 onCancel={() => change(() => undefined)}
                 onSchedule={choose}
               />
             ) : (
-              <Button type="button" size="compact" disabled={isDisabled} onClick={() => change(() => ({}))}>
+              <Button type="button" size="compact" disabled={isDisabled} onClick={() => change(() => '{}')}>
                 Set time
               </Button>
             ))}
@@ -105,6 +110,17 @@ export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
 
 const cadencesOf = ({ cadenceChoices = CADENCES }: AgentPanelSchedule) =>
   cadenceChoices.filter(({ id }) => CADENCES.some((known) => known.id === id));
+
+/** The rest follows the schedule. */
+function changesFrom(text = ''): Partial<ScheduleDraft> {
+  const { cadence, time, timeZone, weekday } = membersOf(parseJson(text));
+  return {
+    ...(isFilledText(cadence) && { cadence }),
+    ...(typeof time === 'string' && { time }),
+    ...(isFilledText(timeZone) && { timeZone }),
+    ...(typeof weekday === 'number' && { weekday }),
+  };
+}
 
 function savedSchedule(schedule: AgentPanelSchedule): ScheduleDraft {
   const { value = {} } = schedule;

@@ -1,5 +1,5 @@
 import type { SettingsAskFeature, SettingsAskPage } from '../../../contracts/skills/settings-ask.ts';
-import { unsentForms } from '../../core/unsent-fields.ts';
+import { filledFields, unsentForms } from '../../core/unsent-fields.ts';
 
 const NO_ATTACHMENTS =
   'Attachments aren’t available for settings changes. Remove the attachment to continue.';
@@ -86,7 +86,7 @@ export function createSettingsAsk(): SettingsAskFeature {
       if (!active) return;
       const message = page?.input?.value ?? '';
       drafts.set(active.taskId, message);
-      unsentForms.keep(formOf(active.taskId), { message });
+      unsentForms.keep(formOf(active.taskId), filledFields({ message }));
       feature.refresh();
     },
     async submit({ isPressed = false } = {}) {
