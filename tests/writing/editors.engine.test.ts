@@ -518,6 +518,38 @@ test.skipIf(!names.includes('ckeditor'))('who had a text written goes on behind 
   await vi.waitFor(async () => expect(await text()).toMatch(/^See you\.\s+Anna!$/));
 });
 
+const withParagraphs = names.filter((name) => name !== 'tinymce in a frame');
+
+test.each(withParagraphs)('in %s who presses elsewhere while a change is made writes there', async (name) => {
+  const { site, view, openEditor } = await openWritingPage({ '/': await editorPage(name, PARAGRAPHS) });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const paragraphs = async () => {
+    const text = await view.evaluate('globalThis.textOfModel?.() ?? ""', { world: 'page' });
+    return String(text).split(/\n+/).filter(Boolean);
+  };
+  await vi.waitFor(async () => expect(await paragraphs()).toEqual(PARAGRAPHS));
+  await view.evaluate(`${select('tomorrow')} getSelection().collapseToEnd()`);
+  const editor = await openEditor();
+  const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+  if (!captured.ok) throw new Error(captured.reason);
+  const fix = (text: string) => text.replace('one', 'line').replace('goes', 'go');
+  const text = PARAGRAPHS.reduce((whole, each) => whole.replace(each, fix(each)), captured.text);
+  const end = (await view.evaluate(`{ ${select('first one stays.')}
+    const { right, top, height } = getSelection().getRangeAt(0).getBoundingClientRect();
+    ${select('tomorrow')} getSelection().collapseToEnd();
+    ({ x: right + 40, y: top + height / 2 }) }`)) as { x: number; y: number };
+  const answer = editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text });
+  await vi.waitFor(async () => expect(await paragraphs()).not.toEqual(PARAGRAPHS));
+  await view.pointer({ type: 'click', ...end });
+  for (const key of ['L', 'e', 'e', 'ArrowLeft', '-']) await view.press({ key });
+  expect(await answer).toMatchObject({ ok: true });
+  const expected = PARAGRAPHS.map(fix).map((each, index) => (index === 0 ? `${each}Le-e` : each));
+  await vi.waitFor(async () => expect(await paragraphs()).toEqual(expected));
+  const drawn = await view.evaluate('document.querySelector("[contenteditable]").innerText');
+  expect(String(drawn).match(/Le-e/g)).toHaveLength(1);
+});
+
 test.skipIf(names.length === 0)(
   'real editors take a rewrite whole and give it back, or are left as they were',
   async () => {

@@ -22,7 +22,7 @@ export type HeldKeys = ReturnType<typeof createHeldKeys>;
  */
 export function createHeldKeys(
   { isEditable, elementOf }: FieldPlaces,
-  { reactions, tellOfSelection }: EditorInput,
+  { settled, reactions, tellOfSelection }: EditorInput,
 ) {
   /** What a person does, in the order in which it comes. */
   const HELD = [
@@ -33,6 +33,15 @@ export function createHeldKeys(
     Enter: 'insertParagraph',
     Backspace: 'deleteContentBackward',
     Delete: 'deleteContentForward',
+  };
+  /** Where a key takes the caret, and how far with Control held. */
+  const MOVES: Record<string, readonly [direction: string, by: string, byFar: string]> = {
+    ArrowLeft: ['left', 'character', 'word'],
+    ArrowRight: ['right', 'character', 'word'],
+    ArrowUp: ['backward', 'line', 'paragraph'],
+    ArrowDown: ['forward', 'line', 'paragraph'],
+    Home: ['backward', 'lineboundary', 'documentboundary'],
+    End: ['forward', 'lineboundary', 'documentboundary'],
   };
 
   /**
@@ -55,15 +64,21 @@ export function createHeldKeys(
       async letGoOn() {
         goBack?.();
         goBack = undefined;
-        const waiting = held;
-        held = undefined;
         // Also for a key that comes before the browser tells the editor.
-        if (waiting) await tellOfSelection(field);
-        for (const event of waiting ?? []) {
+        if (held) await tellOfSelection(field);
+        // Whatever comes meanwhile waits for its turn.
+        for (let event = held?.shift(); event; event = held?.shift()) {
           person.hasActed = true;
+          const isMove =
+            event.type === 'mousedown' || (event.type === 'keydown' && moveOf(event) !== undefined);
+          // An editor that is still drawing puts the caret back to where it had it.
+          if (isMove) await settled();
           repeat(event);
           await reactions();
+          // Else the next letter stands here on the screen, and there in what the editor itself holds.
+          if (isMove) await tellOfSelection(field);
         }
+        held = undefined;
       },
     };
     function act(event: Event): void {
@@ -120,12 +135,19 @@ export function createHeldKeys(
     if (event instanceof InputEvent) type(event.inputType, event.data);
     else if (event.type === 'mousedown') goTo(event as MouseEvent);
     else if (event instanceof KeyboardEvent && event.type === 'keydown') {
-      const { key, ctrlKey, metaKey } = event;
+      const { key, ctrlKey, metaKey, shiftKey } = event;
+      const move = moveOf(event);
+      if (move) getSelection()?.modify(shiftKey ? 'extend' : 'move', move[0], move[ctrlKey ? 2 : 1]);
       const inputType = TYPING[key] ?? (key.length === 1 && !ctrlKey && !metaKey ? 'insertText' : undefined);
       const data = inputType === 'insertText' ? key : null;
       const input = { bubbles: true, cancelable: true, composed: true, inputType, data };
       if (inputType && target.dispatchEvent(new InputEvent('beforeinput', input))) type(inputType, data);
     }
+  }
+
+  function moveOf(event: Event) {
+    const { key, metaKey, altKey } = event as KeyboardEvent;
+    return metaKey || altKey ? undefined : MOVES[key];
   }
 
   function type(inputType: string, data: string | null): void {

@@ -382,7 +382,9 @@ test('what is typed while a change is made or taken back goes where the person i
     const left = await beginChange();
     await later();
     await view.pointer({ type: 'click', x: place.x + 9, y: place.y + 9 });
-    await type('secret');
+    await type('secrt');
+    await view.press({ key: 'ArrowLeft' });
+    await type('e');
     const isChanged = (await left.answer).ok;
     const both = await view.evaluate(`[other.value, ${content}]`);
     expect([wait, both]).toEqual([wait, ['secret', isChanged ? correct(letter) : letter]]);
