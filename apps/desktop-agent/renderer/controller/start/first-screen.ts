@@ -3,6 +3,9 @@ import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import { focusOnceUsable } from './focus-once-usable.ts';
 
+/** While the Tasks page is open. The host knows only that the UI draws the area, as it also does for a moment elsewhere. */
+const TASKS_OPEN = 'orvanta.tasksOpen';
+
 /** What the page does once it is complete: read how the runtime stands, then show the first screen. */
 export function startPage(page: PageParts): void {
   const { view } = page.stores;
@@ -12,10 +15,17 @@ export function startPage(page: PageParts): void {
     window.OrvanRenderer.surfaceState('taskHeader').patch('runtime-state', { children: 'Unavailable' });
     view.statusEl.textContent = failure instanceof Error ? failure.message : String(failure);
   });
-  page.schedulePageTimeout(() => void showFirstScreen(page), 0);
+  const hadTasksOpen = sessionStorage.getItem(TASKS_OPEN) !== null;
+  page.lifetime.add(
+    page.stores.workspace.subscribe(({ todoQueueCollapsed }) => {
+      if (todoQueueCollapsed) sessionStorage.removeItem(TASKS_OPEN);
+      else sessionStorage.setItem(TASKS_OPEN, 'true');
+    }),
+  );
+  page.schedulePageTimeout(() => void showFirstScreen(page, hadTasksOpen), 0);
 }
 
-async function showFirstScreen(page: PageParts): Promise<void> {
+async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<void> {
   if (page.document.isInternal) return void page.documents.showFirstRoute();
   const { browser, workspace, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
@@ -26,7 +36,7 @@ async function showFirstScreen(page: PageParts): Promise<void> {
     // The Space that was used last may be that of another window.
     const left = await findSelectedPage(page);
     if (left && !left.incognito) await page.spaces.beginIn(spaceOfPage(left));
-    if (await returnToTasks(page)) return;
+    if (hadTasksOpen && (await returnToTasks(page))) return;
     // The host is about to bring what such a window was made for, unless this page was loaded again.
     if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
     // What is restored, and what the user opens first, belongs to the active Space.

@@ -12,6 +12,8 @@ export interface ConversationChanges {
   take(taskId: string, entry: TaskTabSnapshot): void;
   /** This page has itself what made the revision. Whoever knows all that is saved may go on changing it. */
   know(taskId: string, revision: number): void;
+  /** This page gets the outcome of something in the task itself, until it calls what this gives. */
+  expectOutcome(taskId: string): () => void;
   /** To be called when a turn of this page may have ended: until then its own picture is the newest. */
   turnEnded(): void;
 }
@@ -21,7 +23,11 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
   /** Heard of while a turn of this page worked on the task. */
   const waiting = new Map<string, ConversationChange>();
 
+  /** The tasks of which the page gets an outcome itself. */
+  const expected = new Map<() => void, string>();
+
   const isWorkingHere = (taskId: string) =>
+    [...expected.values()].includes(taskId) ||
     task.resources.workspaceTurns.has(taskId) ||
     scopes.current(taskId, 'workspace') !== null ||
     scopes.current(taskId, 'assistant') !== null;
@@ -80,6 +86,14 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
     return lead > 0 || (lead === 0 && String(updatedAt) > String(held.updatedAt));
   }
 
+  function turnEnded(): void {
+    for (const [taskId, change] of waiting) {
+      if (isWorkingHere(taskId)) continue;
+      waiting.delete(taskId);
+      follow(change).catch(() => undefined);
+    }
+  }
+
   return Object.freeze({
     hear,
     async catchUp(taskId: string) {
@@ -94,13 +108,15 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
       tabs.setSnapshot(taskId, { ...held, revision });
       if (task.snapshot().currentTaskId === taskId) task.patch({ currentTaskRevision: revision });
     },
-    turnEnded() {
-      for (const [taskId, change] of waiting) {
-        if (isWorkingHere(taskId)) continue;
-        waiting.delete(taskId);
-        follow(change).catch(() => undefined);
-      }
+    expectOutcome(taskId: string) {
+      const end = () => {
+        expected.delete(end);
+        turnEnded();
+      };
+      expected.set(end, taskId);
+      return end;
     },
+    turnEnded,
   });
 }
 

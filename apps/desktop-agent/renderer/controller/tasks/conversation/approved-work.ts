@@ -11,6 +11,7 @@ const TURN_CHECK_MS = 50;
  */
 export function showApprovedWork(page: PageParts, taskId: string, turnId = ''): () => void {
   const isShown = page.outputs.capture(taskId).isProjected;
+  const hasOutcome = page.conversationChanges.expectOutcome(taskId);
   let end: (() => void) | undefined;
   let isOver = false;
 
@@ -24,6 +25,7 @@ export function showApprovedWork(page: PageParts, taskId: string, turnId = ''): 
   return () => {
     isOver = true;
     end?.();
+    hasOutcome();
   };
 }
 
