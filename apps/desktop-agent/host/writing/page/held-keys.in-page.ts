@@ -27,7 +27,7 @@ export function createHeldKeys(
   /** What a person does, in the order in which it comes. */
   const HELD = [
     ...['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'],
-    ...['keydown', 'keyup', 'beforeinput'],
+    ...['keydown', 'keyup', 'beforeinput', 'paste'],
   ];
   const TYPING: Record<string, string> = {
     Enter: 'insertParagraph',
@@ -88,10 +88,10 @@ export function createHeldKeys(
         person.hasActed = true;
         return;
       }
-      // Without its pointer event a press would have no mouse event.
-      if (!event.type.startsWith('pointer')) event.preventDefault();
+      // Without its pointer event a press would have no mouse event, and without its keys nothing would be pasted.
+      if (!event.type.startsWith('pointer') && !isPasteKey(event)) event.preventDefault();
       event.stopImmediatePropagation();
-      held.push(event);
+      held.push(event instanceof ClipboardEvent ? withOwnData(event) : event);
     }
     const listening = new AbortController();
     for (const type of HELD)
@@ -128,12 +128,23 @@ export function createHeldKeys(
 
   /** Lets the page have an event that was held back, and does what the browser would have done. */
   function repeat(event: Event): void {
-    const isKey = event instanceof KeyboardEvent || event instanceof InputEvent;
-    const target = (isKey && document.activeElement) || event.target;
+    const isPress = event instanceof MouseEvent;
+    const target = isPress ? event.target : (document.activeElement ?? event.target);
     const again = Reflect.construct(event.constructor, [event.type, event]) as Event;
     if (!target?.dispatchEvent(again)) return;
     if (event instanceof InputEvent) type(event.inputType, event.data);
-    else if (event.type === 'mousedown') goTo(event as MouseEvent);
+    else if (event instanceof ClipboardEvent) {
+      const { clipboardData: dataTransfer } = event;
+      const input = {
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+        inputType: 'insertFromPaste',
+        dataTransfer,
+      };
+      if (target.dispatchEvent(new InputEvent('beforeinput', input)))
+        type('insertText', dataTransfer?.getData('text/plain') ?? '');
+    } else if (event.type === 'mousedown') goTo(event as MouseEvent);
     else if (event instanceof KeyboardEvent && event.type === 'keydown') {
       const { key, ctrlKey, metaKey, shiftKey } = event;
       const move = moveOf(event);
@@ -143,6 +154,25 @@ export function createHeldKeys(
       const input = { bubbles: true, cancelable: true, composed: true, inputType, data };
       if (inputType && target.dispatchEvent(new InputEvent('beforeinput', input))) type(inputType, data);
     }
+  }
+
+  function isPasteKey(event: Event): boolean {
+    const { key, ctrlKey, metaKey, shiftKey } = event as KeyboardEvent;
+    return (
+      event.type === 'keydown' &&
+      (((ctrlKey || metaKey) && key.toLowerCase() === 'v') || (shiftKey && key === 'Insert'))
+    );
+  }
+
+  /** What is in the clipboard can be read only while the event lasts. */
+  function withOwnData({ clipboardData: from }: ClipboardEvent): ClipboardEvent {
+    const clipboardData = new DataTransfer();
+    for (const type of ['text/plain', 'text/html']) {
+      const data = from?.getData(type);
+      if (data) clipboardData.setData(type, data);
+    }
+    for (const file of from?.files ?? []) clipboardData.items.add(file);
+    return new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true, clipboardData });
   }
 
   function moveOf(event: Event) {
