@@ -521,7 +521,10 @@ test.skipIf(!names.includes('ckeditor'))('who had a text written goes on behind 
 const withParagraphs = names.filter((name) => name !== 'tinymce in a frame');
 
 test.each(withParagraphs)('in %s who presses elsewhere while a change is made writes there', async (name) => {
-  const { site, view, openEditor } = await openWritingPage({ '/': await editorPage(name, PARAGRAPHS) });
+  const { shell, site, view, openEditor } = await openWritingPage({
+    '/': await editorPage(name, PARAGRAPHS),
+  });
+  await shell.clipboard.write({ text: 'pasted' });
   await view.load(`${site.origin}/`);
   await view.focus();
   const paragraphs = async () => {
@@ -542,12 +545,13 @@ test.each(withParagraphs)('in %s who presses elsewhere while a change is made wr
   const answer = editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text });
   await vi.waitFor(async () => expect(await paragraphs()).not.toEqual(PARAGRAPHS));
   await view.pointer({ type: 'click', ...end });
-  for (const key of ['L', 'e', 'e', 'ArrowLeft', '-']) await view.press({ key });
+  for (const key of 'Lee') await view.press({ key });
+  await view.press({ key: 'v', control: true });
   expect(await answer).toMatchObject({ ok: true });
-  const expected = PARAGRAPHS.map(fix).map((each, index) => (index === 0 ? `${each}Le-e` : each));
+  const expected = PARAGRAPHS.map(fix).map((each, index) => (index === 0 ? `${each}Leepasted` : each));
   await vi.waitFor(async () => expect(await paragraphs()).toEqual(expected));
   const drawn = await view.evaluate('document.querySelector("[contenteditable]").innerText');
-  expect(String(drawn).match(/Le-e/g)).toHaveLength(1);
+  expect(String(drawn).match(/Leepasted/g)).toHaveLength(1);
 });
 
 test.skipIf(names.length === 0)(
