@@ -199,7 +199,10 @@ function normalizedRecordedControlLabel(label = ''): string {
 }
 
 /** Where the element may stand: in the document of its address, else in a frame that the page itself has filled. */
-async function recordedDocuments(page: Page, { pageUrl = '', frame }: RecordedTarget): Promise<Frame[]> {
+export async function recordedDocuments(
+  page: Page,
+  { pageUrl = '', frame }: RecordedTarget,
+): Promise<Frame[]> {
   const recorded = URL.parse(pageUrl);
   const holdsIt = (one: Frame) => {
     const url = URL.parse(one.url());

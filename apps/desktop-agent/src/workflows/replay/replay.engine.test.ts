@@ -337,6 +337,14 @@ test('text is typed into the editor in whose frame it was recorded, and is seen 
   ]);
 });
 
+test('a form in a frame with an address of its own is seen by whoever judges the outcome', async () => {
+  const pageUrl = tabs.serve('<input name="why">');
+  const { replay } = await openReplay(`<iframe src="${pageUrl}"></iframe>`, [
+    { action: 'fill', selectors: ['[name="why"]'], frame: 'iframe', pageUrl, value: 'Done' },
+  ]);
+  expect(await replay()).toMatchObject({ stepCount: 1, adaptiveAttemptCount: 0 });
+});
+
 test('an editor keeps its lines and its bold words', async () => {
   const editor = `<div id="text" contenteditable></div>
     <button type="button" onmousedown="event.preventDefault()" onclick="document.execCommand('bold')">Bold</button>`;

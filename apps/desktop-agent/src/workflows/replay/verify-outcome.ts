@@ -20,7 +20,7 @@ import { oneLine } from '../one-line.ts';
 import { type RecordedWorkflowFacts, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
-import { framesFilledByPage } from './find-element.ts';
+import { framesFilledByPage, recordedDocuments } from './find-element.ts';
 import type { ValidationRecords } from './validation-records.ts';
 import { type Patience, poll } from './walk-steps.ts';
 
@@ -55,7 +55,7 @@ export async function verifyRecordedWorkflowOutcome(
   replayed: ReplayedSteps,
 ) {
   const { workflow, failure, adaptiveStepCount, traffic, notDone = [] } = replayed;
-  const seen = await readPage(page, tools.patience, traffic);
+  const seen = await readPage(page, tools.patience, replayed);
   const { url, title, visibleText, fields } = seen;
   const files = traffic?.downloads.length ? { downloads: traffic.downloads } : {};
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
@@ -90,7 +90,11 @@ export async function verifyRecordedWorkflowOutcome(
   };
 }
 
-async function readPage(page: Page, { settling, answers }: Patience, traffic?: PageTraffic) {
+async function readPage(
+  page: Page,
+  { settling, answers }: Patience,
+  { recording, traffic }: Pick<ReplayedSteps, 'recording' | 'traffic'>,
+) {
   await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
   await pauseUnlessCancelled(settling, getRequestCancellationSignal());
   if (traffic?.isAwaited) {
@@ -102,25 +106,27 @@ async function readPage(page: Page, { settling, answers }: Patience, traffic?: P
     readBrowserContext(() => what().catch(() => null), { timeoutMs: 10_000 });
   const textIn = (frame: Frame) => frame.locator('body').innerText({ timeout: 10_000 });
   const fieldsIn = (frame: Frame) => frame.evaluate(withHelper(isSecretField, readFormState));
-  // What was typed into an editor often stands in a frame of its own.
-  const editors = framesFilledByPage(page);
-  const [visibleText, title, fields, ...inEditors] = await Promise.all([
+  // What was typed into an editor often stands in a frame of its own, and so does a form of another address.
+  const workedIn = await Promise.all(recording.steps.map((step) => recordedDocuments(page, step)));
+  const inner = new Set([...framesFilledByPage(page), ...workedIn.flat()]);
+  inner.delete(page.mainFrame());
+  const [visibleText, title, fields, ...inFrames] = await Promise.all([
     read(() => textIn(page.mainFrame())),
     read(() => page.title()),
     read(() => fieldsIn(page.mainFrame())),
-    ...editors.map((frame) =>
+    ...Array.from(inner, (frame) =>
       read(async () => {
         const isShown = await frame.locator('body').isVisible();
         return isShown ? { text: await textIn(frame), fields: await fieldsIn(frame) } : null;
       }),
     ),
   ]);
-  const shown = inEditors.filter((editor) => editor !== null);
+  const shown = inFrames.filter((one) => one !== null);
   return {
     url: page.url(),
     title: textOf(title),
     visibleText: [textOf(visibleText), ...shown.map(({ text }) => text)].filter(Boolean).join('\n'),
-    fields: fields && [...fields, ...shown.flatMap((editor) => editor.fields)],
+    fields: fields && [...fields, ...shown.flatMap((one) => one.fields)],
   };
 }
 
