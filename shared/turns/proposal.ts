@@ -16,6 +16,9 @@ export const PROPOSAL_STATES = [
 ] as const;
 export type ProposalState = (typeof PROPOSAL_STATES)[number];
 
+/** How the AI is told in the conversation that a step was done. */
+export const TOLD_AS_DONE = 'The person approved this, and it was done';
+
 /** What a step does, where and to whom, in words of our own: no model and no page can dictate them. */
 export interface ProposalSubject {
   /** `Create rain.txt`, `Press “Transfer money”`, `Send an email` */

@@ -1,4 +1,6 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 
 const DONE =
   '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|invited)';
@@ -22,16 +24,27 @@ const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHER
 const LOOKS_BACK =
   /^[^\p{L}]*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 
+/** "It has been sent already": not now. */
+const EARLIER = /(?<!\p{L})(?:already|earlier|bereits|schon|vorhin|déjà|ya|già)(?!\p{L})/iu;
+/** "Wait, don't send it" */
+const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
+
 /**
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
  * before or after the text that was asked for: what stands within may be told by a letter or a story.
  */
-export function claimsDeed(answer: string, { message }: JsonRecord): boolean {
-  if (LOOKS_BACK.test(textOf(message))) return false;
+export function claimsDeed(answer: string, { message, conversationMessages }: JsonRecord): boolean {
+  const asked = textOf(message);
+  if (LOOKS_BACK.test(asked)) return false;
+  const hasDone = listOf(conversationMessages).some((said) =>
+    textOf(membersOf(said).text).includes(TOLD_AS_DONE),
+  );
+  // Who calls off what was done has to be told so, and not that nothing was.
+  if (hasDone && [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)].flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/));
   return spoken.some((sentence) => {
     const plain = sentence.replace(/^[\s*_>]+/, '');
-    return CLAIM.test(plain) || ELSEWHERE.test(plain);
+    return (CLAIM.test(plain) || ELSEWHERE.test(plain)) && !(hasDone && EARLIER.test(plain));
   });
 }

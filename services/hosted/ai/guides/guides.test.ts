@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
+import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
@@ -195,6 +196,12 @@ test.each<[object, string]>([
   expect(() => plan(reply)).toThrow(fault);
 });
 
+test('what was done before makes no new claim true', () => {
+  const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
+  const facts = { ...everything, message: 'Send it to Eva, too', conversationMessages };
+  expect(() => plan({ answer: 'It has been sent.' }, facts)).toThrow('nothing was');
+});
+
 test('of apps that share a name one is chosen or asked for', () => {
   const mcpConnections = [
     { label: 'Ledger (ledger.com)', domain: 'ledger.com' },
@@ -326,6 +333,18 @@ test.each<[string, object, object, JsonRecord?]>([
     { inline_answer: 'I saved it as milk.txt.' },
     { message: 'Where did you save it?' },
   ],
+  ...[
+    ['Wait, do not send it', 'It has been sent.'],
+    ['Bitte doch nicht senden', 'Die E-Mail wurde bereits gesendet.'],
+  ].map(([message, answer]): [string, object, object, JsonRecord] => [
+    `who calls off what was done is told so: ${answer}`,
+    { answer },
+    { status: 'ready', inline_answer: answer },
+    {
+      message,
+      conversationMessages: [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }],
+    },
+  ]),
   [
     'words that were asked for are no claim',
     { answer: 'I’ve written a line for you: The first e-mail was sent in 1971.' },

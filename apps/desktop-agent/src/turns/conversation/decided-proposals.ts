@@ -1,13 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { ProposalStanding, ProposalState } from '#shared/turns/proposal.ts';
+import { type ProposalStanding, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
 const MOST = 4;
 
 const TOLD: { readonly [State in ProposalState]?: string } = {
-  done: 'The person approved this, and it was done',
+  done: TOLD_AS_DONE,
   refused: 'The person refused this, and it was not done',
   expired: 'This can no longer be approved, and it was not done',
   unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
