@@ -1,12 +1,15 @@
 import { readableAddresses } from '../web/readable-addresses.ts';
 
-/** The text as people search for it: "Käse" by "kase", "Groß" by "gross". */
+/** The text as people search for it: "Käse" by "kase", "Groß" by "gross", "Anna’s" by "anna's" and "annas". */
 export function plainLetters(text: string): string {
   return (
     text
       // The other way round, "ß" would stay.
       .toUpperCase()
       .toLowerCase()
+      .replace(/(?<=[\p{L}\p{N}])['‘’ʼ`´]/gu, '')
+      // Titles have dashes and hyphens that no key has.
+      .replace(/\p{Pd}/gu, '-')
       .normalize('NFKD')
       // й is a letter of its own, and no и.
       .replace(/(?<!и)[\u0300-\u036f]+/g, '')

@@ -12,7 +12,9 @@ export function replaceEmptyTabs({ stores, browser, browserEvents, lifetime }: P
   const isEmpty = (id: string) => {
     const listed = pages.listedPage(id);
     const isFree = !listed?.taskOwnerId && !tabs.ownerOfNative(id);
-    return listed?.url === BLANK_URL && !listed.loading && !listed.openerId && isFree;
+    // What is still being written in its address box would be lost with it.
+    const isUsed = pages.resources.typedAddresses.has(id);
+    return listed?.url === BLANK_URL && !listed.loading && !listed.openerId && isFree && !isUsed;
   };
 
   function follow(): void {

@@ -190,7 +190,10 @@ function createAddressBox(page: PageParts): (address: string) => void {
   return (address) => {
     const box = view.browserAddress;
     if (!box) return;
-    const tabId = shownTabId(page);
+    // A document on its way has a tab of its own: what was typed in the tab that is left stays there.
+    const { browserSurface: surface } = page;
+    const coming = surface.isPending({ documentKind: 'internal' }) ? surface.transition?.tabId : undefined;
+    const tabId = coming ?? shownTabId(page);
     const { pendingAddressEntry } = browser.snapshot();
     const isInUse = box.ownerDocument.activeElement === box;
     const isTyping = isInUse && box.value !== last.address;
