@@ -56,3 +56,15 @@ test('what two windows have typed into one form stays until each has sent its ow
   await fields.keep(page, 'details', {});
   expect(await fields.read({}, 'details')).toEqual({});
 });
+
+test('a form that one window has sent as a whole stays whole in the window that has changed it', async () => {
+  const fields = (await openProfile()).start();
+  const other = {};
+  await fields.keep(page, 'builder', { name: 'Digest', steps: '1, 2' });
+  await fields.read(other, 'builder');
+  await fields.keep(other, 'builder', { name: 'Digest B', steps: '1, 2' });
+  await fields.keep(page, 'builder', null);
+  expect(await fields.read({}, 'builder')).toEqual({ name: 'Digest B', steps: '1, 2' });
+  await fields.keep(other, 'builder', null);
+  expect(await fields.read({}, 'builder')).toEqual({});
+});

@@ -25,7 +25,10 @@ const STORE: VersionedStoreOptions<{ forms: unknown; sealed?: unknown }> = {
 type Forms = Map<string, UnsentFieldTexts>;
 
 export interface UnsentFields {
-  /** Without any field the form is forgotten. What another page has typed into it meanwhile stays. */
+  /**
+   * Without any field the form is forgotten. What another page has typed into it meanwhile stays: only the fields that it
+   * has changed, or, for null, the whole form.
+   */
   keep(page: object, form: string, fields: unknown): Promise<void>;
   read(page: object, form: string): Promise<UnsentFieldTexts>;
   /** Settles when everything is on the disk. */
@@ -71,7 +74,9 @@ export function createUnsentFields(parts: {
       const forms = await all();
       const stored = forms.get(form) ?? {};
       const own = textsFrom(fields);
-      const texts = mergeFields(seen.get(page)?.get(form) ?? stored, own, stored);
+      const merged = mergeFields(seen.get(page)?.get(form) ?? stored, own, stored);
+      const isOthers = fields === null && Object.keys(merged).length > 0;
+      const texts = isOthers ? stored : merged;
       see(page, form, own);
       forms.delete(form);
       if (Object.keys(texts).length > 0) forms.set(form, texts);

@@ -10,6 +10,9 @@ export interface UnsentForms {
   read(form: string): Promise<UnsentFieldTexts>;
 }
 
+/** For a form whose fields say nothing without each other: another window that goes on with it keeps them all. */
+export const forgetWholeForm = (form: string) => void window.orvanBrowser?.keepUnsentFields?.(form, null);
+
 /** With the host, so that they outlive their page and the application. */
 export const unsentForms: UnsentForms = {
   keep: (form, fields) => void window.orvanBrowser?.keepUnsentFields?.(form, fields),
