@@ -21,6 +21,8 @@ export interface WorkflowRecording {
   readonly risk?: RiskLevel;
   /** It used a result that was already on the page, in place of the action that creates it. */
   readonly requiresRerecord?: true;
+  /** A password, code or the like was typed, which isn't kept. */
+  readonly leavesOutSecrets?: true;
   readonly steps: readonly RecordedStep[];
 }
 

@@ -52,6 +52,7 @@ export function sanitizeRecording(value: unknown): StoredRecording {
     endUrl: webAddress(recording.endUrl),
     risk: riskOf(raw),
     requiresRerecord: recording.requiresRerecord === true || undefined,
+    leavesOutSecrets: recording.leavesOutSecrets === true || raw.some(typesSecret) || undefined,
     steps,
   });
 }
@@ -67,6 +68,9 @@ function riskOf(steps: readonly JsonRecord[]): RiskLevel {
     ? 'form_fill'
     : 'navigation';
 }
+
+const typesSecret = (step: JsonRecord) =>
+  step.action === 'fill' && (step.sensitive === true || isSensitiveRecordedStep(step));
 
 function sanitizeStep(step: JsonRecord): RecordedStep | null {
   const { action } = step;

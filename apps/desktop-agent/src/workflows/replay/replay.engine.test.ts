@@ -377,6 +377,14 @@ test('words are made bold as they were recorded, and a format that is lost is to
   expect(await linked.replay()).toMatchObject({ answer: expect.stringContaining('Not all of the text has') });
 });
 
+test('a password that was typed is not kept, and the person is told to fill it in', async () => {
+  const { replay } = await openReplay(
+    `<input id="p" type="password"><button ${SAYS_DONE}>Go</button>${OUT}`,
+    [{ action: 'fill', selector: '#p', sensitive: true }, click('Go')],
+  );
+  expect(await replay()).toMatchObject({ answer: expect.stringContaining('fill them in yourself') });
+});
+
 test('what was not reached is named beside what was verified', async () => {
   const post = { submit: true, formMethod: 'post' } as const;
   const { replay } = await openReplay(`<button ${SAYS_DONE}>Show tea</button><button>Add</button>${OUT}`, [

@@ -52,6 +52,7 @@ import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
   'Not all of the text has the format that you gave it, such as links or lists: check it before you use it.';
+const LEFT_OUT_SECRETS = 'Passwords, codes and card numbers aren’t kept: fill them in yourself.';
 
 export interface ReplayTools extends VerificationTools {
   readonly analyze: AnalyzeRecording;
@@ -98,7 +99,9 @@ export async function replayRecordedWorkflowUnbilled(
     await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
     return {
       ...{ url, title, evidence, confidence, visibleText },
-      answer: walk.unformatted.size > 0 ? `${answer} ${LOST_FORMAT}` : answer,
+      answer: [answer, walk.unformatted.size > 0 && LOST_FORMAT, plan.leavesOutSecrets && LEFT_OUT_SECRETS]
+        .filter(Boolean)
+        .join(' '),
       completed: !plan.approvalStep,
       stepCount: walk.executedStepCount + adaptiveStepCount,
       skippedStepCount: walk.skippedStepCount,
@@ -138,6 +141,7 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
     approvalStep: whole.steps[recording.steps.length],
     notDone: whole.steps.slice(recording.steps.length).filter(({ action }) => action !== 'goto'),
     facts: recordedWorkflowFacts(workflow, recording, success_criteria),
+    leavesOutSecrets: whole.leavesOutSecrets,
     startUrl: whole.startUrl || whole.steps.find(({ url }) => url)?.url || '',
   };
 }
