@@ -38,6 +38,27 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   expect([await answers.count(), await stop.isVisible()]).toEqual([2, false]);
 });
 
+test('who sends with the pointer goes on writing, and stops nothing by it', async ({
+  application,
+  service,
+}) => {
+  const finish = writeHalfAnswers(service);
+  const page = await (await application.firstWindow()).page();
+  const answers = page.locator('#messages article.assistant');
+  await say(page, 'How high is Everest?', 'start-command');
+  await answers.getByText(BEGINNING).waitFor();
+  finish();
+  await answers.getByText(ANSWER).waitFor();
+
+  await page.locator('#command').fill('Really?');
+  await page.locator('#followup-send').dblclick();
+  await answers.nth(1).getByText(BEGINNING).waitFor();
+  await page.keyboard.type('and in feet');
+  expect(await page.locator('#command').inputValue()).toBe('and in feet');
+  finish();
+  await answers.nth(1).getByText(ANSWER).waitFor();
+});
+
 /** Shows how each answer begins. The rest of the one that waits is ready when the test says so. */
 function writeHalfAnswers(service: HostedService): () => void {
   let finish = () => {};
