@@ -154,8 +154,8 @@ export function create(host: Host): HostArea<Passwords> {
           wantStorage();
           manager?.attach(view, profile.activeLocalProfileId);
         }
-        view.on('navigation-started', ({ mainFrame, inPage }) => {
-          if (mainFrame && !inPage) passwords.navigating(view);
+        view.on('navigation-started', ({ mainFrame, inPage, arrived }) => {
+          if (mainFrame && !inPage) passwords.navigating(view, arrived);
         });
         view.on('committed', ({ mainFrame, httpStatus }) => {
           if (mainFrame) passwords.committed(view, httpStatus);

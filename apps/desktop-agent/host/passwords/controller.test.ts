@@ -204,6 +204,20 @@ test('a sign-in counts that is heard of after its page has come', async () => {
   await vi.waitFor(() => expect(kinds()).toEqual(['save']));
 });
 
+test('a page that speaks before the host hears of its coming is offered its logins, and to save the last one', async () => {
+  const { controller, page, load, announce, save, send, find, kinds } = open([ada], [null]);
+  await load();
+  await save('bea', 'secret');
+  await announce();
+  await send('loaded', worked);
+  controller.navigating(page, true);
+  expect(kinds()).toEqual([]);
+  controller.committed(page, 200);
+  await vi.waitFor(() => expect(kinds()).toEqual(['save']));
+  await find();
+  expect(kinds()).toEqual(['save', 'fill']);
+});
+
 test('a sign-in that failed, is known, is old or is never wanted is not offered', async () => {
   const marker = { origin: 'https://never.test', neverSave: true } as const;
   const { world, controller, page, load, save, send, kinds } = open([ada, marker]);

@@ -17,8 +17,8 @@ export interface WebsitePasswordController {
   reset(page?: PageView): void;
   /** Another tab is in front: ends the question that is open. */
   dismiss(): void;
-  /** The page is about to get another document. */
-  navigating(page: PageView): void;
+  /** The page is about to get another document, or has it already. */
+  navigating(page: PageView, arrived?: boolean): void;
   committed(page: PageView, httpStatus: number): void;
   /** Asks again whether to save the page's last sign-in. False when there is none. */
   reopen(page: PageView): Promise<boolean>;
@@ -120,8 +120,10 @@ export function createWebsitePasswordController(parts: {
       }
     },
     dismiss: () => flows.end(),
-    navigating(page) {
+    navigating(page, arrived = false) {
       saving.committed(page, false);
+      // What is known and asked is that document's by now.
+      if (arrived) return;
       documents.leaving(page);
       flows.end({ page, kind: 'fill' });
     },

@@ -79,8 +79,8 @@ async function open(pages: Record<string, TestPage>) {
     // The person is never too quick for an offer.
     now: () => (time += 501),
   });
-  page.on('navigation-started', ({ mainFrame, inPage }) => {
-    if (mainFrame && !inPage) controller.navigating(page);
+  page.on('navigation-started', ({ mainFrame, inPage, arrived }) => {
+    if (mainFrame && !inPage) controller.navigating(page, arrived);
   });
   page.on('committed', ({ mainFrame, httpStatus }) => {
     if (mainFrame) controller.committed(page, httpStatus);

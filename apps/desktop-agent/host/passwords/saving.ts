@@ -33,6 +33,8 @@ interface PendingPasswordSave {
   readonly sealed: Promise<Uint8Array | undefined>;
   /** The page that came after it is there, and is no error. */
   committed: boolean;
+  /** It has neither sign-in fields nor alerts. */
+  looksSignedIn: boolean;
   offered: boolean;
 }
 
@@ -101,6 +103,7 @@ export function createPasswordSaving(parts: {
       sealed: sealUnlessKnown(),
       // What a form sends may arrive after the page that it has led to.
       committed: document.leaving && arrivals.get(page) === true,
+      looksSignedIn: false,
       offered: false,
     };
     pending.set(page, save);
@@ -215,13 +218,17 @@ export function createPasswordSaving(parts: {
     if (!save || save.profileId !== owner.profileId || save.documentId === document.id)
       return { awaitsResult: false };
     const { rejected, hasCredentialControls, hasAlerts } = membersOf(message);
-    const hasWorked = save.committed && hasCredentialControls === false && hasAlerts === false;
+    save.looksSignedIn = hasCredentialControls === false && hasAlerts === false;
     if (rejected === true) drop(page);
-    else if (hasWorked && !save.offered) {
-      save.offered = true;
-      if (owner.active) await reopen(page);
-    }
+    else if (owner.active) await offerOnceWorked(page, save);
     return { awaitsResult: pending.has(page) };
+  }
+
+  /** The page may tell how it looks before the host hears that it has come. */
+  async function offerOnceWorked(page: PageView, save: PendingPasswordSave): Promise<void> {
+    if (!save.committed || !save.looksSignedIn || save.offered) return;
+    save.offered = true;
+    await reopen(page);
   }
 
   function rejectAttempt({ page, document }: CurrentDocument, message: unknown): void {
@@ -238,7 +245,9 @@ export function createPasswordSaving(parts: {
   function committed(page: PageView, isSuccess: boolean): void {
     arrivals.set(page, isSuccess);
     const save = pending.get(page);
-    if (save) save.committed = isSuccess;
+    if (!save) return;
+    save.committed = isSuccess;
+    if (ownerOf(page)?.active) void offerOnceWorked(page, save);
   }
 
   return Object.freeze({

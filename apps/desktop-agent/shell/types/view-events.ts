@@ -63,6 +63,8 @@ export interface NavigationStart {
   readonly returning: boolean;
   /** To another place in the same document, or a state that a script pushes. */
   readonly inPage: boolean;
+  /** The new document is there, and may have sent messages: these don't wait for the news of what led to it. */
+  readonly arrived: boolean;
 }
 
 export interface Commit {

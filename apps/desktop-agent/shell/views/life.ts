@@ -21,6 +21,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
   const errorPages = new Set<string>();
   let endOfScript: NodeJS.Timeout | undefined;
+  /** How many documents the page has had. */
+  let documents = 0;
 
   /** Events wait for the history, so that whoever hears them finds the state complete; their order stays. */
   function tell(event: () => void): void {
@@ -68,6 +70,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
       makeWay();
     }
     if (!frame || isFirstAddress(url)) return;
+    const before = documents;
     tell(() =>
       events.emit('navigation-started', {
         url,
@@ -77,6 +80,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
         reload: navigationType.startsWith('reload') && frame.url !== '',
         returning: navigationType === 'historyDifferentDocument' || live.past.isReturning,
         inPage,
+        arrived: isMain(frameId) && documents > before,
       }),
     );
   });
@@ -131,7 +135,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     const httpStatus = statuses.get(loaderId) ?? 0;
     statuses.delete(loaderId);
     changesDocument(id);
-    if (isMain(id)) live.awaitsDocument = false;
+    if (isMain(id)) {
+      live.awaitsDocument = false;
+      documents += 1;
+    }
     if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
     if (isMain(id)) {
       state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });

@@ -25,7 +25,14 @@ function openPage(world = { active: true, online: true }) {
   });
 
   function start(url: string, method = 'GET'): void {
-    emit('navigation-started', { ...main, url, reload: false, returning: false, inPage: false });
+    emit('navigation-started', {
+      ...main,
+      url,
+      reload: false,
+      returning: false,
+      inPage: false,
+      arrived: false,
+    });
     if (method) emit('document-requested', { ...main, url, method });
   }
 
