@@ -85,8 +85,11 @@ test('what a page has played when it closes or goes on to another address is not
     slice: ({ bytes }) => slices.push(bytes.length),
   });
   const play = () => player.call(playTone, [440], { world: 'page', userGesture: true });
-  // The tone begins anew.
-  const hasPlayed = 'new Promise((resolve) => (document.querySelector("audio").onseeked = () => resolve()))';
+  // The tone begins anew. A busy machine hears little of it at first.
+  const hasPlayed = `new Promise((resolve) => {
+    let times = 0;
+    document.querySelector('audio').onseeked = () => ++times === 3 && resolve();
+  })`;
 
   await play();
   await player.evaluate(hasPlayed);
