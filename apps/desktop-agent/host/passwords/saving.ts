@@ -226,7 +226,8 @@ export function createPasswordSaving(parts: {
 
   /** The page may tell how it looks before the host hears that it has come. */
   async function offerOnceWorked(page: PageView, save: PendingPasswordSave): Promise<void> {
-    if (!save.committed || !save.looksSignedIn || save.offered) return;
+    const hasWorked = save.committed && save.looksSignedIn;
+    if (!hasWorked || save.offered) return;
     save.offered = true;
     await reopen(page);
   }
