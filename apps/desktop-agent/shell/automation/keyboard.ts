@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createSequence } from '#shared/sequence.ts';
+import { ignoreGone } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { Frame, PageView, Views } from '../types/index.ts';
 import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
@@ -54,7 +55,8 @@ export function createKeyboard(
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
       owner = views.all.find(({ window, state }) => window === view.window && state.focused);
-    const giveBack = owner && owner !== view ? await takeFrom(owner, view, key) : undefined;
+    // The person may be closing the tab that has it.
+    const giveBack = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
     try {
       await focusKeepingCaret(view);
       return await begin(work);
