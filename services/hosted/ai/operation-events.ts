@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import type { OperationAnswer } from '#shared/ai/replies/capability-reply.ts';
 import type { OperationFailure, OperationReply } from './operation.ts';
 
 /** Clients give up on a service that is silent for 20 seconds. */
@@ -64,7 +65,8 @@ function* replyEvents(reply: OperationReply): Generator<string> {
   }
   const { snapshots = [], ...completed } = reply;
   const events = snapshots.map(snapshot);
-  yield event({ type: 'operation.completed', schemaVersion: 1, events, ...completed });
+  const answer: OperationAnswer = { schemaVersion: 1, events, ...completed };
+  yield event({ type: 'operation.completed', ...answer });
 }
 
 const snapshot = (text: string) => ({ type: 'display.snapshot', text });

@@ -1,3 +1,4 @@
+import type { TranscriptAnswer } from '#shared/ai/replies/capability-reply.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
 import type { AnswerOperation } from './operation.ts';
@@ -17,7 +18,8 @@ export function transcriptionRoutes(requireAccess: RequireAccess, answer: Answer
     if (isFailure(reply)) return refuseOperation(reply);
     if ('pieces' in reply) throw new Error('A transcript is no stream.');
     const { result: transcript, cost, usage } = reply;
-    return { status: 200, body: { transcript, cost, usage } };
+    const body: TranscriptAnswer = { transcript, cost, usage };
+    return { status: 200, body };
   }
 }
 

@@ -1,6 +1,6 @@
+import type { CapabilityReply } from '#shared/ai/replies/capability-reply.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { JsonRecord } from '#shared/checks.ts';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import {
   getRequestCancellationSignal,
@@ -32,7 +32,7 @@ export type RequestCapability = (
   broker: Broker,
   capability: string,
   request: CapabilityRequest,
-) => Promise<JsonRecord>;
+) => Promise<UnreadMembers<CapabilityReply>>;
 
 export interface CapabilityCallTools {
   readonly hostedSession: Pick<HostedSession, 'getLocalIdentityHeaders' | 'fetchBrokerRequest'>;

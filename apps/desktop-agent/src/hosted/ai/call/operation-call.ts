@@ -1,6 +1,7 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
+import type { CapabilityReply } from '#shared/ai/replies/capability-reply.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { listOf, membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { hideSecrets, refuseSecretsInAddresses } from '#shared/secrets/hide-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
@@ -75,7 +76,11 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
   };
 }
 
-function resultOf(payload: JsonRecord, operation: string, restore: (answer: unknown) => unknown): unknown {
+function resultOf(
+  payload: UnreadMembers<CapabilityReply>,
+  operation: string,
+  restore: (answer: unknown) => unknown,
+): unknown {
   if (payload.schemaVersion !== 1 || !Object.hasOwn(payload, 'result')) {
     throw new Error('Invalid AI operation result.');
   }
