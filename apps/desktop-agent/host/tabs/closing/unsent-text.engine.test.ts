@@ -80,6 +80,7 @@ test('a page that only loads again would lose anything that was typed, also a wo
   expect([await holdsTypedText(tab, 'moved'), await isFilledIn(tab)]).toEqual([false, false]);
   await type('editor', 'Hi');
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([true, false]);
+  await expect.poll(stage.leftPages).toContain('"Hi"');
   await view.evaluate('editor.textContent = ""');
   expect([await holdsTypedText(tab, 'moved'), await isFilledIn(tab)]).toEqual([false, false]);
   await type('name', ', who wrote to us');

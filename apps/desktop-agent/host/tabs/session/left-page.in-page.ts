@@ -435,7 +435,8 @@ export function tellWhatIsLeft(
 
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);
-  addEventListener('input', changed, early);
+  // Editors that write by themselves let no `input` follow.
+  for (const type of ['beforeinput', 'input']) addEventListener(type, changed, early);
   addEventListener('submit', submitted, early);
   addEventListener('scroll', scrolledTo, early);
   for (const type of ['keydown', 'pointerdown', 'wheel', 'touchstart'])
