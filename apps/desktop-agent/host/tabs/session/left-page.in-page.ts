@@ -18,6 +18,8 @@ export interface LeftField {
   readonly long: boolean;
   /** It went with its form. Only Back brings it again, to be corrected. */
   readonly sent?: boolean | undefined;
+  /** It is still to be put back: the page doesn't have the field yet. */
+  readonly awaited?: boolean | undefined;
 }
 
 /** The text has taken the place of what stood between these two letters. All the rest keeps its formats. */
@@ -189,7 +191,7 @@ export function tellWhatIsLeft(
       }
     }
     return {
-      fields: [...fields, ...missing],
+      fields: [...fields, ...missing.map((field) => ({ ...field, awaited: true }))],
       scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
       parts: describeParts(),
     };

@@ -39,6 +39,8 @@ import { safeRestoredTabUrl } from './saved-session.ts';
 
 const MOST_LETTERS = 2_000_000;
 const MOST_STORED_LETTERS = 100_000;
+/** A page that loads again because of what was put back would do so for ever. */
+const MOST_RETURNS = 5;
 /** A page that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
@@ -65,6 +67,8 @@ interface LeftPage {
   readonly documents: Map<string, LeftDocument>;
   /** It was lost after it had sent a form, and before the site answered. */
   readonly unanswered?: boolean;
+  /** How often it came back since the person last did anything with it. */
+  returns?: number;
 }
 
 interface TabPages {
@@ -169,6 +173,12 @@ export function createLeftPages(parts: {
     if (storage) view.returnSessionStorage(storage).catch(() => {});
   }
 
+  /** The person may want whatever becomes of the page from now on. */
+  function use({ id }: Tab): void {
+    const present = pagesOf.get(id)?.present;
+    if (present) present.returns = 0;
+  }
+
   /** Until nobody can have the tab back any more. */
   function close({ id }: Pick<Tab, 'id'>): void {
     const entry = pagesOf.get(id);
@@ -184,6 +194,7 @@ export function createLeftPages(parts: {
     returnStorage(tab);
     let isRefused = false;
     tab.view.on('crashed', () => losesPage(tab));
+    tab.view.on('pressed', () => use(tab));
     let isReturning = false;
     tab.view.on('navigation-started', ({ mainFrame, inPage, returning }) => {
       if (mainFrame && !inPage) isReturning = returning;
@@ -204,7 +215,12 @@ export function createLeftPages(parts: {
       // It only gives up its page for a while.
       if (!goesOn) return losesPage(tab);
       if (!entry) return;
-      if (entry.present) entry.past.set(entry.at, entry.present);
+      if (entry.present) {
+        entry.past.set(entry.at, entry.present);
+        // What went with a form has arrived.
+        const missed = entry.sending ? undefined : missedOf(entry.present, addressOf(tab.currentUrl));
+        if (missed) entry.lost = [missed];
+      }
       entry.present = undefined;
       entry.sending = false;
       if (isBlank) return saves.soon();
@@ -240,17 +256,20 @@ export function createLeftPages(parts: {
     const url = addressOf(tab.currentUrl);
     const entry = pagesOf.get(tab.id);
     const lost = entry?.lost.find((one) => one.url === url);
-    const page = lost ? withoutSent(lost) : entry && pastPage(entry, url);
-    if (!entry || !page) return;
+    const left = lost ?? (entry && pastPage(entry, url));
+    if (!entry || !left) return;
     if (lost) entry.lost = [];
-    else entry.past.delete(entry.at);
+    // A site may have led the tab away from it and here again, to another place.
+    for (const [at, page] of entry.past) if (page === left) entry.past.delete(at);
     if (lost?.unanswered) {
       const { host } = new URL(url);
       const advice = 'Check whether it arrived before you send it again.';
       parts.tellPerson(`Your form on ${host} may have been sent already. ${advice}`);
     }
-    entry.present = page;
-    entry.awaited = new Set(page.documents.keys());
+    const page = lost ? withoutSent(lost) : left;
+    const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, awaited: true })));
+    entry.present = { url, documents, returns: (left.returns ?? 0) + 1 };
+    entry.awaited = new Set(documents.keys());
     for (const frame of tab.view.frames) putBackInto(tab, frame);
   }
 
@@ -292,8 +311,10 @@ export function createLeftPages(parts: {
         unanswered: page.unanswered,
       }));
     });
-    const past = saved.flatMap(([id, { past, closed }]) =>
-      [...past].map(([at, page]) => ({ ...savedPage(id, page), closed, at })),
+    const past = saved.flatMap(([id, { past, lost, closed }]) =>
+      [...past].flatMap(([at, page]) =>
+        lost.includes(page) ? [] : [{ ...savedPage(id, page), closed, at }],
+      ),
     );
     // Where there isn't room for all, the open tabs come first.
     return [...shown, ...past].toSorted((one, other) => Number(one.closed) - Number(other.closed));
@@ -336,6 +357,7 @@ export function createLeftPages(parts: {
       created: follow,
       closing: close,
       navigationBegun(tab, { url }) {
+        use(tab);
         const entry = pagesOf.get(tab.id);
         if (entry && url && !entry.lost.some((lost) => lost.url === addressOf(url))) entry.lost = [];
       },
@@ -404,21 +426,32 @@ function pastPage({ past, at }: TabPages, url: string): LeftPage | undefined {
   return page?.url === url ? page : undefined;
 }
 
+/** What the person has not given up with the page: it went by itself, or before all of it was back. */
+function missedOf(page: LeftPage, nextUrl: string): LeftPage | undefined {
+  const { url, returns = 0 } = page;
+  if (returns > 0) return returns < MOST_RETURNS ? page : undefined;
+  if (url !== nextUrl) return undefined;
+  const documents = changeFields(page, (fields) => fields.filter(({ awaited }) => awaited));
+  return [...documents.values()].some(({ fields }) => fields.length > 0) ? { url, documents } : undefined;
+}
+
 /** Until the site has answered, what was sent to it may be all that there is of a letter. */
 function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
   if (!sending) return page;
-  const documents = [...page.documents].map(
-    ([place, left]) =>
-      [place, { ...left, fields: left.fields.map((field) => ({ ...field, sent: false })) }] as const,
-  );
-  return { url: page.url, documents: new Map(documents), unanswered: true };
+  const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, sent: false })));
+  return { url: page.url, documents, unanswered: true };
 }
 
-function withoutSent({ url, documents }: LeftPage): LeftPage {
-  const unsent = [...documents].map(
-    ([place, left]) => [place, { ...left, fields: left.fields.filter(({ sent }) => !sent) }] as const,
-  );
-  return { url, documents: new Map(unsent) };
+function withoutSent(page: LeftPage): LeftPage {
+  const documents = changeFields(page, (fields) => fields.filter(({ sent }) => !sent));
+  return { url: page.url, documents };
+}
+
+function changeFields(
+  { documents }: LeftPage,
+  change: (fields: readonly LeftField[]) => readonly LeftField[],
+): LeftPage['documents'] {
+  return new Map([...documents].map(([place, left]) => [place, { ...left, fields: change(left.fields) }]));
 }
 
 function savedPage(id: string, { url, documents }: LeftPage) {
@@ -447,7 +480,7 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, value, before, changes, long, sent } = membersOf(field);
+      const { kind, place, value, before, changes, long, sent, awaited } = membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
@@ -456,6 +489,7 @@ function leftFrom(value: unknown): LeftDocument {
         changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
         long: long === true,
         sent: sent === true,
+        awaited: awaited === true,
       } satisfies EveryMember<LeftField>;
     }),
     scrolled: placeFrom(scrolled),

@@ -150,6 +150,51 @@ test('a new tab comes back with what was typed into the address box for it, and 
   await expect.poll(() => savedIds(stage)).toEqual([]);
 });
 
+test('a text comes back however often its page loads at first, and not with a later visit', async () => {
+  /** What the page does when it comes back, each time that it is asked for. */
+  const scripts = [
+    '',
+    'letter.oninput = () => location.reload()',
+    'letter.oninput = () => (location.href = "/sign-in")',
+    // It never gets as far as to show its field.
+    'letter.remove()',
+  ];
+  await using site = await startTestSite({
+    '/letter': (_, response) =>
+      response.end(
+        `<!doctype html><textarea id="letter"></textarea><script>${scripts.shift() ?? ''}</script>`,
+      ),
+    '/sign-in': '<script>onload = () => setTimeout(() => (location.href = "/letter"))</script>',
+  });
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  const window = await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  const { id } = await host.create({ url, bounds: TAB_AREA });
+  const written = await stage.loaded(url);
+  await written.view.evaluate('letter.focus()');
+  await written.view.insertText('Dear Sam, thank you');
+  await expect.poll(stage.leftPages).toContain('Dear Sam');
+  await host.closePage(id);
+  await host.reopenRecentlyClosed(0);
+  const again = await host.create(stage.pushed(window, 'reopenTab')[0]);
+  const tab = stage.tabs.get(again.id ?? '') as Tab;
+  const text = () => tab.view.evaluate('document.getElementById("letter")?.value');
+
+  await expect.poll(() => scripts).toEqual([]);
+  await stage.loaded(url);
+  await tab.view.press({ key: 'Shift' });
+  await host.navigate({ id: tab.id, action: 'reload' });
+  await expect.poll(text).toBe('Dear Sam, thank you');
+
+  await tab.view.press({ key: 'Shift' });
+  for (const next of [`${site.origin}/other`, url]) {
+    await tab.view.evaluate(`void (location.href = '${next}')`);
+    await stage.loaded(next);
+  }
+  expect(await text()).toBe('');
+});
+
 test('a form’s answer in the past of a tab that came back is loaded only when the person wants that', async () => {
   await using site = await startTestSite({ '/letter': '<!doctype html><textarea id="letter"></textarea>' });
   await using stage = await openTestTabs();
