@@ -204,8 +204,12 @@ test('a link is followed at once, unless a text of the person goes with the page
 
 test('a text comes back with the page whose process has died, and with a closed tab that is opened again', async () => {
   let answering = Promise.resolve();
+  let policy = '';
   await using site = await startTestSite({
-    '/letter': (_, response) => void answering.then(() => response.end(LETTER)),
+    '/letter': (_, response) => {
+      response.setHeader('content-security-policy', policy);
+      answering.then(() => response.end(LETTER));
+    },
   });
   await using stage = await openTestTabs();
   const window = await stage.openWindow();
@@ -219,7 +223,7 @@ test('a text comes back with the page whose process has died, and with a closed 
   await view.evaluate('document.getElementById("field").focus()');
   await view.insertText(TEXT);
   await expect.poll(() => tab.typedInto).toBe(true);
-  await view.evaluate('document.getElementById("editor").focus()');
+  await view.evaluate('document.getElementById("editor").focus(); document.execCommand("bold")');
   await view.insertText(IN_EDITOR);
   await expect.poll(stage.leftPages).toContain(IN_EDITOR);
 
@@ -229,12 +233,16 @@ test('a text comes back with the page whose process has died, and with a closed 
   expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
   await stage.loaded(letter);
   expect(await view.evaluate('document.getElementById("field").value')).toBe(TEXT);
-  await expect.poll(() => view.evaluate('document.getElementById("editor").innerText')).toBe(IN_EDITOR);
+  await expect
+    .poll(() => view.evaluate('document.getElementById("editor").innerHTML'))
+    .toBe(`<b>${IN_EDITOR}</b>`);
   await expect.poll(() => tab.history.entries.map(({ url }) => url)).toEqual([other, letter]);
 
   await stage.host.closePage(id);
   const answer = Promise.withResolvers<void>();
   answering = answer.promise;
+  // Some sites let no script write markup. The words come back all the same.
+  policy = "require-trusted-types-for 'script'";
   await stage.host.reopenRecentlyClosed(0);
   await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
   // The application may die before the page is there.
@@ -242,6 +250,7 @@ test('a text comes back with the page whose process has died, and with a closed 
   answer.resolve();
   const again = await stage.loaded(letter);
   await expect.poll(() => again.view.evaluate('document.getElementById("field").value')).toBe(TEXT);
+  await expect.poll(() => again.view.evaluate('document.getElementById("editor").innerText')).toBe(IN_EDITOR);
 
   // Nobody can have it back any more.
   await stage.host.closePage(again.id);

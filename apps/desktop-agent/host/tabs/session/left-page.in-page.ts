@@ -10,6 +10,8 @@ export interface LeftField {
   /** Its place among the fields of this kind. */
   readonly place: number;
   readonly value: string;
+  /** The same with its formats, where an editor has any. */
+  readonly markup?: string | undefined;
   /** What stood there before. Nothing for a choice, which pages name in their markup. */
   readonly before?: string | undefined;
   /** In place of the value: what was written into an editor that had a text already, such as a quoted mail. */
@@ -71,6 +73,10 @@ export function tellWhatIsLeft(
   const PUT_BACK_WITHIN_MS = 15_000;
   /** Some sites bring back a draft of their own. */
   const SITE_FIRST_MS = 1_500;
+  const FORMATS =
+    'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
+  const FORMATTED = `${FORMATS}, span[style]`;
+  const COPIED = `${FORMATS}, br, div, li, p, span`;
   interface Editor extends HTMLElement {
     readonly type?: never;
     readonly name?: never;
@@ -129,6 +135,28 @@ export function tellWhatIsLeft(
     return isChoice(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
+  /** In plain elements, as another editor would get it by the clipboard. */
+  function markupOf(editor: Editor): string | undefined {
+    if (!editor.querySelector(FORMATTED)) return undefined;
+    const copy = document.createElement('div');
+    copy.append(...copiesOf(editor));
+    return copy.innerHTML;
+  }
+
+  function copiesOf(parent: Element): (Node | string)[] {
+    return [...parent.childNodes].flatMap((node) => {
+      if (node instanceof Text) return node.data;
+      if (!(node instanceof HTMLElement)) return [];
+      if (!node.matches(COPIED)) return copiesOf(node);
+      const copy = document.createElement(node.localName);
+      if (node.style.length > 0) copy.style.cssText = node.style.cssText;
+      if (node instanceof HTMLAnchorElement && /^(?:https?|mailto):$/.test(node.protocol))
+        copy.setAttribute('href', node.href);
+      copy.append(...copiesOf(node));
+      return copy;
+    });
+  }
+
   /** By what they are. Those of web components are counted by themselves. */
   function fieldsByKind(): Map<string, Field[]> {
     return Map.groupBy(fieldsIn(document), (field) => {
@@ -178,11 +206,15 @@ export function tellWhatIsLeft(
         const value = changes ? '' : state;
         for (const { text } of changes ?? []) letters += text.length;
         letters += value.length;
+        const markup = isEditor(field) && !changes ? markupOf(field) : undefined;
+        const hasRoom = letters + (markup?.length ?? 0) <= MOST_LETTERS;
+        if (hasRoom) letters += markup?.length ?? 0;
         if (fields.length < MOST_FIELDS && letters <= MOST_LETTERS)
           fields.push({
             kind,
             place,
             value,
+            markup: hasRoom ? markup : undefined,
             before,
             changes,
             long: field instanceof HTMLTextAreaElement || isEditor(field),
@@ -326,12 +358,12 @@ export function tellWhatIsLeft(
     field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  function writeInto(editor: Editor, { value, before = '', changes }: LeftField): void {
+  function writeInto(editor: Editor, { value, markup, before = '', changes }: LeftField): void {
     const focused = document.activeElement;
     editor.focus({ preventScroll: true });
     if (!changes) {
       getSelection()?.selectAllChildren(editor);
-      paste(editor, value);
+      paste(editor, value, markup);
     }
     // From the end, so that the letters before are still the same.
     for (const { start, end, text } of changes?.toReversed() ?? []) {
@@ -344,10 +376,11 @@ export function tellWhatIsLeft(
   }
 
   /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
-  function paste(editor: Editor, text: string): void {
+  function paste(editor: Editor, text: string, markup?: string): void {
     document.dispatchEvent(new Event('selectionchange'));
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
+    if (markup) clipboardData.setData('text/html', markup);
     const offer = new ClipboardEvent('paste', {
       bubbles: true,
       cancelable: true,
@@ -355,7 +388,17 @@ export function tellWhatIsLeft(
       clipboardData,
     });
     if (!text) document.execCommand('delete');
-    else if (editor.dispatchEvent(offer)) document.execCommand('insertText', false, text);
+    else if (editor.dispatchEvent(offer) && !(markup && insertMarkup(markup)))
+      document.execCommand('insertText', false, text);
+  }
+
+  function insertMarkup(markup: string): boolean {
+    try {
+      return document.execCommand('insertHTML', false, markup);
+    } catch {
+      // Some sites let no script write any.
+      return false;
+    }
   }
 
   /** From behind the one text to behind the other. */

@@ -480,11 +480,12 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, value, before, changes, long, sent, awaited } = membersOf(field);
+      const { kind, place, value, markup, before, changes, long, sent, awaited } = membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
         value: textOf(value),
+        markup: textOf(markup) || undefined,
         before: before === undefined ? undefined : textOf(before),
         changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
         long: long === true,
@@ -516,7 +517,7 @@ function withoutSecrets(left: LeftDocument): LeftDocument {
     }
     const value = maskTypedSecrets(field.value);
     if (value === field.value) return [field];
-    return field.long ? [{ ...field, value }] : [];
+    return field.long ? [{ ...field, value, markup: undefined }] : [];
   });
   return { ...left, fields: told };
 }
