@@ -30,6 +30,7 @@ export {
   browserPageDestination,
   browserPageDetachDisposition,
   browserPageTitle,
+  isSavedAppPage,
   type MinimizedTabRecord,
   type Tab,
 } from './tab.ts';

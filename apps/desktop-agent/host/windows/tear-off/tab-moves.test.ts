@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
+import type { ShellWindow } from '#shell/types/index.ts';
 import type { Tab } from '../../tabs/contract.ts';
 import { createTabMoves } from './tab-moves.ts';
 
@@ -28,3 +29,32 @@ test.each([true, false])(
     expect(bringToFront).toHaveBeenCalledTimes(typedInto ? 1 : 0);
   },
 );
+
+test.each([
+  { dropped: 'between the tabs of another Space', x: 300, app: false, joins: ['trip'] },
+  { dropped: 'there, but is an app’s', x: 300, app: true, joins: [] },
+  { dropped: 'outside of any strip', x: undefined, app: false, joins: [] },
+])('a tab joins a Space only when it is dropped among its tabs: $dropped', async ({ x, app, joins }) => {
+  const spaces: unknown[] = [];
+  const parts = {
+    workspace: { contextOf: () => ({ activeSpaceId: 'trip' }) },
+    events: { pushToPage: () => {} },
+    tabs: {
+      isLive: () => true,
+      windowOf: () => undefined,
+      setPageSpace: (_: string, spaceId: string) => spaces.push(spaceId),
+      moveToWindow: async () => {},
+      listOpenBrowserPages: () => [],
+    },
+  };
+  const moves = createTabMoves(parts as unknown as Parameters<typeof createTabMoves>[0]);
+  const tab = {
+    id: 'tab',
+    currentUrl: 'https://site.example/',
+    savedAppLaunch: app,
+    view: { on: () => () => {} },
+  };
+  const window = { state: { closed: false, contentBounds: { x: 100 } } };
+  expect(await moves.moveInto(tab as unknown as Tab, window as unknown as ShellWindow, x)).toBe(true);
+  expect(spaces).toEqual(joins);
+});

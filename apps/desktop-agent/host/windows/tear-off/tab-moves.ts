@@ -8,9 +8,11 @@ import {
   browserPageTitle,
   confirmClosing,
   holdsTypedText,
+  isSavedAppPage,
   type Tab,
   type Tabs,
 } from '../../tabs/contract.ts';
+import type { WorkspaceWindows } from '../workspace-windows.ts';
 import type { DraggedOutWindows } from './dragged-out-windows.ts';
 import { GRAB_OFFSET, workspaceWindowBounds } from './geometry.ts';
 
@@ -29,6 +31,7 @@ export interface TabMoves {
 
 export function createTabMoves(parts: {
   readonly tabs: Tabs;
+  readonly workspace: Pick<WorkspaceWindows, 'contextOf'>;
   readonly draggedOut: DraggedOutWindows;
   readonly events: Pick<HostEvents, 'pushToPage'>;
   readonly screens: Screens;
@@ -71,6 +74,10 @@ export function createTabMoves(parts: {
       events.pushToPage(window.page, 'tabDrop', { pageId: tab.id, x: x - window.state.contentBounds.x });
     if (tabs.windowOf(tab) === window) return true;
 
+    // Dropped between tabs, it is one of them from now on. An app's stays with its app.
+    const { activeSpaceId } = parts.workspace.contextOf(window);
+    if (x !== undefined && activeSpaceId !== undefined && !isSavedAppPage(tab))
+      tabs.setPageSpace(tab.id, activeSpaceId);
     if (tab.taskOwnerId) parts.releaseTask(tab.taskOwnerId);
     await bringTab(tab, window, tabs).catch(parts.warn);
     if (!tabs.isLive(tab)) return false;

@@ -18,9 +18,9 @@ export function connectTearOff(
   const { tabs, tasks, windows } = areas;
   const { workspace } = windows;
   const { mainIpc: ipc, events } = bridge;
-  const ground = { draggedOut, events, screens: shell.screens, warn };
+  const ground = { workspace, draggedOut, events, screens: shell.screens, warn };
   const moves = createTabMoves({ ...ground, tabs, dialogs: shell.dialogs, releaseTask: tasks.unassign });
-  const tearOff = createTabTearOffController({ ...ground, workspace, moves });
+  const tearOff = createTabTearOffController({ ...ground, moves });
   const pagesOf = (window: ShellWindow) => (window.state.closed ? [] : tabs.listOpenBrowserPages(window));
 
   windows.listen({ isDraggedOutWindow: draggedOut.isDraggedOutWindow });
