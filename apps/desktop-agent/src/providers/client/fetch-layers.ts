@@ -14,6 +14,9 @@ export const CALL_TIMEOUT_MS = 240_000;
 /** A server without a sign-in may never answer at the addresses where others describe theirs. */
 const METADATA_TIMEOUT_MS = 6000;
 
+/** A server that knows the question for newer protocol versions answers it from what it has at hand. */
+const PROBE_TIMEOUT_MS = 2500;
+
 const TRANSPORT_STAGES = new Map([
   ['initialize', 'initialize'],
   ['notifications/initialized', 'initialized'],
@@ -42,6 +45,10 @@ function methodOf(init: RequestInit | undefined): string {
   return init?.method === 'POST' ? textOf(membersOf(parseJson(textOf(init.body))).method) : '';
 }
 
+function idOf(init: RequestInit | undefined): unknown {
+  return membersOf(parseJson(textOf(init?.body))).id;
+}
+
 /** A reviewed provider may keep its OAuth metadata on another host. Those requests carry no secret. */
 const reviewedFetch: FetchLike = (url, init) =>
   fetch(url, isMetadata(url, init) && init?.redirect !== 'error' ? { ...init, redirect: 'follow' } : init);
@@ -66,9 +73,10 @@ export function mcpCookieFetch(request: FetchLike, jar: CookieJar): FetchLike {
  */
 export function mcpSessionFetch(request: FetchLike): FetchLike {
   return async (url, init) => {
-    const response = await request(url, init);
+    const method = methodOf(init);
+    const response = await (method === 'server/discover' ? probe(request, url, init) : request(url, init));
     const { status } = response;
-    if (status < 400) return repairReplies(response);
+    if (status < 400) return repairReplies(response, idOf(init));
     if (status === 401 || status === 403) return response;
     if (await saysSessionExpired(response, init)) {
       throw Object.assign(new Error('The MCP session has expired.'), { code: 400, mcpSessionExpired: true });
@@ -77,13 +85,9 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
     const refusal = await protocolErrorIn(response, init);
     if (refusal) return refusal;
 
-    const method = methodOf(init);
-    // Older servers break on the question for newer protocol versions. `initialize` then tells whether they work.
-    const brokeOnProbe = method === 'server/discover' && status >= 500;
     const transportStage = TRANSPORT_STAGES.get(method);
-    if (!transportStage && !brokeOnProbe) return response;
+    if (!transportStage) return response;
     void response.body?.cancel().catch(() => {});
-    if (brokeOnProbe) return new Response(null, { status: 400 });
 
     const isChallenge = status === 429 && /text\/html/i.test(response.headers.get('content-type') ?? '');
     throw Object.assign(new Error(`The MCP server returned HTTP ${status}.`), {
@@ -93,6 +97,25 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
       ...(isChallenge && { mcpFailureReason: 'provider_challenge' }),
     });
   };
+}
+
+/**
+ * Asks for newer protocol versions. Older servers refuse that, break on it, answer it without its id or never: the
+ * client hears a refusal each time, and `initialize` then tells whether they work.
+ */
+async function probe(request: FetchLike, url: string | URL, init: RequestInit = {}): Promise<Response> {
+  const limit = AbortSignal.timeout(PROBE_TIMEOUT_MS);
+  const signal = init.signal ? AbortSignal.any([init.signal, limit]) : limit;
+  const refusal = new Response(null, { status: 400 });
+  try {
+    const response = await request(url, { ...init, signal });
+    if (!response.ok && response.status < 500) return response;
+    const text = await response.text();
+    return response.ok && text.includes(textOf(idOf(init))) ? new Response(text, response) : refusal;
+  } catch (error) {
+    if (limit.aborted) return refusal;
+    throw error;
+  }
 }
 
 /**
@@ -109,8 +132,7 @@ async function protocolErrorIn(
   const { code, message } = membersOf(error);
   if (!Number.isInteger(code) || typeof message !== 'string') return undefined;
   // Some answer without the id of the call.
-  const { id } = membersOf(parseJson(textOf(init?.body)));
-  return Response.json({ jsonrpc: '2.0', id, error: { code, message } });
+  return Response.json({ jsonrpc: '2.0', id: idOf(init), error: { code, message } });
 }
 
 /** As servers say it that are older than the rule to answer 404. With SSE the session stands in the address. */

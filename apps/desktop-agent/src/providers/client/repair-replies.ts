@@ -1,21 +1,21 @@
-import { isRecord, membersOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 
 /** What stands in these is the server's own, and null a value like others. */
 const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
-const FAULT = /null|\d{16}|"structuredContent"\s*:\s*[^{\s]/;
+const FILES = ['image', 'audio', 'resource', 'resource_link'] as const;
 
 /**
- * Many servers write null for a member that they leave out, or give a list as structured content, which must be an
- * object. The protocol's client would take the whole reply, also that of a finished write, for none. Ids that it would
- * round come as their digits.
+ * Many servers are written by hand. They write null for a member that they leave out, a plain text for a list of texts,
+ * or no id, and the protocol's client would take the whole reply, also that of a finished write, for none. Ids that it
+ * would round come as their digits. `asked` is the id of the request.
  */
-export function repairReplies(response: Response): Response {
+export function repairReplies(response: Response, asked: unknown): Response {
   const type = response.headers.get('content-type') ?? '';
   const repair = /^application\/json\b/i.test(type)
-    ? wholeReply()
+    ? wholeReply(asked)
     : /^text\/event-stream\b/i.test(type)
-      ? eventByEvent()
+      ? eventByEvent(asked)
       : null;
   if (!response.body || !repair) return response;
   const body = response.body
@@ -25,20 +25,20 @@ export function repairReplies(response: Response): Response {
   return new Response(body, response);
 }
 
-function wholeReply(): TransformStream<string, string> {
+function wholeReply(asked: unknown): TransformStream<string, string> {
   let text = '';
   return new TransformStream({
     transform(chunk) {
       text += chunk;
     },
-    flush: (out) => out.enqueue(repaired(text)),
+    flush: (out) => out.enqueue(repaired(text, asked)),
   });
 }
 
-function eventByEvent(): TransformStream<string, string> {
+function eventByEvent(asked: unknown): TransformStream<string, string> {
   let rest = '';
   const repairedLine = (line: string) =>
-    line.replace(/^(data: ?)(.*)/, (_, field: string, data: string) => field + repaired(data));
+    line.replace(/^(data: ?)(.*)/, (_, field: string, data: string) => field + repaired(data, asked));
   return new TransformStream({
     transform(chunk, out) {
       const lines = (rest + chunk).split(/(?<=[\r\n])/);
@@ -49,16 +49,47 @@ function eventByEvent(): TransformStream<string, string> {
   });
 }
 
-function repaired(text: string): string {
-  const message = FAULT.test(text) ? membersOf(withoutNulls(parseJson(text))) : {};
-  const { result } = message;
-  if (!isRecord(result)) return text;
-  const given = membersOf(membersOf(parseJsonExactly(text)).result).structuredContent ?? undefined;
-  if (given === undefined || isRecord(given))
-    return JSON.stringify({ ...message, result: { ...result, structuredContent: given } });
-  // It becomes an object in the protocol's own way.
-  return JSON.stringify({ ...message, result: { ...result, structuredContent: { result: given } } });
+function repaired(text: string, asked: unknown): string {
+  const given = membersOf(parseJson(text));
+  const { id = asked, method, error } = membersOf(withoutNulls(given));
+  if (method !== undefined || !('result' in given || error)) return text;
+  return JSON.stringify({
+    jsonrpc: '2.0',
+    id,
+    ...(error ? { error: repairedError(error) } : { result: repairedResult(text) }),
+  });
 }
+
+function repairedError(error: unknown): JsonRecord {
+  const { code, message, ...rest } = membersOf(error);
+  return { ...rest, code: Number.isInteger(code) ? code : -32603, message: asText(message ?? error) };
+}
+
+function repairedResult(text: string): JsonRecord {
+  const { result } = membersOf(parseJsonExactly(text));
+  if (!isRecord(result)) return { resultType: 'complete', content: contentOf(result) };
+  const { structuredContent = null, content } = result;
+  return {
+    resultType: 'complete',
+    ...membersOf(withoutNulls(membersOf(parseJson(text)).result)),
+    ...(content !== undefined && { content: contentOf(content) }),
+    // What is no object becomes one in the protocol's own way.
+    structuredContent:
+      structuredContent === null || isRecord(structuredContent)
+        ? (structuredContent ?? undefined)
+        : { result: structuredContent },
+  };
+}
+
+function contentOf(content: unknown): unknown[] {
+  const items = Array.isArray(content) ? content : [content ?? []].flat();
+  return items.map((item) => {
+    const { type, text = item } = membersOf(item);
+    return isOneOf(type, FILES) ? withoutNulls(item) : { type: 'text', text: asText(text) };
+  });
+}
+
+const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
 function withoutNulls(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutNulls);

@@ -53,6 +53,23 @@ test.each([true, false])(
   },
 );
 
+test.each<[string, (response: ServerResponse) => unknown]>([
+  ['never', () => {}],
+  [
+    'with a stream that stays empty',
+    (response) => response.writeHead(200, { 'content-type': 'text/event-stream' }).write(':\n\n'),
+  ],
+  ['as if it were news', (response) => response.writeHead(202).end()],
+  [
+    'without its id',
+    (response) => sendJsonReply(response, { id: null, error: { code: -32601, message: 'What?' } }),
+  ],
+])('an older server is used, though it answers the question for newer versions %s', async (_, reply) => {
+  const { server, client, connection } = await open({ keepsSessions: true });
+  server.interfere('server/discover', reply);
+  expect((await client.listProviderTools(connection)).tools).toHaveLength(2);
+});
+
 test('the tools on every page are found, also on a server that never says which is the last', async () => {
   const run = () => 'Sunny';
   const tools = Object.fromEntries(Array.from({ length: 120 }, (_, index) => [`tool_${index}`, { run }]));
@@ -325,6 +342,24 @@ test.each([
     });
     const { result } = await client.callProviderTool(connection, 'add', {});
     expect(result).toMatchObject({ isError: false, content, structuredContent: kept });
+  },
+);
+
+test.each<[unknown, string[]]>([
+  [{ content: 'Added' }, ['Added']],
+  [{ content: ['Added', { text: { id: 7 } }] }, ['Added', '{"id":7}']],
+  [{ content: { id: 7 } }, ['{"id":7}']],
+  ['Added', ['Added']],
+  [null, []],
+])(
+  'a finished write is one, also when its server was written by hand and answers %j',
+  async (result, texts) => {
+    const { server, client, connection } = await open();
+    server.interfere('tools/call', (response) => sendJsonReply(response, { result, error: null }));
+    expect((await client.callProviderTool(connection, 'add', {})).result).toMatchObject({
+      isError: false,
+      content: texts.map((text) => ({ type: 'text', text })),
+    });
   },
 );
 
