@@ -3,12 +3,12 @@ import { parse } from 'tldts';
 import { hasUserInfo, parseWebUrl } from './web-url.ts';
 
 /**
- * The domain that somebody registered for a site, or null. Sites below a shared hosting domain have none:
- * their neighbours belong to others.
+ * The domain that belongs to a site's owner, or null. Below a shared hosting domain, such as `github.io`, that is each
+ * customer's own name.
  */
 export function discoveryDomain(value: unknown): string | null {
   const url = parseWebUrl(value);
   if (!url || hasUserInfo(url)) return null;
-  const { domain, isIcann, isIp } = parse(url.hostname, { allowPrivateDomains: true });
-  return isIcann && !isIp ? domain : null;
+  const { domain, isIcann, isPrivate, isIp } = parse(url.hostname, { allowPrivateDomains: true });
+  return (isIcann || isPrivate) && !isIp ? domain : null;
 }

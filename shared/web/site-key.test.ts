@@ -14,7 +14,9 @@ test.each([
 
 test.each([
   ['https://docs.shop.example.co.uk/', 'example.co.uk'],
-  ['https://ada.github.io/', null],
+  ['https://ada.github.io/', 'ada.github.io'],
+  ['https://notes.ada.workers.dev/', 'ada.workers.dev'],
+  ['https://github.io/', null],
   ['https://co.uk/', null],
   ['https://host.unknowntld/', null],
   ['https://93.184.216.34/', null],

@@ -53,7 +53,7 @@ test('a site’s servers are those it publishes and those of its owner in the re
     source: 'first_party',
     servers: [{ name: 'GitHub' }],
   });
-  expect(await discover('https://ada.github.io')).toMatchObject({ status: 'unsupported' });
+  expect(await discover('https://github.io')).toMatchObject({ status: 'unsupported' });
   const asked = () => service.requestsTo('/discovery/v1/site-mcp').map(({ body }) => body);
   expect(asked()).toEqual([{ domain: 'example.com', explicit: true }]);
   await discover('https://example.com', true);

@@ -15,7 +15,7 @@ import type { ProviderDirectory } from '../types.ts';
 import type { HostedDiscovery } from './hosted-discovery.ts';
 
 /** A result that was found by other rules is looked up again. */
-const DISCOVERY_REVISION = 5;
+const DISCOVERY_REVISION = 6;
 const DAY_MS = 86_400_000;
 const LIFETIMES = new Map([
   ['available', 7 * DAY_MS],

@@ -206,8 +206,8 @@ test('no private address is reached: not typed, not by a name, not behind a redi
     'https://ada:pw@example.com/',
     'https://example.com/?key=1',
     'https://example.com:8443/mcp',
-    // Its neighbours belong to others.
-    'https://notes.github.io/mcp',
+    // A hosting service's own name belongs to all its customers.
+    'https://github.io/mcp',
   ]) {
     expect(await post('/api/mcp/connections/connect-direct', { endpoint })).toEqual({
       status: 400,
@@ -270,6 +270,28 @@ test('a server whose access stays, as Google’s shared one does, is not shown a
   });
   await expect(sites.disconnect(ORIGIN, serverId)).rejects.toThrow(refusal.message);
   expect((await sites.status(ORIGIN, serverId)).state).toBe('connected');
+});
+
+test('two customers of one hosting service each connect a server, its sign-in included, apart from the other', async () => {
+  const { internet, providers, services, comeBack } = await open();
+  const { sites } = providers;
+  const oauth = serveOAuth(internet, { host: 'ada-login.vercel.app' });
+  const notes = serveMcp(internet, { endpoint: 'https://ada-notes.vercel.app/mcp', oauth });
+  const { serverId, authorizationUrl } = await sites.connectDirect(notes.endpoint);
+  await comeBack(await oauth.signIn(authorizationUrl));
+  const origin = 'https://ada-notes.vercel.app';
+  expect(await sites.status(origin, serverId)).toMatchObject({ state: 'connected', label: 'Ada-notes' });
+  await expect(sites.status('https://wiki.vercel.app', serverId)).rejects.toThrow('Select a connection');
+
+  const wiki = serveMcp(internet, { endpoint: 'https://wiki.vercel.app/mcp' });
+  expect((await sites.connectDirect(wiki.endpoint)).state).toBe('connected');
+  const apps = await services.connectedProviders.listConnectedApps();
+  const meant = (service: string) => matchingConnectedMcp(apps, { service })?.domain;
+  expect(['wiki', 'ada-notes', 'vercel'].map(meant)).toEqual([
+    'wiki.vercel.app',
+    'ada-notes.vercel.app',
+    undefined,
+  ]);
 });
 
 test('two servers of one company keep names that tell them apart', async () => {

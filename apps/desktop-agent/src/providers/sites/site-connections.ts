@@ -109,7 +109,7 @@ export function createSiteMcpConnections(
     const endpointDomain = connectionDomain(endpoint);
     if (!endpointDomain)
       throw refusedAddress(
-        'Enter a public HTTPS MCP server URL. The server needs a domain of its own: an IP address or a name that a hosting service gives out can’t be connected.',
+        'Enter a public HTTPS MCP server URL. The server needs a public name: an IP address or a name of your own network can’t be connected.',
       );
     // Nothing is ever sent to another port of a server that nobody has reviewed.
     if (port && !directory.bundledProviderConnectionForEndpoint(endpoint))

@@ -1,4 +1,3 @@
-import { parse } from 'tldts';
 import {
   isProviderConnected,
   isProviderRoutable,
@@ -8,6 +7,7 @@ import {
 import { labelsToldApart } from '#shared/providers/namesakes.ts';
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
+import { siteName } from '#shared/web/site-name.ts';
 import { siteMcpConnectionId } from '../directory.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import { openKeyedStore } from '../keyed-store.ts';
@@ -91,7 +91,7 @@ export function siteMcpDescriptor(
     websiteUrl: `https://${domain}`,
     source: 'user_connected_site',
     sourceUrl: sourceUrl ?? null,
-    aliases: [name, domain, parse(domain).domainWithoutSuffix ?? ''].filter(Boolean),
+    aliases: [name, domain, siteName(new URL(`https://${domain}`))].filter(Boolean),
     accessMode: 'read_write',
     readOnlyTools: [],
     approvalRequiredTools: [],
