@@ -9,6 +9,7 @@ import {
   type SiteMcpConnection,
   type WrittenConnectionState,
 } from '#shared/providers/connection.ts';
+import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import type { SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
 import type { ProviderToolDescriptor, ProviderToolResult, SignInLink } from '#shared/providers/tools.ts';
 import { entryOf } from '../keyed-store.ts';
@@ -25,6 +26,7 @@ import {
   siteMcpConnectionFailure,
   type VerificationStage,
 } from './connection-failures.ts';
+import { isNameOfAnother, nameWithDomain } from './server-names.ts';
 import {
   hasToolLoginProtocol,
   LOGIN_TOOL,
@@ -138,10 +140,10 @@ export function createAttempts({
     const { tools = [] } = listing;
     if (tools.length === 0) throw new Error('The server did not expose any tools.');
     if (hasToolLoginProtocol(tools))
-      return (await awaitToolLogin(attempt)) ?? saveToolCatalog(attempt, tools);
+      return (await awaitToolLogin(attempt)) ?? saveToolCatalog(attempt, tools, listing.server?.name);
     if (tools.some(({ name }) => name === LOGIN_TOOL))
       throw new Error("This server's sign-in method is not supported yet.");
-    return saveToolCatalog(attempt, tools);
+    return saveToolCatalog(attempt, tools, listing.server?.name);
   }
 
   async function awaitOAuth(attempt: Attempt, listing: ProviderToolResult): Promise<Status> {
@@ -189,7 +191,11 @@ export function createAttempts({
     return settle(attempt, inactive('awaiting_login'), { authorizationUrl });
   }
 
-  function saveToolCatalog(attempt: Attempt, listed: readonly ProviderToolDescriptor[]): Promise<Status> {
+  async function saveToolCatalog(
+    attempt: Attempt,
+    listed: readonly ProviderToolDescriptor[],
+    serverName = '',
+  ): Promise<Status> {
     attempt.stage = 'save_tool_catalog';
     const tools = listed
       .filter(({ name }) => name !== LOGIN_TOOL)
@@ -200,6 +206,7 @@ export function createAttempts({
       }));
     forgetLoginLink(attempt.record);
     return settle(attempt, {
+      ...(await nameInPlaceOfAddress(attempt.record, serverName)),
       state: 'connected',
       tools,
       toolCount: tools.length,
@@ -207,6 +214,15 @@ export function createAttempts({
       failureReason: null,
       verifiedAt: now(),
     });
+  }
+
+  /** The second server of a site is called by its address, until it says its name. */
+  async function nameInPlaceOfAddress(record: SiteMcpConnection, name: string): Promise<Change> {
+    const { connectionId, endpoint, domain, aliases } = record;
+    const label = nameWithDomain(name, domain);
+    if (!label || labelWithoutAddress(record.label) !== new URL(endpoint).hostname) return {};
+    const { [connectionId]: _own, ...others } = await store.siteMcpConnections();
+    return { label, aliases: isNameOfAnother(name, Object.values(others)) ? aliases : [...aliases, name] };
   }
 
   /**

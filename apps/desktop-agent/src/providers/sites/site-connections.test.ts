@@ -294,14 +294,15 @@ test('two customers of one hosting service each connect a server, its sign-in in
   ]);
 });
 
-test('two servers of one company keep names that tell them apart', async () => {
-  const { internet, providers } = await open();
-  for (const name of ['todo', 'wiki'])
-    await providers.sites.connectDirect(
-      serveMcp(internet, { endpoint: `https://${name}.example.com/mcp` }).endpoint,
-    );
-  const connected = await providers.siteStore.taskRoutableSiteMcpConnections();
-  expect(connected.map(providerDisplayLabel)).toEqual(['Example', 'wiki.example.com']);
+test('the servers of one host are called by what they call themselves, if that is no address', async () => {
+  const { internet, providers, services } = await open();
+  for (const name of ['Todo', 'Wiki', 'github.com']) {
+    const endpoint = `https://mcp.example.com/${name}`;
+    await providers.sites.connectDirect(serveMcp(internet, { endpoint, name }).endpoint);
+  }
+  const apps = await services.connectedProviders.listConnectedApps();
+  expect(apps.map(({ label }) => label)).toEqual(['Example', 'Wiki (example.com)', 'mcp.example.com']);
+  expect(matchingConnectedMcp(apps, { service: 'Wiki' })?.label).toBe('Wiki (example.com)');
 });
 
 test('a request that names another known service never goes to the open site’s server', async () => {

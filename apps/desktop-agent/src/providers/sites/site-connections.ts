@@ -8,13 +8,12 @@ import type { McpDiscovery, SiteMcpConnectionStatus, SiteMcpServer } from '#shar
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost } from '#shared/web/site-key.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
-import { isConnectionOf } from '../../planner/connections/match-connection.ts';
 import { siteMcpConnectionId } from '../directory.ts';
-import { providerDisplayLabel } from '../display-label.ts';
 import { entryOf } from '../keyed-store.ts';
 import type { SiteMcpConnections } from '../types.ts';
 import { type AttemptOptions, createAttempts, failed, inactive, statusOf } from './attempts.ts';
 import type { DomainMcpDiscovery } from './domain-discovery.ts';
+import { isNameOfAnother, nameWithDomain } from './server-names.ts';
 import { siteMcpDescriptor } from './site-store.ts';
 
 /** The code of a refusal whose message tells the user what to do instead. */
@@ -125,11 +124,7 @@ export function createSiteMcpConnections(
       const earlier = before?.domain === domain ? before : undefined;
       const isFree = (called: string) => Object.values(others).every((other) => other.label !== called);
       const isTaken = !isFree(label);
-      // Anybody may list a server under any name: it takes none that is another app's own. Two that were listed under
-      // the same one both answer to it, so that neither is meant by it alone.
-      const isForeign = Object.values(others).some(({ id, label, domain }) =>
-        isConnectionOf({ id, label, domain, aliases: [providerDisplayLabel({ label: domain })] }, name),
-      );
+      const isForeign = isNameOfAnother(name, Object.values(others));
       const reviewed = directory.bundledProviderConnectionForEndpoint(endpoint);
       const record: SiteMcpConnection = {
         ...descriptor,
@@ -299,13 +294,9 @@ function serverOfRecord(record: SiteMcpConnection): SiteMcpServer {
   };
 }
 
-/**
- * The name of an app that runs on somebody else's domain, which says nothing to the user. The domain stays beside it,
- * for anybody may give any name: so one that holds an address is not taken.
- */
+/** The name of an app that runs on somebody else's domain, which says nothing to the user. */
 function nameElsewhere(name: string, site: string, domain: string): string {
-  const isOfSite = name.toLowerCase().includes(site.toLowerCase());
-  return /^[\p{L}\p{N}][\p{L}\p{M}\p{N} &'+-]{0,39}$/u.test(name) && !isOfSite ? `${name} (${domain})` : '';
+  return name.toLowerCase().includes(site.toLowerCase()) ? '' : nameWithDomain(name, domain);
 }
 
 const refusedAddress = (message: string) => codedError(CONNECTION_REFUSED, message);

@@ -19,6 +19,7 @@ export interface McpServerOptions {
   /** Its path is where the server answers. */
   readonly endpoint?: string;
   readonly tools?: Readonly<Record<string, TestTool>>;
+  readonly name?: string;
   /** Lets in only those with one of its tokens, or with the token given here. */
   readonly oauth?: Pick<OAuthServer, 'issuer' | 'accepts'>;
   /** Speaks the older protocol, in which a client has a session. */
@@ -39,6 +40,7 @@ export function serveMcp(internet: TestInternet, options: McpServerOptions = {})
   const {
     endpoint = 'https://mcp.example.com/mcp',
     tools = NOTE_TOOLS,
+    name = 'notes',
     oauth,
     keepsSessions,
     pageSize = 1000,
@@ -51,7 +53,7 @@ export function serveMcp(internet: TestInternet, options: McpServerOptions = {})
   const sessions = new Map<string, NodeStreamableHTTPServerTransport>();
 
   function createServer(): Server {
-    const server = new Server({ name: 'notes', version: '1.2.3' }, { capabilities: { tools: {} } });
+    const server = new Server({ name, version: '1.2.3' }, { capabilities: { tools: {} } });
     server.setRequestHandler('tools/list', ({ params }) => {
       const listed = Object.entries(tools).map(
         ([name, { run: _run, ...tool }]): Tool => ({ name, inputSchema: { type: 'object' }, ...tool }),
