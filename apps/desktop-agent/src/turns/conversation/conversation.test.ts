@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { parsePlannedTurn } from '#shared/turns/plan.ts';
-import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import { type ProposalStanding, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
@@ -200,6 +200,7 @@ test('what became of a step is told with the question that led to it', () => {
       texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text })),
       [{ state: 'done', question, subject }, ...others] as unknown as ProposalStanding[],
       newest,
+      () => 20,
     ).map(({ text }) => text);
   const done = 'The person approved this, and it was done: Press “Order”, shop.';
   const texts = ['Order it', 'Ordered', 'Delete it', 'Review the deletion', 'Now?'];
@@ -216,4 +217,24 @@ test('what became of a step is told with the question that led to it', () => {
       questionNumber(said.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }))),
     ),
   ).toEqual([3, 3]);
+});
+
+test('what was done stays known in a conversation of any length, which stays within its limit', () => {
+  const newest = 40;
+  const most = 20;
+  const said = Array.from({ length: most }, (_, at) => ({
+    role: at % 2 ? ('user' as const) : ('assistant' as const),
+    text: `Message ${at}`,
+  }));
+  const step = (state: string, question: number) => ({
+    ...{ state, question, subject: { what: `Step ${question}`, where: 'Mail', toWhom: [] } },
+  });
+  const refusals = [33, 34, 36, 38].map((question) => step('refused', question));
+  const decided = [step('done', 1), step('refused', 2), step('done', 3), ...refusals];
+  const told = withDecidedProposals(said, decided as unknown as ProposalStanding[], newest, () => most);
+  expect(told).toHaveLength(most);
+  expect(told[0]?.text).toBe(
+    ['Step 1', 'Step 3'].map((what) => `${TOLD_AS_DONE}: ${what}, Mail.`).join('\n'),
+  );
+  expect(told.at(-1)).toEqual(said.at(-1));
 });

@@ -102,14 +102,12 @@ export async function readTurnInputs(
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const said = await saidBefore(turn, services);
   const question = questionNumber(said);
+  const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
-    sanitizeConversationMessages(
-      request.messages && said,
-      () => requireFeatureContext(productPolicy, 'conversation'),
-      (text) => asTyped(text, typedMessages),
-    ),
+    sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
     await proposals.standings(turn.threadId),
     question,
+    () => budget().messages,
   );
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
   if (known.pendingTask?.action === INCOMPLETE_TASK) {
