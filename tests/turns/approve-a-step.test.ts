@@ -5,6 +5,7 @@ import { answeredPlan, conversationPlan } from '../../services/hosted/ai/convers
 import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { secondWindow } from '../tabs/tear-off.ts';
 
 const PATIENT = { timeout: 60_000 };
 
@@ -106,20 +107,42 @@ test('what is typed behind a running turn holds back what was approved before', 
   expect(await approve.isEnabled()).toBe(true);
 });
 
+test('a step that was approved in one window is at work in the other, too', async ({
+  application,
+  service,
+}) => {
+  await using site = await openShop(service);
+  const one = await (await application.firstWindow()).page();
+  await say(one, 'Order the kettle', 'start-command');
+  const approve = one.getByRole('button', { name: 'Approve' });
+  await approve.waitFor(PATIENT);
+  await one.evaluate(async () => {
+    const page = await window.orvanBrowser?.create?.({ url: 'about:blank' });
+    await window.orvanBrowser?.detachPage?.(page?.id ?? '');
+  });
+  const two = await (await secondWindow(application)).page();
+  await two.getByRole('button', { name: 'Recent tasks' }).click();
+  await two.locator('.task-switcher-item', { hasText: 'Order the kettle' }).click();
+  await two.getByRole('button', { name: 'Approve' }).waitFor(PATIENT);
+
+  const { promise: isBack, resolve: check } = Promise.withResolvers<void>();
+  service.interfere('/ai/operations/browserMCPDecision', { after: isBack });
+  await approve.click();
+  await expect.poll(() => site.requests.map(({ url }) => url), PATIENT).toContain('/order');
+  const stop = two.getByRole('button', { name: 'Stop generating' });
+  await stop.waitFor(PATIENT);
+  await two.locator('#messages').getByText('Working').waitFor(PATIENT);
+  check();
+  await two.locator('#messages').getByText('It has the number 12.').waitFor(PATIENT);
+  await stop.waitFor({ state: 'hidden' });
+  expect(await two.locator('#messages').getByText('Working').count()).toBe(0);
+});
+
 test('what came of an approved step is told, also when the window’s page has died meanwhile', async ({
   application,
   service,
 }) => {
-  await using site = await startTestSite({
-    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
-    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
-  });
-  scriptAgent(service, {
-    url: site.origin,
-    effect: 'state_change',
-    task: { sends: true },
-    moves: [click('commit', 'Order'), complete('It has the number 12.', /^Ordered/)],
-  });
+  await using site = await openShop(service);
   const window = await application.firstWindow();
   const page = await window.page();
   await say(page, 'Order the kettle', 'start-command');
@@ -140,3 +163,18 @@ test('what came of an approved step is told, also when the window’s page has d
   await expect.poll(shown, PATIENT).toContain('It has the number 12.');
   expect(await shown()).not.toContain('Nothing has been');
 });
+
+/** A shop in which the agent orders, and says the number that it is told. */
+async function openShop(service: Parameters<typeof scriptAgent>[0]) {
+  const site = await startTestSite({
+    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
+    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
+  });
+  scriptAgent(service, {
+    url: site.origin,
+    effect: 'state_change',
+    task: { sends: true },
+    moves: [click('commit', 'Order'), complete('It has the number 12.', /^Ordered/)],
+  });
+  return site;
+}

@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { ApiRequestOptions, ApiResponse } from '../../../contracts/globals/api.ts';
 import type { HostBridge } from '../../../contracts/globals/host.ts';
+import { surfaceState } from '../../core/surface-state.ts';
 import { proposals } from '../answers/approvals/proposals.ts';
 import { openTestEngine } from './testing/open-test-engine.ts';
 
@@ -159,6 +160,20 @@ it('stops what was approved while a question is answered together with the answe
   expect(cancelled).toContain('asked');
   expect(cancelled).not.toContain('elsewhere');
   expect(stopRun).toHaveBeenCalledOnce();
+});
+
+it('offers to stop a step of the task that was approved in another window', async () => {
+  const { engine, session } = openTestEngine(() => done('Review it.'));
+  await engine.runAgentTurn('One');
+  const offer = () => surfaceState('taskComposer').get('followup-send')['aria-label'];
+  const threadId = session.snapshot().currentTaskId ?? '';
+  const step = { approvalToken: 'c', threadId, turnId: 'asked', privateSession: false, note: null };
+  const offered = (['runs', 'done'] as const).map((state) => {
+    proposals.hear({ ...step, state });
+    engine.syncWorkspaceGenerationControl();
+    return offer();
+  });
+  expect(offered).toEqual(['Stop generating', 'Send follow-up']);
 });
 
 it('tells of a step that may have been done before its turn was stopped', async () => {

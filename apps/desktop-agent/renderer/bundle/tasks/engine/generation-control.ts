@@ -33,9 +33,12 @@ export function createGenerationControl(page: TaskExecutionCollaborators): Gener
       composer.patch('followup-stop', { hidden: !running || !hasContent });
     },
     syncWorkspaceGenerationControl() {
-      const scope = taskExecutionScopes.current(currentTaskId());
-      control.setWorkspaceGenerationRunning(scope?.controller.signal.aborted === false);
-      const hasEnded = !taskRuntime.workspaceTurns.has(currentTaskId() ?? '');
+      const taskId = currentTaskId() ?? '';
+      const scope = taskExecutionScopes.current(taskId);
+      const hasEnded = !taskRuntime.workspaceTurns.has(taskId);
+      // A step that was approved in another window, or before this page was loaded, can be stopped here, too.
+      const isRunning = scope ? !scope.controller.signal.aborted : hasEnded && proposals.isRunning(taskId);
+      control.setWorkspaceGenerationRunning(isRunning);
       if (hasEnded && view.statusEl.textContent === STOPPING) view.statusEl.textContent = '';
       page.onPendingTurnChanged();
     },

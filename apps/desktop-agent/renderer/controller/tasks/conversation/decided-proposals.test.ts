@@ -14,11 +14,17 @@ function openPage() {
   const caughtUp = Promise.withResolvers<void>();
   const waiting = new Set<string>();
   const draw = vi.fn(() => [...waiting]);
+  const running = new Set<string>();
+  const workspaceTurns = new Map<string, unknown>();
+  const shownState = vi.fn();
   const proposals: Partial<ProposalsFeature> = {
-    hear: ({ threadId, state }) =>
-      void (state === 'waits' ? waiting.add(threadId) : waiting.delete(threadId)),
+    hear({ threadId, approvalToken, state }) {
+      void (state === 'waits' ? waiting.add(threadId) : waiting.delete(threadId));
+      void (state === 'runs' ? running.add(approvalToken) : running.delete(approvalToken));
+    },
     load: async () => void waiting.add('earlier'),
     isWaiting: (threadId) => waiting.has(threadId),
+    isRunning: () => running.size > 0,
     isRefusedHere: (approvalToken) => approvalToken === 'pressed here',
   };
   const joined = {
@@ -31,9 +37,12 @@ function openPage() {
     subscribe: () => () => {},
   };
   const todos = { refresh: async () => {} };
+  const taskExecution = { taskHasPendingTurn: (taskId: string) => workspaceTurns.has(taskId) };
   const subject = { what: 'Create list.txt', where: 'Notes' };
   vi.stubGlobal('window', {
-    OrvanRenderer: { getFeature: (name: string) => ({ taskInput: questions, todos })[name] ?? proposals },
+    OrvanRenderer: {
+      getFeature: (name: string) => ({ taskInput: questions, todos, taskExecution })[name] ?? proposals,
+    },
     OrvanApi: {
       json: async () => ({
         proposals: [{ approvalToken: 'token', subject }],
@@ -52,7 +61,8 @@ function openPage() {
   followProposals({
     stores: {
       tabs: { get: (taskId: string) => (taskId === 'mine' ? {} : undefined) },
-      task: { snapshot: () => ({ currentTaskId: 'mine' }) },
+      task: { snapshot: () => ({ currentTaskId: 'mine' }), resources: { workspaceTurns } },
+      scopes: { start: (taskId: string) => ({ taskId }), finish: () => true },
       workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }) },
       browser: { snapshot: () => ({ openBrowserPageState: [] }) },
     },
@@ -60,9 +70,15 @@ function openPage() {
     lifetime: { add: () => {} },
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
     browserChrome: { renderOpenBrowserPages: draw },
-    conversation: { conversationMessages: () => [] },
-    conversationChanges: { catchUp: () => caughtUp.promise },
-    outputs: { capture: () => ({ isAlive: () => true, append }) },
+    conversation: {
+      conversationMessages: () => [],
+      appendRespondingMessage: () => {},
+      removeTransientWorkingMessage: () => {},
+    },
+    conversationChanges: { catchUp: () => caughtUp.promise, expectOutcome: () => () => {} },
+    outputs: { capture: () => ({ isAlive: () => true, isProjected: () => true, append }) },
+    taskView: { setTaskState: shownState },
+    turns: { syncWorkspaceGenerationControl: () => {} },
     followUps: { drain, waiting: () => ['Do not send it'] },
   } as unknown as PageParts);
   const change = { approvalToken: 'token', turnId: '', state: 'waits', note: null } as const;
@@ -77,6 +93,10 @@ function openPage() {
         ...{ state: 'refused', note: 'Discarded. The rest was not done either: b.txt.' },
       }),
     asking,
+    workspaceTurns,
+    shownState,
+    tell: (approvalToken: string, state: ProposalChange['state'], threadId = 'mine') =>
+      joined.hear({ ...change, approvalToken, threadId, privateSession: false, state }),
     end: () => joined.hear({ ...change, threadId: 'mine', privateSession: false, state: 'done' }),
     catchUp: caughtUp.resolve,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
@@ -126,4 +146,23 @@ test('what an earlier step leaves undone is told by the window in which it was r
   expect(append).not.toHaveBeenCalled();
   refuse('pressed here');
   expect(append).toHaveBeenCalledExactlyOnceWith('assistant', expect.stringContaining('b.txt'));
+});
+
+test('a task is at work here, too, while what another window has approved runs', () => {
+  const { tell, workspaceTurns, shownState } = openPage();
+  tell('first', 'runs');
+  tell('second', 'runs');
+  tell('first', 'done');
+  expect(shownState.mock.calls).toEqual([['Working', 'is-working']]);
+  expect(workspaceTurns.has('mine')).toBe(true);
+  tell('second', 'done');
+  expect(shownState).toHaveBeenLastCalledWith('');
+  expect(workspaceTurns.size).toBe(0);
+  // A turn of this window shows itself, and a task that isn't open here has nothing to show.
+  workspaceTurns.set('mine', 'own');
+  tell('third', 'runs');
+  tell('fourth', 'runs', 'other');
+  tell('third', 'done');
+  tell('fourth', 'done', 'other');
+  expect([...workspaceTurns]).toEqual([['mine', 'own']]);
 });

@@ -9,6 +9,7 @@ import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { hasPendingTurn } from '../pending-turn.ts';
+import { showApprovedWork } from './approved-work.ts';
 import { captureOutcome } from './decided-outcome.ts';
 
 /** Follows what becomes of the steps that were put before the person, in whichever window they decide. */
@@ -31,10 +32,25 @@ export function followProposals(page: PageParts): void {
       [taskId, page.askSession.threads.get(viewId).threadId].some((id) => id && proposals.isWaiting(id)),
   });
 
+  /** What was approved in another window, by task, and what ends its being shown at work here. */
+  const workElsewhere = new Map<string, () => void>();
+
+  function followWork({ threadId, turnId, state }: ProposalChange): void {
+    if (state === 'runs') {
+      // What was approved here is shown already.
+      if (tabs.get(threadId) && !hasPendingTurn(page, threadId))
+        workElsewhere.set(threadId, showApprovedWork(page, threadId, turnId));
+    } else if (!proposals.isRunning(threadId)) {
+      workElsewhere.get(threadId)?.();
+      workElsewhere.delete(threadId);
+    }
+    page.turns.syncWorkspaceGenerationControl();
+  }
+
   function follow(change: ProposalChange): void {
     proposals.hear(change);
+    followWork(change);
     if (change.state === 'waits') void announce(page, change);
-    // While it runs, the button that was pressed tells how far it is.
     else if (change.state !== 'runs') {
       showDecision(page, change.approvalToken);
       if (!settleTask(page, change)) tellRefusal(page, change);
