@@ -211,7 +211,12 @@ test('what became of a step is told with the question that led to it', () => {
   expect(told(texts, undefined, 3)).toEqual([...texts.slice(0, 4), done, 'Now?']);
   // A page may leave out the newest question.
   expect(told(texts.slice(0, 4), 1, 3)).toEqual(['Order it', 'Ordered', done, ...texts.slice(2, 4)]);
-  expect(told(texts, 1, 3, { state: 'refused', question: 2, subject })).not.toContain(done);
+  // What was done stays done when the same is proposed again, and a no to the same holds no longer.
+  expect(told(texts, 1, 3, { state: 'refused', question: 2, subject })).toContain(done);
+  const refusal = { state: 'refused', question: 2, subject: { ...subject, toWhom: ['Kim', 'Bo'] } };
+  const refused = 'The person refused this, and it was not done: Press “Order”, shop, to Kim, Bo.';
+  expect(told(texts, 1, 3, refusal)).toContain(refused);
+  expect(told(texts, 1, 3, refusal, { ...refusal, state: 'waits' })).not.toContain(refused);
   expect(
     [texts, texts.slice(0, 4)].map((said) =>
       questionNumber(said.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }))),
@@ -230,11 +235,11 @@ test('what was done stays known in a conversation of any length, which stays wit
     ...{ state, question, subject: { what: `Step ${question}`, where: 'Mail', toWhom: [] } },
   });
   const refusals = [33, 34, 36, 38].map((question) => step('refused', question));
-  const decided = [step('done', 1), step('refused', 2), step('done', 3), ...refusals];
+  const decided = [step('done', 1), step('refused', 2), step('done', 3), step('done', 32), ...refusals];
   const told = withDecidedProposals(said, decided as unknown as ProposalStanding[], newest, () => most);
   expect(told).toHaveLength(most);
-  expect(told[0]?.text).toBe(
-    ['Step 1', 'Step 3'].map((what) => `${TOLD_AS_DONE}: ${what}, Mail.`).join('\n'),
-  );
+  const doneFirst = [1, 3, 32].map((question) => `${TOLD_AS_DONE}: Step ${question}, Mail.`);
+  expect(told[0]?.text.split('\n')).toEqual(expect.arrayContaining(doneFirst.slice(0, 2)));
+  expect(told.map(({ text }) => text).join('\n')).toContain(doneFirst[2]);
   expect(told.at(-1)).toEqual(said.at(-1));
 });

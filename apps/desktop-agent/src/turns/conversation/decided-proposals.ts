@@ -1,13 +1,19 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
-import { type ProposalStanding, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import {
+  type ProposalStanding,
+  type ProposalState,
+  type ProposalSubject,
+  TOLD_AS_DONE,
+} from '#shared/turns/proposal.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
-/** Of the latest decisions so many are told. */
+/** Of the latest decisions so many are told, and of what was done before them. */
 const MOST = 4;
-/** What was done before them, for a question that is no longer told, is told in one message. */
-const MOST_EARLIER = 12;
+const MOST_DONE = 12;
+/** Of the people who got something, so many are named. */
+const MOST_PEOPLE = 4;
 
 const TOLD: { readonly [State in ProposalState]?: string } = {
   done: TOLD_AS_DONE,
@@ -36,28 +42,47 @@ export function withDecidedProposals(
 ): SaidMessage[] {
   const isProposedAgain = ({ subject }: ProposalStanding, at: number) =>
     proposals.slice(at + 1).some((later) => isDeepStrictEqual(later.subject, subject));
-  const decided = proposals.filter((one, at) => TOLD[one.state] && !isProposedAgain(one, at));
+  // What was done stays done, whatever became of the next one like it.
+  const decided = proposals.filter(
+    (one, at) => TOLD[one.state] && (one.state === 'done' || !isProposedAgain(one, at)),
+  );
   if (decided.length === 0) return [...said];
+  const doneBefore = decided.slice(0, -MOST).filter(({ state }) => state === 'done');
+  const told = [...doneBefore.slice(-MOST_DONE), ...decided.slice(-MOST)];
 
-  const room = said.length > 0 ? mostMessages() - Math.min(decided.length, MOST + 1) : 0;
-  const messages = said.slice(-Math.max(1, room));
+  const most = mostMessages();
+  let messages = said;
+  let all = withDecisions(messages, told, question);
+  while (all.length > most && messages.length > 1) {
+    messages = messages.slice(1);
+    all = withDecisions(messages, told, question);
+  }
+  return all;
+}
+
+function withDecisions(
+  messages: readonly SaidMessage[],
+  decided: readonly ProposalStanding[],
+  question: number,
+): SaidMessage[] {
   const questions = messages.flatMap(({ role }, at) => (role === 'user' ? at : []));
   if (messages.at(-1)?.role !== 'user') questions.push(messages.length);
-  const questionsSince = ({ question: asked = question }: ProposalStanding) => question - asked;
-  const isLeftOut = (one: ProposalStanding) => questionsSince(one) >= questions.length;
   /** Where the next question stands, or at the beginning when its own is left out. */
-  const placeOf = (one: ProposalStanding) =>
-    isLeftOut(one) ? 0 : (questions[questions.length - Math.max(1, questionsSince(one))] ?? 0);
-  const earlier = decided
-    .slice(0, -MOST)
-    .filter((one) => one.state === 'done' && isLeftOut(one))
-    .slice(-MOST_EARLIER);
-  const told = Map.groupBy([...earlier, ...decided.slice(-MOST)], placeOf);
+  const placeOf = ({ question: asked = question }: ProposalStanding) =>
+    question - asked >= questions.length
+      ? 0
+      : (questions[questions.length - Math.max(1, question - asked)] ?? 0);
+  const told = Map.groupBy(decided, placeOf);
   const tell = (at: number): SaidMessage[] => {
-    const lines = told
-      .get(at)
-      ?.map(({ state, subject }) => `${TOLD[state]}: ${subject.what}, ${subject.where}.`);
+    const lines = told.get(at)?.map(({ state, subject }) => `${TOLD[state]}: ${nameOf(subject)}.`);
     return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];
   };
   return [...messages.flatMap((message, at) => [...tell(at), message]), ...tell(messages.length)];
+}
+
+/** Two messages are told apart by who got them. */
+function nameOf({ what, where, toWhom }: ProposalSubject): string {
+  const people = toWhom.slice(0, MOST_PEOPLE).join(', ');
+  const others = toWhom.length > MOST_PEOPLE ? ` and ${toWhom.length - MOST_PEOPLE} more` : '';
+  return [what, where, people && `to ${people}${others}`].filter(Boolean).join(', ');
 }
