@@ -133,7 +133,7 @@ test('a step that was approved in one window is at work in the other, too', asyn
   await stop.waitFor(PATIENT);
   await two.locator('#messages').getByText('Working').waitFor(PATIENT);
   check();
-  await two.locator('#messages').getByText('It has the number 12.').waitFor(PATIENT);
+  await two.locator('#messages').getByText('It has the number 12.').first().waitFor(PATIENT);
   await stop.waitFor({ state: 'hidden' });
   expect(await two.locator('#messages').getByText('Working').count()).toBe(0);
 });
