@@ -81,15 +81,18 @@ export function createConversation(
     const latest = messages.findLastIndex(({ role, transient }) => role === 'assistant' && !transient);
     flushSync(() =>
       render(
-        messages.map((message, index) => viewOf(message, index < latest)),
+        messages.map((message, index) => viewOf(message, index, index < latest)),
         host,
       ),
     );
   }
 
   /** The very view of the last time for a message that is the same: the renderer passes it over. */
-  function viewOf(message: ConversationMessage, isAnswered: boolean): VNode {
-    const shown = (message.actions ?? []).filter(isShown);
+  function viewOf(message: ConversationMessage, index: number, isAnswered: boolean): VNode {
+    // What was answered with a button is not answered with it once more.
+    const isUsed = ({ action, command }: MessageAction) =>
+      !action && messages.slice(index + 1).some(({ role, text }) => role === 'user' && text === command);
+    const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
     // The task has gone on since, with the access that it asked for or without.
     const asksForAccess = isAnswered && shown.some(({ continuation }) => continuation === 'login_complete');
     const actions = asksForAccess ? [] : shown;

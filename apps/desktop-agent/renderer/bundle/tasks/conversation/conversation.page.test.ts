@@ -186,6 +186,17 @@ test('only actions that the page offers now are shown', () => {
   expect(button('Save')).toBeDefined();
 });
 
+test('an answer that was given with a button is offered no longer', () => {
+  const offered = ['Yes, replace it', 'Use another name'];
+  const asking = answer('Replace it?', { actions: offered.map((label) => ({ label, command: label })) });
+  const after = (said: string) => {
+    conversation.setMessages([user(said), asking, { ...user(said), id: 'reply' }]);
+    return offered.filter(button);
+  };
+  expect(after('What is in it?')).toEqual(offered);
+  expect(after('Yes, replace it')).toEqual(['Use another name']);
+});
+
 test('an answer without text has no tools, unless it can be printed or reported', () => {
   const tools = (more: Partial<ConversationMessage>) => {
     conversation.setMessages([answer(' ', { suppressCopy: true, ...more })]);

@@ -55,6 +55,11 @@ test.each<[string, object | null, readonly string[]]>([
     [],
   ],
   [
+    'an approval whose outcome got lost',
+    { ok: false, reason: 'approval_result_unavailable', executableCommand: 'pay' },
+    [],
+  ],
+  [
     'a first sign-in',
     { reason: 'gmail_login_required', loginService: 'Gmail', url: 'https://a.example/' },
     ['Authorize Gmail', 'I’ve authorized'],

@@ -1,6 +1,6 @@
 // The buttons of a turn that ended because the user has to do something first: connect, sign in, try again.
 
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isCodexSession } from '#shared/integrations/codex.ts';
 import { parseTaskPlanInput } from '#shared/tasks/task-plan.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
@@ -77,9 +77,11 @@ export const retriedBy = (actions: readonly MessageAction[] = []): string =>
 export const connectionCardOf = (actions: readonly MessageAction[] = []): MessageAction | undefined =>
   actions.find(({ action }) => action === 'connect_service');
 
+const UNKNOWN_OUTCOMES = ['execution_outcome_unknown', 'approval_result_unavailable'] as const;
+
 /** What may have happened already is never offered again. */
 export function isOutcomeUnknown({ outcomeUnknown, reason }: Execution): boolean {
-  return outcomeUnknown === true || reason === 'execution_outcome_unknown';
+  return outcomeUnknown === true || isOneOf(reason, UNKNOWN_OUTCOMES);
 }
 
 function isSafeToRetry(execution: Execution): boolean {

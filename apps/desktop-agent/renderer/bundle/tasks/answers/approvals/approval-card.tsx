@@ -73,12 +73,14 @@ export function DecidedProposal({
 }: ProposalDecision & { readonly isNews?: boolean }) {
   const Icon = isApproved ? UserCheck : Ban;
   const time = at && formatClockTime(at);
+  const [first, ...others] = shown?.toWhom ?? [];
   const line = (
     <span className="decided-proposal-line">
       <Icon size={16} aria-hidden="true" />
       <span>
         {[text, time].filter(Boolean).join(' ')}
         {what && ` · ${what}`}
+        {first && ` · ${first}${others.length > 0 ? ` and ${others.length} more` : ''}`}
       </span>
     </span>
   );
