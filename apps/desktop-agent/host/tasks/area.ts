@@ -33,11 +33,10 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
       const { registry } = areas.windows.workspace;
       return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));
     },
-    mayHaveTask(window, taskId) {
+    mayHaveTask(key, taskId) {
       const owners = Object.entries(areas.tabs.conversations()).filter(([, tasks]) =>
         tasks.some(({ id }) => id === taskId),
       );
-      const { key } = areas.windows.workspace.contextOf(window);
       return owners.length === 0 || owners.some(([owner]) => owner === key);
     },
     moved(pageId, { state, page }) {

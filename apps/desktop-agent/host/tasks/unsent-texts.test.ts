@@ -19,8 +19,8 @@ async function openFolder() {
   const owners = new Map<string, ShellWindow>();
   /** The windows that have a task in their strips, also closed ones. */
   const windowsOfTask = new Map<string, readonly ShellWindow[]>();
-  const mayHaveTask = (window: ShellWindow, taskId: string) =>
-    windowsOfTask.get(taskId)?.includes(window) ?? true;
+  const mayHaveTask = (key: string, taskId: string) =>
+    windowsOfTask.get(taskId)?.some((window) => keyOf(window) === key) ?? true;
   /** Those of windows that are open or that come back, each with its former key. */
   const keys = new Map<ShellWindow, string>();
   const newKeys = new WeakMap<ShellWindow, string>();
@@ -104,6 +104,27 @@ test('what is written to a task waits for the window that has the task, also ove
   after.windowClosed(second!);
   windowsOfTask.set('letter', [second!, first!]);
   expect(await after.take(first!, { isAlone: false })).toEqual([letter]);
+});
+
+test('one task in two windows has the words of each in its own again', async () => {
+  const { keys, windowsOfTask, start } = await openFolder();
+  const [first, second] = [{}, {}] as ShellWindow[];
+  keys.set(first!, 'first').set(second!, 'second');
+  windowsOfTask.set('letter', [first!, second!]);
+  const [greeting, date] = ['And greet Ann', 'And add the date'].map((text) => ({ taskId: 'letter', text }));
+  const texts = start();
+  texts.keep(first!, [greeting!]);
+  texts.keep(second!, [date!]);
+  await texts.saved();
+
+  const after = start();
+  // The first window begins with a new key.
+  keys.set(first!, 'anew');
+  expect(await after.take(first!, { isAlone: true })).toEqual([greeting]);
+  expect(await after.take(second!, { isAlone: false })).toEqual([date]);
+  keys.delete(second!);
+  after.windowClosed(second!);
+  expect(await after.take(first!, { isAlone: true })).toEqual([date]);
 });
 
 test('what is written on Home comes back in its own window, also over a restart, unless that one stays away', async () => {

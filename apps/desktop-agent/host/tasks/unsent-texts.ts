@@ -43,8 +43,8 @@ export interface UnsentTexts {
   /**
    * What windows have left that are gone, and what has come here with its page, from now on in the keeping of this one.
    * What belongs to a task waits for a window that has the task. Beside others a window in which something is written
-   * gets only that and what belongs to pages that no other window has: the rest would mix with it. What was written on
-   * Home waits for the window that had it, for as long as that one may come back.
+   * gets only that and what belongs to pages that no other window has: the rest would mix with it. What was written in
+   * a window, on Home or in a task, waits for that one for as long as it may come back.
    */
   take(window: ShellWindow, options: { readonly isAlone: boolean }): Promise<readonly UnsentText[]>;
   /** What is in a file of a text that is kept already. It goes when no text has it any more. */
@@ -60,7 +60,7 @@ export interface UnsentTexts {
   readonly profileMember: ProfileMember;
 }
 
-/** What is written on Home or on the Tasks page is found again in the window that had it, by the window's key. */
+/** What isn't written beside a page is found again in the window that had it, by the window's key. */
 type Kept = UnsentText & { readonly windowKey?: string };
 
 export function createUnsentTexts(parts: {
@@ -69,8 +69,8 @@ export function createUnsentTexts(parts: {
   readonly isKeyOfAnother: (window: ShellWindow, key: string) => boolean;
   /** The window that lists the page; undefined when none does. */
   readonly windowOf: (pageId: string) => ShellWindow | undefined;
-  /** Whether the task's tab is in this window, or in none: neither in an open one nor in one that may come back. */
-  readonly mayHaveTask: (window: ShellWindow, taskId: string) => boolean;
+  /** Whether the task's tab is in the window with this key, or in none: neither in an open one nor in one that may come back. */
+  readonly mayHaveTask: (key: string, taskId: string) => boolean;
   /** The page has gone from this window, with what is written beside it. */
   readonly moved: (pageId: string, from: ShellWindow) => void;
   /** Something is there for this window to take. */
@@ -125,7 +125,7 @@ export function createUnsentTexts(parts: {
   }
 
   function withKey(unsent: UnsentText, window: ShellWindow): Kept {
-    return isBesidePage(unsent) || isInTask(unsent) ? unsent : { ...unsent, windowKey: parts.keyOf(window) };
+    return isBesidePage(unsent) ? unsent : { ...unsent, windowKey: parts.keyOf(window) };
   }
 
   function leave(texts: readonly Kept[]): void {
@@ -179,11 +179,18 @@ export function createUnsentTexts(parts: {
     const key = parts.keyOf(window);
     const isEmpty = !held.get(window)?.length && texts.every(({ windowKey }) => windowKey !== key);
     const isTaken = (unsent: Kept) => {
-      if (isInTask(unsent)) return parts.mayHaveTask(window, unsent.taskId);
       const { windowKey } = unsent;
+      const mayBeIn = (one: string) => !isInTask(unsent) || parts.mayHaveTask(one, unsent.taskId);
+      if (!mayBeIn(key)) return false;
       if (windowKey === key) return true;
-      if (windowKey && parts.isKeyOfAnother(window, windowKey)) return false;
-      return isAlone || isBesidePageFor(unsent, window) || (isEmpty && !nextWindowOf(unsent, window));
+      // The same task may be open in both, with other words in each.
+      if (windowKey && parts.isKeyOfAnother(window, windowKey) && mayBeIn(windowKey)) return false;
+      return (
+        isInTask(unsent) ||
+        isAlone ||
+        isBesidePageFor(unsent, window) ||
+        (isEmpty && !nextWindowOf(unsent, window))
+      );
     };
     const taken = texts.filter(isTaken).map(({ windowKey: _, ...unsent }) => unsent as UnsentText);
     const others = texts.filter((unsent) => !isTaken(unsent));
