@@ -11,12 +11,19 @@ export interface UnsentFile {
   readonly size: number;
 }
 
+/** Under what a text was sent. It is unsent only if the runtime has never had that. */
+export interface SentTurn {
+  readonly taskId: string;
+  readonly turnId: string;
+}
+
 /** In the composer of a task or of Home. */
 export interface TextInTasks {
   /** None for Home. */
   readonly taskId: string | null;
   readonly text: string;
   readonly files?: readonly UnsentFile[];
+  readonly sentAs?: SentTurn;
 }
 
 /** In Ask. */
@@ -29,6 +36,7 @@ export interface TextBesidePage {
   readonly threadId?: string;
   readonly text: string;
   readonly files?: readonly UnsentFile[];
+  readonly sentAs?: SentTurn;
   /** Goes along with its page, and never onto the disk. */
   readonly isPrivate?: boolean;
   /** With what the text begins was asked already, and goes on waiting in its next window. */
@@ -84,12 +92,17 @@ export function withoutQueue(unsent: UnsentText): UnsentText {
 export const filesOf = (unsent: UnsentText): readonly UnsentFile[] =>
   ('files' in unsent && unsent.files) || [];
 
+export const sentTurnOf = (unsent: UnsentText): SentTurn | undefined =>
+  'sentAs' in unsent ? unsent.sentAs : undefined;
+
 function isUnsentText(value: unknown): value is UnsentText {
   if (!isRecord(value) || typeof value.text !== 'string') return false;
   const { taskId, viewId, chatKey, spaceId = null, threadId: writtenIn = '' } = value;
   const files = listOf(value.files);
   if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(value.text))) return false;
   if (value.isTodo === true) return true;
+  const { taskId: sentTo, turnId } = membersOf(value.sentAs);
+  if (value.sentAs !== undefined && !(isFilledText(sentTo) && isFilledText(turnId))) return false;
   if (viewId === undefined) return taskId === null || isFilledText(taskId);
   const { threadId, texts } = membersOf(value.queued);
   const isQueue = isFilledText(threadId) && listOf(texts).every((text) => typeof text === 'string');

@@ -1,5 +1,6 @@
 // Follow-ups wait where they were typed. When several windows have some for one conversation, they are asked in the order
-// in which they were typed, one after the other.
+// in which they were typed, one after the other. Whoever asks without having to wait holds up the others, too: a window may
+// hear of it only after its own user has asked.
 
 /** Whoever is first may be unable to go on: there the task may be out of sight, and ask its user something. */
 const PATIENCE_MS = 3_000;
@@ -13,6 +14,33 @@ interface Place {
 }
 
 const places = new WeakMap<object, Place>();
+
+/** The conversations in which this window is first. */
+const firstIn = new Set<string>();
+
+const lineOf = (threadId: string) => `follow-ups of ${threadId}`;
+
+function holdFirst(threadId: string, end: Promise<unknown>): void {
+  firstIn.add(threadId);
+  const leave = () => void firstIn.delete(threadId);
+  end.then(leave, leave);
+}
+
+/**
+ * Holds up the other windows until what `ask` gives has settled. `ask` learns whether one of them does so already: what
+ * runs in this one it knows better.
+ */
+export async function askAlone(
+  threadId: string,
+  ask: (isTaken: boolean) => Promise<unknown>,
+): Promise<unknown> {
+  if (!('locks' in navigator) || firstIn.has(threadId)) return ask(false);
+  return navigator.locks.request(lineOf(threadId), { ifAvailable: true }, (place) => {
+    const asked = ask(place === null);
+    if (place) holdFirst(threadId, asked);
+    return asked;
+  });
+}
 
 /** The browser grants a lock to all windows in the order in which they have asked for it. */
 export function joinLine(followUp: object, threadId: string, goOn: () => void): void {
@@ -28,16 +56,15 @@ export function joinLine(followUp: object, threadId: string, goOn: () => void): 
   places.set(followUp, place);
   const comeFirst = () => {
     place.isFirst = true;
+    holdFirst(threadId, hasLeft);
     // Until somebody has asked, there may be more to wait for than the line.
     if (place.patience) goOn();
     clearTimeout(place.patience);
     return hasLeft;
   };
-  navigator.locks
-    .request(`follow-ups of ${threadId}`, { signal: gone.signal }, comeFirst)
-    .catch((failure) => {
-      if (!gone.signal.aborted) reportError(failure);
-    });
+  navigator.locks.request(lineOf(threadId), { signal: gone.signal }, comeFirst).catch((failure) => {
+    if (!gone.signal.aborted) reportError(failure);
+  });
 }
 
 /** To be asked when no turn runs. After a no, `goOn` is called as soon as it is worth asking again. */

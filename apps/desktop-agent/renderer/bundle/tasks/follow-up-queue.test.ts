@@ -63,6 +63,32 @@ it('asks what was typed in two windows in the order in which it was typed, and h
   await expect.poll(() => ran).toEqual(['first', 'second', 'third', 'fourth']);
 });
 
+it('learns that another window has just asked, and holds up that one while it asks itself', async () => {
+  vi.unstubAllGlobals();
+  const { queue } = openQueue();
+  const asked = { here: Promise.withResolvers<void>(), elsewhere: Promise.withResolvers<void>() };
+  const isTaken: boolean[] = [];
+  const ask = (isTakenNow: boolean) => {
+    isTaken.push(isTakenNow);
+    return asked.here.promise;
+  };
+  const elsewhere = navigator.locks.request('follow-ups of a', () => asked.elsewhere.promise);
+  const behind = queue.askAlone('a', ask);
+  await expect.poll(() => isTaken).toEqual([true]);
+  asked.elsewhere.resolve();
+  await elsewhere;
+
+  const first = queue.askAlone('a', ask);
+  await expect.poll(() => isTaken).toEqual([true, false]);
+  // What runs in the same window is known there.
+  const next = queue.askAlone('a', ask);
+  expect(isTaken).toEqual([true, false, false]);
+  const { held = [] } = await navigator.locks.query();
+  expect(held.map(({ name }) => name)).toContain('follow-ups of a');
+  asked.here.resolve();
+  await Promise.all([behind, first, next]);
+});
+
 it('goes on after a while when the window whose turn it is cannot', async () => {
   vi.unstubAllGlobals();
   vi.useFakeTimers();

@@ -6,7 +6,7 @@ import type {
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { reviewToken } from './answers/approvals/pending-approval.ts';
 import { isAnsweredByPage } from './engine/turn/local-executor.ts';
-import { isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
+import { askAlone, isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
 import { asksInWords } from './results/asks-in-words.ts';
 
 interface Waiting {
@@ -74,6 +74,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       return true;
     },
     drain,
+    askAlone,
     waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
     waitsForAnswer: (taskId: string) => asksInWords(task.result(taskId)),
     takeBack(taskId: string) {

@@ -37,6 +37,8 @@ export interface QueuedFollowUp {
 export interface FollowUpQueue {
   enqueue(taskId: string, message: string, options?: TaskTurnOptions, awaitsDecision?: boolean): boolean;
   drain(taskId?: string | null): boolean;
+  /** Holds up other windows until `ask` has settled, which learns whether one of them does so already. */
+  askAlone(taskId: string, ask: (isTaken: boolean) => Promise<unknown>): Promise<unknown>;
   /** What waits for the task, oldest first. */
   waiting(taskId: string): readonly QueuedFollowUp[];
   /** The agent has asked something since, and that is to be answered first. */

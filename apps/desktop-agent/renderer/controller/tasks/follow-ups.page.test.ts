@@ -23,6 +23,7 @@ function openTask({
   const onReply = vi.fn(() => new Promise<boolean>(() => undefined));
   const runAgentTurn = vi.fn();
   const enqueue = vi.fn(() => true);
+  const drain = vi.fn(() => false);
   const stopWorkspaceGeneration = vi.fn();
   const task = { currentTaskId: 'task', currentTaskCommand: '', currentExecution };
   const page = {
@@ -36,10 +37,10 @@ function openTask({
       view: {},
     },
     turns: { runAgentTurn, stopWorkspaceGeneration },
-    followUps: { enqueue },
+    followUps: { enqueue, drain },
     connections: { isConnecting: () => isConnecting },
   } as never as PageParts;
-  return { page, onReply, runAgentTurn, enqueue, stopWorkspaceGeneration };
+  return { page, onReply, runAgentTurn, enqueue, drain, stopWorkspaceGeneration };
 }
 
 test.each([
@@ -73,6 +74,15 @@ test.each([
   const { page, runAgentTurn, enqueue } = openTask(task);
   await askNext(page, 'Wait, do not send it');
   expect(enqueue).toHaveBeenCalledWith('task', 'Wait, do not send it', {});
+  expect(runAgentTurn).not.toHaveBeenCalled();
+});
+
+test('what is asked just after another window has asked waits, also before this one has heard of that', async () => {
+  const { page, runAgentTurn, enqueue, drain } = openTask({});
+  await askNext(page, 'And then?', {}, true);
+  expect(enqueue).toHaveBeenCalledWith('task', 'And then?', {});
+  // Nobody may tell of a turn that has ended by now.
+  expect(drain).toHaveBeenCalledWith('task');
   expect(runAgentTurn).not.toHaveBeenCalled();
 });
 

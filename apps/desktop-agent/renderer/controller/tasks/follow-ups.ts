@@ -14,11 +14,15 @@ import { WEBSITE_QUESTION } from './website-question.ts';
 
 const PRESS_BUTTON = 'Press the button above to go ahead';
 
-/** Asks the task on screen, after the turn that still runs: a new one at once would end it. */
+/**
+ * Asks the task on screen, after the turn that still runs: a new one at once would end it. That of another window may be
+ * so new that only the line of follow-ups knows of it.
+ */
 export async function askNext(
   page: PageParts,
   message: string,
   given: TaskTurnOptions = {},
+  isLineTaken = false,
 ): Promise<unknown> {
   leaveUsedButton(document.getElementById('command'));
   const options = { ...pageContext(page), ...given };
@@ -34,7 +38,7 @@ export async function askNext(
   // Behind a turn that waits for these very words, they would wait for ever.
   if (currentTaskId && !given.execute && feature('taskInput').canAnswer(currentTaskId, message))
     return page.turns.runAgentTurn(message, options);
-  const isWorking = currentTaskId !== null && isBusy(page, currentTaskId);
+  const isWorking = currentTaskId !== null && (isLineTaken || isBusy(page, currentTaskId));
   const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
   // A card that has come back below a later question is not what a "no" is meant for.
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
@@ -44,6 +48,7 @@ export async function askNext(
     page.turns.stopWorkspaceGeneration();
   if (!mustWait) return runTurn(page, message, options);
   const isQueued = page.followUps.enqueue(currentTaskId, message, options);
+  if (isLineTaken) page.followUps.drain(currentTaskId);
   void heard?.then((isAnswer) => {
     if (!isAnswer) return page.followUps.drain(currentTaskId);
     page.followUps.drop(currentTaskId, message);

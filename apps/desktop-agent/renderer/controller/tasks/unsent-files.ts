@@ -43,9 +43,16 @@ export function createUnsentFiles() {
         },
       };
     },
-    async fetchAll(texts: readonly UnsentText[]): Promise<readonly WithAttachments<UnsentText>[]> {
+    /** Without those that turn out to have been sent. */
+    async fetchAll(
+      texts: readonly UnsentText[],
+      hasArrived: (unsent: UnsentText) => Promise<boolean>,
+    ): Promise<readonly WithAttachments<UnsentText>[]> {
       for (const unsent of texts) onTheirWay.add(unsent);
-      const whole = await Promise.all(texts.map(fetchFiles));
+      const fetched = texts.map(async (unsent) =>
+        (await hasArrived(unsent)) ? [] : [await fetchFiles(unsent)],
+      );
+      const whole = (await Promise.all(fetched)).flat();
       for (const unsent of texts) onTheirWay.delete(unsent);
       return whole;
     },

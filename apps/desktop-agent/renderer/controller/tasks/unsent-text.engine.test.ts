@@ -105,3 +105,21 @@ test('a to-do that is being written outlives its page', async () => {
   await field.waitFor();
   expect(await field.inputValue()).toBe('Book the hotel');
 });
+
+test('a question that the runtime had before everything ended is no draft as well', async () => {
+  const page = await pages.open({
+    before: readyHost({ '/api/task-history/had': { task: { lastTurnId: 'first' } } }),
+  });
+  const field = page.locator('#start-command:focus');
+  await field.waitFor();
+  await page.evaluate(() => {
+    const texts = [
+      { taskId: null, text: 'Where to?', sentAs: { taskId: 'had', turnId: 'first' } },
+      { taskId: null, text: 'And when?', sentAs: { taskId: 'never-had', turnId: 'first' } },
+    ];
+    window.name = JSON.stringify(texts);
+  });
+  await page.reload();
+  await expect.poll(() => field.inputValue()).toBe('And when?');
+  expect(await page.evaluate(() => window.name)).not.toContain('Where to?');
+});

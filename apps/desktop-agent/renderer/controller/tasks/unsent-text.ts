@@ -6,6 +6,7 @@ import {
   isBesidePage,
   isInTask,
   isTodo,
+  sentTurnOf,
   type TextInTasks,
   type UnsentText as Unsent,
   unsentTextsFrom,
@@ -121,8 +122,17 @@ export function createUnsentText(page: PageParts): UnsentText {
   }
 
   function takeBack(texts: readonly Unsent[]): void {
-    if (texts.every((unsent) => filesOf(unsent).length === 0)) putBack(texts);
-    else files.fetchAll(texts).then(putBack).then(putBackOnHome).catch(reportError);
+    if (texts.every((unsent) => filesOf(unsent).length === 0 && !sentTurnOf(unsent))) putBack(texts);
+    else files.fetchAll(texts, hasArrived).then(putBack).then(putBackOnHome).catch(reportError);
+  }
+
+  /** The application may have ended after the runtime had the question, and before this was known here. */
+  async function hasArrived(unsent: Unsent): Promise<boolean> {
+    const sent = sentTurnOf(unsent);
+    if (!sent) return false;
+    const path = `/api/task-history/${encodeURIComponent(sent.taskId)}` as const;
+    const saved = await window.OrvanApi.json(path).catch(() => null);
+    return saved?.task.lastTurnId === sent.turnId;
   }
 
   /** Each goes before what its place has already: that was written later. */
@@ -195,7 +205,8 @@ export function createUnsentText(page: PageParts): UnsentText {
       const isLaunch = ({ question }: Launch) => page.turns.redactSensitiveMessage(question) === text;
       const launch = taskId ? undefined : takeLaunch(isLaunch);
       const beside = askSession.besideItsPage({ id, lastTurnId }, unsent);
-      onTheWay.set(id, launch?.unsent ?? beside ?? { taskId, text: unsent });
+      const asked = launch?.unsent ?? beside ?? { taskId, text: unsent };
+      onTheWay.set(id, { ...asked, ...(lastTurnId && { sentAs: { taskId: id, turnId: lastTurnId } }) });
       keep();
     }
     return () => {

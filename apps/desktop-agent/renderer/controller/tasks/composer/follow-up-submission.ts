@@ -1,6 +1,7 @@
 import { createEpoch } from '#shared/epoch.ts';
 import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
+import type { ChatAttachment } from '../../../contracts/tasks/composer/chat-attachments.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -13,6 +14,14 @@ const GUIDED =
 const ANSWER_ABOVE = 'Answer above first. Your text stays here until then.';
 const GONE = 'This task is no longer available. Reopen it before sending your follow-up.';
 
+/** What was in the field at Enter, and goes along or is meant by it. */
+interface Message {
+  readonly taskId: string | null;
+  readonly atEnter: string;
+  readonly files: readonly ChatAttachment[];
+  readonly automation: Awaited<ReturnType<PageParts['composer']['resolveWorkflowForSubmission']>>;
+}
+
 /** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
 export function createFollowUpSubmission(page: PageParts) {
   const { task, tabs } = page.stores;
@@ -24,7 +33,7 @@ export function createFollowUpSubmission(page: PageParts) {
   const forgetAnswered = () => attachments.snapshot().error === ANSWER_ABOVE && attachments.setError('');
   page.lifetime.add(feature('taskInput').subscribe(forgetAnswered));
 
-  return async function submitFollowUp(event: SubmitEvent): Promise<void> {
+  async function submitFollowUp(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     // Whoever presses Enter again while a file is still being read means the same message.
     const isLatest = submissions.begin();
@@ -56,6 +65,14 @@ export function createFollowUpSubmission(page: PageParts) {
     if (hasAttachments && isGuidedStep()) return attachments.setError(GUIDED);
     const files = await resolving;
     if (!files || isOvertaken()) return;
+    const message = { taskId, atEnter, files, automation };
+    // The answer to a question is what those in the line wait for.
+    if (!taskId || hasPendingTurn(page, taskId) || page.followUps.waitsForAnswer(taskId)) void send(message);
+    else void page.followUps.askAlone(taskId, async (isTaken) => !isOvertaken() && send(message, isTaken));
+  }
+
+  /** Settles with the turn, if it begins one. */
+  async function send({ taskId, atEnter, files, automation }: Message, isLineTaken = false) {
     const isWorking = hasPendingTurn(page, taskId);
     if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
 
@@ -70,11 +87,11 @@ export function createFollowUpSubmission(page: PageParts) {
     if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
 
     const endpoint = files.length === 0 && nextServerAddress(page, text);
-    if (endpoint) return page.connections.beginMcpConnectionTask({ endpoint });
+    if (endpoint) return void page.connections.beginMcpConnectionTask({ endpoint });
 
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
-    void askNext(page, text || FILES_ONLY_MESSAGE, { attachments: files });
-  };
+    return askNext(page, text || FILES_ONLY_MESSAGE, { attachments: files }, isLineTaken);
+  }
 
   /** A question of the task that only its own answer can settle. */
   function isGuidedStep(): boolean {
@@ -82,6 +99,8 @@ export function createFollowUpSubmission(page: PageParts) {
     if (currentTaskId && feature('taskInput').describe(currentTaskId)) return true;
     return Boolean(currentExecution?.jobSearchState) || currentExecution?.action === 'personal_agent_builder';
   }
+
+  return submitFollowUp;
 }
 
 /** Lets the styles know how much room the follow-up composer takes. */
