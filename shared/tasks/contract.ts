@@ -48,7 +48,7 @@ export interface TasksContract extends AreaContract {
     /** Null for a file that isn't there any more. */
     readUnsentFile(id: string): Done & { readonly dataUrl: string | null };
     /** Keeps what was typed into a form of ours until it is sent; without any field it forgets the form. */
-    keepUnsentFields(form: string, fields: UnsentFieldTexts | null): Done;
+    keepUnsentFields(form: string, fields: UnsentFieldTexts): Done;
     readUnsentFields(form: string): Done & { readonly fields: UnsentFieldTexts };
   };
   events: {

@@ -22,13 +22,9 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
   const sessions = createTaskSessionStore();
   const { mainIpc, events } = bridge;
   const storage = () => credentials.secureStorage;
+  const keyOf = (window: ShellWindow) => areas.windows.workspace.contextOf(window).key;
   const unsent = createUnsentTexts({
-    keyOf: (window) => areas.windows.workspace.contextOf(window).key,
-    isKeyOfAnother(window, key) {
-      const { registry, contextOf } = areas.windows.workspace;
-      const open = registry.windows.filter((other) => other !== window).map(contextOf);
-      return [...open, ...areas.tabs.awaitedWindows()].some((other) => other.key === key);
-    },
+    ...{ keyOf, isKeyOfAnother },
     windowOf(pageId) {
       const { registry } = areas.windows.workspace;
       return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));
@@ -45,7 +41,21 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
     waits: tellOfUnsentTexts,
     ...{ tellPerson, storage },
   });
-  const unsentFields = createUnsentFields({ tellPerson, storage });
+  const unsentFields = createUnsentFields<PageView>({
+    keyOf: ({ window }) => keyOf(window),
+    isOfAnother({ window }, { form, windowKey }) {
+      // A task's forms bear its id, and go where its tab goes.
+      const hasTask = (key: string) => areas.tabs.conversations()[key]?.some(({ id }) => form.includes(id));
+      return isKeyOfAnother(window, windowKey) && (!hasTask(keyOf(window)) || hasTask(windowKey) === true);
+    },
+    ...{ tellPerson, storage },
+  });
+
+  function isKeyOfAnother(window: ShellWindow, key: string): boolean {
+    const { registry, contextOf } = areas.windows.workspace;
+    const open = registry.windows.filter((other) => other !== window).map(contextOf);
+    return [...open, ...areas.tabs.awaitedWindows()].some((other) => other.key === key);
+  }
 
   function tellPerson(notice: string): void {
     const window = areas.windows.workspace.current;

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -15,22 +15,33 @@ async function openProfile() {
     writeEnabled: () => {},
   });
   function start() {
-    const fields = createUnsentFields({ tellPerson: () => {}, storage: () => storage });
+    const fields = createUnsentFields<Page>({
+      keyOf: ({ window }) => window,
+      isOfAnother: (page, { windowKey }) => page.window !== windowKey && openWindows.has(windowKey),
+      tellPerson: () => {},
+      storage: () => storage,
+    });
     fields.profileMember.enter?.({ id: 'person', root: data, data });
     return fields;
   }
-  return { start, onDisk: () => readFile(join(data, 'unsent-fields.json'), 'utf8') };
+  return { start, file: join(data, 'unsent-fields.json') };
 }
-const page = {};
+
+interface Page {
+  readonly window: string;
+}
+const page: Page = { window: 'first' };
+const other: Page = { window: 'second' };
+const openWindows = new Set([page.window, other.window]);
 
 test('what was typed into a form is there after a restart until it is sent, and no secret of it on the disk', async () => {
-  const { start, onDisk } = await openProfile();
+  const { start, file } = await openProfile();
   const first = start();
   await first.keep(page, 'jira', { siteUrl: 'https://acme.example', email: '' });
   await first.keep(page, 'builder', { message: 'Sign in, my password is hunter2' });
   expect(await first.read(page, 'builder')).toEqual({ message: 'Sign in, my password is hunter2' });
   await first.saved();
-  expect(await onDisk()).not.toContain('hunter2');
+  expect(await readFile(file, 'utf8')).not.toContain('hunter2');
 
   const next = start();
   expect(await next.read(page, 'jira')).toEqual({ siteUrl: 'https://acme.example', email: '' });
@@ -43,28 +54,49 @@ test('what was typed into a form is there after a restart until it is sent, and 
   ]);
 });
 
-test('what two windows have typed into one form stays until each has sent its own', async () => {
-  const fields = (await openProfile()).start();
-  const other = {};
-  await fields.keep(page, 'details', { company: 'Acme', phone: '1' });
-  expect(await fields.read(other, 'details')).toEqual({ company: 'Acme', phone: '1' });
-  await fields.keep(page, 'details', { company: 'Acme', phone: '12' });
-  await fields.keep(other, 'details', { company: '', phone: '1', title: 'Dr.' });
-  expect(await fields.read({}, 'details')).toEqual({ company: '', phone: '12', title: 'Dr.' });
-  await fields.keep(other, 'details', {});
-  expect(await fields.read({}, 'details')).toEqual({ phone: '12' });
-  await fields.keep(page, 'details', {});
-  expect(await fields.read({}, 'details')).toEqual({});
+test('what is sent or cancelled in one window leaves the draft of another as it is, also over a restart', async () => {
+  const { start } = await openProfile();
+  const first = start();
+  const typed = { name: 'Digest', steps: '1, 2' };
+  await first.keep(page, 'builder', typed);
+  expect(await first.read(other, 'builder')).toEqual({});
+  await first.keep(other, 'builder', {});
+  await first.keep(other, 'builder', { name: 'Weekly', steps: '1, 2' });
+  await first.saved();
+
+  const next = start();
+  const [pageAgain, otherAgain] = [{ ...page }, { ...other }];
+  expect(await next.read(pageAgain, 'builder')).toEqual(typed);
+  await next.read(otherAgain, 'builder');
+  await next.keep(otherAgain, 'builder', {});
+  expect(await next.read(otherAgain, 'builder')).toEqual({});
+  expect(await next.read(pageAgain, 'builder')).toEqual(typed);
 });
 
-test('a form that one window has sent as a whole stays whole in the window that has changed it', async () => {
+test('what was typed in a window that is gone comes back in the next one, after its own', async () => {
   const fields = (await openProfile()).start();
-  const other = {};
-  await fields.keep(page, 'builder', { name: 'Digest', steps: '1, 2' });
-  await fields.read(other, 'builder');
-  await fields.keep(other, 'builder', { name: 'Digest B', steps: '1, 2' });
-  await fields.keep(page, 'builder', null);
-  expect(await fields.read({}, 'builder')).toEqual({ name: 'Digest B', steps: '1, 2' });
-  await fields.keep(other, 'builder', null);
-  expect(await fields.read({}, 'builder')).toEqual({});
+  const gone = { window: 'gone' };
+  await fields.keep(gone, 'jira', { email: 'ada@acme.example' });
+  await fields.keep(page, 'jira', { email: 'bob@acme.example' });
+  expect(await fields.read(page, 'jira')).toEqual({ email: 'bob@acme.example' });
+  await fields.keep(page, 'jira', {});
+  // Nothing has shown it yet, so nobody means it.
+  await fields.keep(page, 'jira', {});
+  expect(await fields.read(page, 'jira')).toEqual({ email: 'ada@acme.example' });
+});
+
+test('two pages of a window share a draft until one of them has sent it', async () => {
+  const fields = (await openProfile()).start();
+  const task = { ...page };
+  await fields.keep(task, 'jira', { siteUrl: 'acme.example' });
+  expect(await fields.read(page, 'jira')).toEqual({ siteUrl: 'acme.example' });
+  await fields.keep(page, 'jira', { siteUrl: 'acme.example', email: 'ada@acme.example' });
+  await fields.keep(page, 'jira', {});
+  expect(await fields.read(task, 'jira')).toEqual({});
+});
+
+test('drafts of earlier versions, which no window owned, are still there', async () => {
+  const { start, file } = await openProfile();
+  await writeFile(file, JSON.stringify({ version: 1, forms: { todo: { dueDate: '2027-01-31' } } }));
+  expect(await start().read(page, 'todo')).toEqual({ dueDate: '2027-01-31' });
 });

@@ -6,7 +6,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { membersOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
@@ -14,79 +14,93 @@ import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
 import { type OpenStorage, originalOf, withSealedOriginal } from './sealed-original.ts';
 
 /** What was typed longest ago goes first. */
-const MOST_FORMS = 100;
-const STORE: VersionedStoreOptions<{ forms: unknown; sealed?: unknown }> = {
+const MOST_DRAFTS = 100;
+const STORE: VersionedStoreOptions<Stored> = {
   version: 1,
   holds: 'unsent',
   keepsCopy: true,
-  createDefault: () => ({ forms: {} }),
+  createDefault: () => ({ drafts: [] }),
 };
 
-type Forms = Map<string, UnsentFieldTexts>;
+interface Stored {
+  readonly drafts?: unknown;
+  /** Of earlier versions, which had one draft of each form for all windows. */
+  readonly forms?: unknown;
+  readonly sealed?: string;
+}
 
-export interface UnsentFields {
-  /**
-   * Without any field the form is forgotten. What another page has typed into it meanwhile stays: only the fields that it
-   * has changed, or, for null, the whole form.
-   */
-  keep(page: object, form: string, fields: unknown): Promise<void>;
-  read(page: object, form: string): Promise<UnsentFieldTexts>;
+/** What stands in one form of one window. It never changes: whatever is typed next makes another one. */
+interface Draft {
+  readonly form: string;
+  readonly windowKey: string;
+  readonly fields: UnsentFieldTexts;
+}
+
+/**
+ * Every window has drafts of its own, and a page replaces or forgets only the one that it has shown last. So nobody's
+ * typing mixes with another window's or goes with it.
+ */
+export interface UnsentFields<Page> {
+  /** Without any field the page's draft is forgotten. */
+  keep(page: Page, form: string, fields: unknown): Promise<void>;
+  /** A window without a draft of its own takes up what was typed in one that is gone. */
+  read(page: Page, form: string): Promise<UnsentFieldTexts>;
   /** Settles when everything is on the disk. */
   saved(): Promise<void>;
   readonly profileMember: ProfileMember;
 }
 
-export function createUnsentFields(parts: {
+export function createUnsentFields<Page extends object>(parts: {
+  readonly keyOf: (page: Page) => string;
+  /** Whether the draft waits for another window, in which the page would not look for it. */
+  readonly isOfAnother: (page: Page, draft: Draft) => boolean;
   readonly tellPerson: (notice: string) => void;
   readonly storage: OpenStorage;
-}): UnsentFields {
+}): UnsentFields<Page> {
   let file = '';
-  /** From the file once somebody needs it. */
-  let opened: Promise<Forms> | undefined;
-  /** The forms as each page has read or written them last. */
-  let seen = new WeakMap<object, Forms>();
+  /** From the file once somebody needs it; the newest last. */
+  let opened: Promise<Draft[]> | undefined;
+  let shown = new WeakMap<Page, Map<string, Draft | undefined>>();
   const saves = createTypedTextSaves({
     write: () => write(file, all(), parts.storage),
     tellPerson: parts.tellPerson,
   });
 
-  function all(): Promise<Forms> {
+  function all(): Promise<Draft[]> {
     if (!opened) {
       opened = readVersionedStore(file, STORE)
         .then((stored) => originalOf(stored, parts.storage))
-        .then(
-          ({ forms }) =>
-            new Map(Object.entries(membersOf(forms)).map(([form, fields]) => [form, textsFrom(fields)])),
-        );
+        .then(draftsFrom);
       // It may be readable the next time, and until then nothing is written over it.
       opened.catch(() => (opened = undefined));
     }
     return opened;
   }
 
-  function see(page: object, form: string, fields: UnsentFieldTexts): void {
-    const forms = seen.get(page) ?? new Map();
-    seen.set(page, forms.set(form, fields));
+  function show(page: Page, form: string, draft: Draft | undefined): void {
+    shown.set(page, (shown.get(page) ?? new Map()).set(form, draft));
   }
 
   return Object.freeze({
-    async keep(page, form, fields) {
-      const forms = await all();
-      const stored = forms.get(form) ?? {};
-      const own = textsFrom(fields);
-      const merged = mergeFields(seen.get(page)?.get(form) ?? stored, own, stored);
-      const isOthers = fields === null && Object.keys(merged).length > 0;
-      const texts = isOthers ? stored : merged;
-      see(page, form, own);
-      forms.delete(form);
-      if (Object.keys(texts).length > 0) forms.set(form, texts);
-      for (const oldest of [...forms.keys()].slice(0, -MOST_FORMS)) forms.delete(oldest);
+    async keep(page, form, typed) {
+      const drafts = await all();
+      const before = drafts.indexOf(shown.get(page)?.get(form) as Draft);
+      if (before >= 0) drafts.splice(before, 1);
+      const draft = { form, windowKey: parts.keyOf(page), fields: textsFrom(typed) };
+      if (Object.keys(draft.fields).length > 0) drafts.push(draft);
+      show(page, form, draft);
+      drafts.splice(0, drafts.length - MOST_DRAFTS);
       saves.soon();
     },
     async read(page, form) {
-      const fields = (await all()).get(form) ?? {};
-      see(page, form, fields);
-      return fields;
+      const drafts = (await all()).filter((draft) => draft.form === form);
+      const key = parts.keyOf(page);
+      const draft =
+        drafts.find((one) => one === shown.get(page)?.get(form)) ??
+        drafts.findLast(({ windowKey }) => windowKey === key) ??
+        drafts.findLast((one) => !parts.isOfAnother(page, one));
+      show(page, form, draft);
+      return draft?.fields ?? {};
     },
     saved: saves.finish,
     profileMember: {
@@ -94,10 +108,18 @@ export function createUnsentFields(parts: {
       enter({ data }) {
         file = join(data, 'unsent-fields.json');
         opened = undefined;
-        seen = new WeakMap();
+        shown = new WeakMap();
       },
     },
-  } satisfies UnsentFields);
+  } satisfies UnsentFields<Page>);
+}
+
+function draftsFrom({ drafts, forms }: Stored): Draft[] {
+  const earlier = Object.entries(membersOf(forms)).map(([form, fields]) => ({ form, fields }));
+  return [...earlier, ...listOf(drafts)].map((stored) => {
+    const { form, windowKey, fields } = membersOf<unknown>(stored);
+    return { form: textOf(form), windowKey: textOf(windowKey), fields: textsFrom(fields) };
+  });
 }
 
 function textsFrom(fields: unknown): UnsentFieldTexts {
@@ -107,26 +129,12 @@ function textsFrom(fields: unknown): UnsentFieldTexts {
   return Object.fromEntries(texts);
 }
 
-/** One page has made its own fields of those `before`, while another one may have stored something else. */
-function mergeFields(
-  before: UnsentFieldTexts,
-  own: UnsentFieldTexts,
-  stored: UnsentFieldTexts,
-): UnsentFieldTexts {
-  const others = Object.entries(stored).filter(([name, text]) => !(name in own) && text !== before[name]);
-  const changed = Object.entries(own).map(([name, text]) => [
-    name,
-    text === before[name] ? (stored[name] ?? text) : text,
-  ]);
-  return Object.fromEntries([...others, ...changed]);
-}
-
-async function write(file: string, all: Promise<Forms>, storage: OpenStorage): Promise<void> {
-  const forms = Object.fromEntries(await all);
-  const masked = Object.entries(forms).map(([form, fields]) => {
-    const texts = Object.entries(fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
-    return [form, Object.fromEntries(texts)];
+async function write(file: string, all: Promise<readonly Draft[]>, storage: OpenStorage): Promise<void> {
+  const drafts = [...(await all)];
+  const masked = drafts.map((draft) => {
+    const texts = Object.entries(draft.fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
+    return { ...draft, fields: Object.fromEntries(texts) };
   });
-  const stored = await withSealedOriginal({ forms: Object.fromEntries(masked) }, { forms }, storage);
+  const stored = await withSealedOriginal<Stored>({ drafts: masked }, { drafts }, storage);
   await writeVersionedStore(file, stored, STORE);
 }

@@ -2,7 +2,7 @@ import { render } from 'preact';
 import { useRef } from 'preact/hooks';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
-import { useUnsentFields } from './unsent-fields.ts';
+import { unsentForms, useUnsentFields } from './unsent-fields.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -18,7 +18,7 @@ function Form() {
   );
 }
 
-test('a form that is drawn again has what was typed, without its secrets, beside what is typed by now', async () => {
+test('a form that is drawn again has what was typed beside what is typed by now, and its secret never leaves the page', async () => {
   let kept: UnsentFieldTexts = {};
   vi.stubGlobal('orvanBrowser', {
     keepUnsentFields(_: string, fields: UnsentFieldTexts) {
@@ -41,6 +41,12 @@ test('a form that is drawn again has what was typed, without its secrets, beside
 
   render(<Form />, document.body);
   type('email', 'new');
-  await vi.waitFor(() => expect(values()).toEqual(['https://acme.example', 'new', '']));
+  await vi.waitFor(() => expect(values()).toEqual(['https://acme.example', 'new', 'secret']));
   expect(kept).toEqual({ siteUrl: 'https://acme.example', email: 'new' });
+
+  unsentForms.keep('jira', {});
+  render(null, document.body);
+  render(<Form />, document.body);
+  await unsentForms.read('jira');
+  expect(values()).toEqual(['', '', '']);
 });

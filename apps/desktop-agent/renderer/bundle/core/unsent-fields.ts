@@ -5,29 +5,34 @@ import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 
 export interface UnsentForms {
-  /** Without any field the form is forgotten. One that the person has emptied is a field, too. */
-  keep(form: string, fields: UnsentFieldTexts): void;
+  /**
+   * Without any field the form is forgotten. One that the person has emptied is a field, too. What is `secret` stays only
+   * as long as this page.
+   */
+  keep(form: string, fields: UnsentFieldTexts, secret?: UnsentFieldTexts): void;
   read(form: string): Promise<UnsentFieldTexts>;
 }
 
-/** For a form whose fields say nothing without each other: another window that goes on with it keeps them all. */
-export const forgetWholeForm = (form: string) => void window.orvanBrowser?.keepUnsentFields?.(form, null);
+const ofThisPage = new Map<string, UnsentFieldTexts>();
 
 /** With the host, so that they outlive their page and the application. */
 export const unsentForms: UnsentForms = {
-  keep: (form, fields) => void window.orvanBrowser?.keepUnsentFields?.(form, fields),
+  keep(form, fields, secret = {}) {
+    ofThisPage.set(form, secret);
+    void window.orvanBrowser?.keepUnsentFields?.(form, fields);
+  },
   async read(form) {
+    // As it is now: somebody may begin to type meanwhile.
+    const secret = ofThisPage.get(form);
     const answer = await window.orvanBrowser?.readUnsentFields?.(form).catch(() => null);
-    return answer?.fields ?? {};
+    return { ...answer?.fields, ...secret };
   },
 };
 
-const besideSites = new Map<string, UnsentFieldTexts>();
-
 /** Only as long as this page: the disk must not name the websites that a form was opened beside. */
 export const unsentFormsOfSites: UnsentForms = {
-  keep: (form, fields) => void besideSites.set(form, fields),
-  read: async (form) => besideSites.get(form) ?? {},
+  keep: (form, fields, secret) => void ofThisPage.set(form, { ...fields, ...secret }),
+  read: async (form) => ofThisPage.get(form) ?? {},
 };
 
 /** Only what holds a text: for forms that begin empty. */
@@ -36,13 +41,12 @@ export const filledFields = (fields: UnsentFieldTexts): UnsentFieldTexts =>
 
 const isKept = (field: Element): field is HTMLInputElement | HTMLTextAreaElement =>
   (field instanceof HTMLTextAreaElement ||
-    (field instanceof HTMLInputElement && /^(?:text|url|email|tel|date)$/.test(field.type))) &&
-  field.name !== '' &&
-  !isSecretField(field);
+    (field instanceof HTMLInputElement && /^(?:text|url|email|tel|date|password)$/.test(field.type))) &&
+  field.name !== '';
 
 /**
  * Keeps what is typed into the fields of this element under the form's name, and fills them with it when they are drawn
- * again. Whoever sends the form forgets it. Secrets are never kept.
+ * again. Whoever sends the form forgets it. Secrets never leave the page.
  */
 export function useUnsentFields(
   place: RefObject<HTMLElement | null>,
@@ -65,10 +69,18 @@ export function useUnsentFields(
       }
     }
 
-    const keep = () =>
-      forms.keep(form, filledFields(Object.fromEntries(fields().map(({ name, value }) => [name, value]))));
+    function keep(): void {
+      const [secret = [], others = []] = [true, false].map((isSecret) =>
+        fields().filter((field) => isSecretField(field) === isSecret),
+      );
+      forms.keep(form, textsIn(others), textsIn(secret));
+    }
+
     element.addEventListener('input', keep);
     void fill();
     return () => element.removeEventListener('input', keep);
   }, [form]);
 }
+
+const textsIn = (fields: readonly (HTMLInputElement | HTMLTextAreaElement)[]) =>
+  filledFields(Object.fromEntries(fields.map(({ name, value }) => [name, value])));

@@ -45,7 +45,10 @@ export function readFields(form: HTMLFormElement): Record<string, string> {
 /** Secrets leave the form at once, however the saving ends. */
 export function takeFields(form: HTMLFormElement): Record<string, string> {
   const fields = readFields(form);
-  for (const secret of form.querySelectorAll<HTMLInputElement>('input[type=password]')) secret.value = '';
+  for (const secret of form.querySelectorAll<HTMLInputElement>('input[type=password]')) {
+    secret.value = '';
+    secret.dispatchEvent(new Event('input', { bubbles: true }));
+  }
   return fields;
 }
 

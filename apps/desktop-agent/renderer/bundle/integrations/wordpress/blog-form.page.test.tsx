@@ -14,7 +14,7 @@ test('the password, which WordPress shows once, outlives a look at another tab u
   });
   await act(() => render(null, document.body));
   await open();
-  expect(password().value).toBe('abcd efgh');
+  await vi.waitFor(() => expect(password().value).toBe('abcd efgh'));
 
   await act(() => void password().form!.dispatchEvent(new Event('submit', { cancelable: true })));
   await vi.waitFor(() => expect(password().value).toBe(''));

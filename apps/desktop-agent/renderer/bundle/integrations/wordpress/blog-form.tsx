@@ -12,9 +12,6 @@ import { useConnectionSetupDraft } from './setup-draft.ts';
 /** What is typed in a task stands on the Connections page, too. */
 export const UNSENT_BLOG = 'wordpress';
 
-/** Only as long as this page: the form goes whenever another tab is on screen. */
-let typedPassword = '';
-
 export interface WordpressConnectionFormProps {
   readonly onConnected: (blog: WordpressConnection) => unknown;
   readonly disabled?: boolean;
@@ -57,7 +54,6 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
       });
       draft.clear();
       unsentForms.keep(UNSENT_BLOG, {});
-      typedPassword = '';
       form.reset();
       setStatus('Blog connected. Continue to review your post.');
       await onConnected(connection);
@@ -94,8 +90,6 @@ export function WordpressConnectionForm(props: WordpressConnectionFormProps) {
         label="WordPress application password"
         name="applicationPassword"
         type="password"
-        defaultValue={typedPassword}
-        onInput={({ currentTarget: { value } }) => (typedPassword = value)}
         disabled={isOff}
         hint="Create one in WordPress → Users → Profile → Application Passwords. Your usual sign-in password won’t work here."
       />

@@ -122,23 +122,38 @@ test('a policy that was not saved is there when the panel is shown again', async
   await vi.waitFor(() => expect(updateCookieControls.mock.lastCall).toEqual(saved));
 });
 
-test('what was told in the conversation, or changed in another window, stays when the panel saves', async () => {
+test('a policy that was changed elsewhere meanwhile is shown before this one replaces it', async () => {
   const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
-  await act(() => {
-    const policy = find<HTMLTextAreaElement>('[aria-label="Custom policy"]');
-    policy.value = 'Reject all.';
-    policy.dispatchEvent(new Event('input', { bubbles: true }));
-  });
-  await updateCookieControls({ consent: { policy: 'Accept on banks.', sites: { 'b.example': 'approve' } } });
-  await act(() => void store.reload());
-  await vi.waitFor(() => expect(find('[role="status"]')?.textContent).toContain('Saving keeps both'));
+  const policy = () => find<HTMLTextAreaElement>('[aria-label="Custom policy"]');
+  const write = (text: string) =>
+    act(() => {
+      policy().value = text;
+      policy().dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  const saved = () => updateCookieControls.mock.lastCall;
+  await write('Reject all.');
+  await updateCookieControls({ consent: { policy: 'Accept on banks.' } });
   await act(() => button('Save policy').click());
+  await vi.waitFor(() => expect(find('[role="status"]')?.textContent).toContain('“Accept on banks.”'));
+  expect([policy().value, saved()]).toEqual(['Reject all.', [{ consent: { policy: 'Accept on banks.' } }]]);
+  await act(() => button('Save policy').click());
+  await vi.waitFor(() => expect(saved()).toEqual([{ consent: { policy: 'Reject all.' } }]));
+  expect(find('[role="status"]')).toBeNull();
+
+  await write('Reject some.');
+  await updateCookieControls({ consent: { policy: 'Accept all.' } });
+  await act(() => void store.setPolicy('Reject some.'));
+  await vi.waitFor(() => expect(button('Keep the saved one')).toBeTruthy());
+  await act(() => button('Keep the saved one').click());
+  expect(policy().value).toBe('Accept all.');
+});
+
+test('what was changed in another window stays when the panel saves a rule', async () => {
+  const { store, updateCookieControls } = await open({ ...OFF, enabled: true });
   await updateCookieControls({ consent: { sites: { 'c.example': 'approve' } } });
   await store.addSiteRule('d.example', 'reject');
-  expect(store.snapshot().settings?.consent).toMatchObject({
-    policy: 'Reject all. Accept on banks.',
-    sites: { 'c.example': 'approve', 'd.example': 'reject' },
-  });
+  const sites = { 'c.example': 'approve', 'd.example': 'reject' };
+  expect(store.snapshot().settings?.consent).toMatchObject({ sites });
 });
 
 test('a rule that is half-written is there again after a restart', async () => {

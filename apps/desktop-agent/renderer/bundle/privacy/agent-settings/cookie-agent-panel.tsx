@@ -205,7 +205,7 @@ function blockingText(enabled: boolean, level: ProtectionLevel): string {
 
 function CookieBannersCard({ store, settings }: CardProps) {
   const { answer, policy, sites } = settings.consent;
-  const { policyDraft, policyShown } = useObservableStore<CookieStoreState>(store);
+  const { policyDraft, policyAsked } = useObservableStore<CookieStoreState>(store);
   const text = policyDraft ?? policy;
   const rules = Object.entries(sites).sort(([one], [other]) => one.localeCompare(other));
   return (
@@ -238,12 +238,15 @@ function CookieBannersCard({ store, settings }: CardProps) {
           <Button variant="primary" disabled={text.trim() === policy} onClick={() => store.setPolicy(text)}>
             Save policy
           </Button>
-          {policyDraft !== null && policyShown !== policy && (
-            <span role="status">
-              The saved policy has changed since you began to write. Saving keeps both.
-            </span>
-          )}
+          {policyAsked && <Button onClick={store.discardPolicyDraft}>Keep the saved one</Button>}
         </div>
+        {policyAsked && (
+          <p role="status">
+            {policy
+              ? `The saved policy was changed while you wrote. It now says: “${policy}” Save again to replace it with yours.`
+              : 'The saved policy was removed while you wrote. Save again to keep yours.'}
+          </p>
+        )}
       </Part>
       <Part
         title="Site rules"

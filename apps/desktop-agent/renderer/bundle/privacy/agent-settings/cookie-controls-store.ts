@@ -11,7 +11,6 @@ import {
   type SiteAnswer,
 } from '#shared/privacy/cookie-settings.ts';
 import { createSequence } from '#shared/sequence.ts';
-import { mergeText } from '#shared/text/merge-changes.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { unsentForms } from '../../core/unsent-fields.ts';
@@ -25,8 +24,10 @@ export interface CookieStoreState {
   readonly history: readonly CookieAgentActivity[];
   /** What the person writes and has not saved yet. The panel goes with its tab. */
   readonly policyDraft: string | null;
-  /** The saved policy that they began from. */
+  /** The saved policy as they know it. */
   readonly policyShown: string;
+  /** They were asked whether theirs replaces it, as it had been changed elsewhere. */
+  readonly policyAsked: boolean;
   /** For the next site that gets a rule. */
   readonly ruleAnswer: SiteAnswer;
   /** Whether the agent may use AI, for which it needs secure storage. */
@@ -43,6 +44,7 @@ const COOKIE_STORE_DEFAULTS: CookieStoreState = Object.freeze({
   history: [],
   policyDraft: null,
   policyShown: '',
+  policyAsked: false,
   ruleAnswer: 'reject',
   aiAccess: 'unknown',
   aiAccessError: '',
@@ -134,6 +136,11 @@ export function createCookieControlsStore({
     if (isOneOf(ruleAnswer, SITE_ANSWERS)) store.patch({ ruleAnswer });
   }
 
+  function keepPolicy(): void {
+    const { policyDraft, policyShown } = store.snapshot();
+    unsentForms.keep(UNSENT_POLICY, policyDraft === null ? {} : { policyDraft, policyShown });
+  }
+
   async function checkAiAccess(): Promise<void> {
     if (!apiRequest || disposed) return;
     const answer = await apiRequest('/api/cookies/ai-access')
@@ -174,24 +181,33 @@ export function createCookieControlsStore({
       change(() => (isOneOf(answer, CONSENT_ANSWERS) ? { consent: { answer } } : undefined)),
     writePolicy(policyDraft: string): void {
       const { policyDraft: before, settings } = store.snapshot();
-      const { policyShown } = store.patch({
-        policyDraft,
-        ...(before === null && { policyShown: settings?.consent.policy ?? '' }),
-      });
-      unsentForms.keep(UNSENT_POLICY, { policyDraft, policyShown });
+      store.patch({ policyDraft, ...(before === null && { policyShown: settings?.consent.policy ?? '' }) });
+      keepPolicy();
     },
+    /** One that was changed in a conversation or in another window meanwhile is shown first, and replaced the next time. */
     async setPolicy(policy: string): Promise<boolean> {
       const saved = await change((settings) => {
-        const { policyShown } = store.snapshot();
-        return {
-          consent: { policy: mergeText(policyShown, policy, settings?.consent.policy ?? policyShown) },
-        };
+        const { policyDraft, policyShown } = store.snapshot();
+        const newest = settings?.consent.policy ?? policyShown;
+        if (policyDraft === null || newest === policyShown || newest === policy.trim())
+          return { consent: { policy } };
+        store.patch({ settings, policyShown: newest, policyAsked: true });
+        return undefined;
       });
-      if (saved && store.snapshot().policyDraft === policy) {
-        store.patch({ policyDraft: null });
-        unsentForms.keep(UNSENT_POLICY, {});
-      } else if (saved) store.patch({ policyShown: policy });
+      if (saved) {
+        const { policyDraft, settings } = store.snapshot();
+        store.patch({
+          policyDraft: policyDraft === policy ? null : policyDraft,
+          policyShown: settings?.consent.policy ?? '',
+          policyAsked: false,
+        });
+      }
+      keepPolicy();
       return saved;
+    },
+    discardPolicyDraft(): void {
+      store.patch({ policyDraft: null, policyAsked: false });
+      keepPolicy();
     },
     setProtectionLevel: (level: ProtectionLevel) =>
       change(() => ({ blockCookies: { keepNecessary: level !== 'strict' } })),

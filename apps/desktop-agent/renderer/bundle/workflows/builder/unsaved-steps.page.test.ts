@@ -16,7 +16,7 @@ async function openPage() {
 test('an automation that is not saved outlives its page until it is cancelled', async () => {
   let kept: UnsentFieldTexts = {};
   vi.stubGlobal('orvanBrowser', {
-    keepUnsentFields: (_: string, fields: UnsentFieldTexts | null) => (kept = fields ?? {}),
+    keepUnsentFields: (_: string, fields: UnsentFieldTexts) => (kept = fields),
     readUnsentFields: async () => ({ ok: true, fields: kept }),
   });
   const first = await openPage();

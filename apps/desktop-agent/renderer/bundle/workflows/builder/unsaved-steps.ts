@@ -4,7 +4,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import type { ListedSkill } from '#shared/skills/contract.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
-import { forgetWholeForm, unsentForms } from '../../core/unsent-fields.ts';
+import { unsentForms } from '../../core/unsent-fields.ts';
 import type { BuilderStep } from './composed-definition.ts';
 
 interface UnsavedSteps {
@@ -20,11 +20,7 @@ const nothing = (): UnsavedSteps => ({ name: '', steps: [emptyStep()] });
 
 /** It also outlives the page and the application. */
 export const unsaved = createObservableStore(nothing());
-unsaved.subscribe(() => {
-  const texts = textsOf(unsaved.snapshot());
-  if (Object.keys(texts).length > 0) unsentForms.keep(UNSENT_FORM, texts);
-  else forgetWholeForm(UNSENT_FORM);
-});
+unsaved.subscribe(() => unsentForms.keep(UNSENT_FORM, textsOf(unsaved.snapshot())));
 
 export const forgetUnsaved = () => void unsaved.patch(nothing());
 
