@@ -240,7 +240,11 @@ export const HOST_METHODS = {
   takeUnsentTexts: { channel: 'orvan-task:take-unsent-texts', internal: false },
   keepUnsentFile: { channel: 'orvan-task:keep-unsent-file', takes: ['text', 'text'], internal: false },
   readUnsentFile: { channel: 'orvan-task:read-unsent-file', takes: ['text'], internal: false },
-  keepUnsentFields: { channel: 'orvan-task:keep-unsent-fields', takes: ['text', 'object'], internal: true },
+  keepUnsentFields: {
+    channel: 'orvan-task:keep-unsent-fields',
+    takes: ['text', 'object', 'object'],
+    internal: true,
+  },
   readUnsentFields: { channel: 'orvan-task:read-unsent-fields', takes: ['text'], internal: true },
 
   // History, recently closed and downloads

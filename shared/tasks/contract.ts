@@ -47,8 +47,11 @@ export interface TasksContract extends AreaContract {
     keepUnsentFile(id: string, dataUrl: string): Done;
     /** Null for a file that isn't there any more. */
     readUnsentFile(id: string): Done & { readonly dataUrl: string | null };
-    /** Keeps what was typed into a form of ours until it is sent; without any field it forgets the form. */
-    keepUnsentFields(form: string, fields: UnsentFieldTexts): Done;
+    /**
+     * Keeps what was typed into a form of ours until it is sent; without any field it forgets the form. What is `secret`
+     * ends with the application, and is on no disk.
+     */
+    keepUnsentFields(form: string, fields: UnsentFieldTexts, secret?: UnsentFieldTexts): Done;
     readUnsentFields(form: string): Done & { readonly fields: UnsentFieldTexts };
   };
   events: {

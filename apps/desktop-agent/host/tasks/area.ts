@@ -129,8 +129,8 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
       }));
       mainIpc.handleForCaller(
         'orvan-task:keep-unsent-fields',
-        async ({ view }, form, fields) => {
-          await unsentFields.keep(view, String(form), fields);
+        async ({ view }, form, fields, secret) => {
+          await unsentFields.keep(view, String(form), fields, secret);
           return { ok: true };
         },
         { validate: (args) => boundedIpcArgs(args, { maximumStringLength: MOST_CHARACTERS }) },

@@ -40,8 +40,11 @@ test('what was typed into a form is there after a restart until it is sent, and 
   await first.keep(page, 'jira', { siteUrl: 'https://acme.example', email: '' });
   await first.keep(page, 'builder', { message: 'Sign in, my password is hunter2' });
   expect(await first.read(page, 'builder')).toEqual({ message: 'Sign in, my password is hunter2' });
+  await first.keep(page, 'blog', { siteUrl: 'blog.example' }, { password: 'abcd efgh' });
+  await first.keep(page, 'api https://shop.example', {}, { label: 'Shop' });
+  expect(await first.read(page, 'blog')).toEqual({ siteUrl: 'blog.example', password: 'abcd efgh' });
   await first.saved();
-  expect(await readFile(file, 'utf8')).not.toContain('hunter2');
+  expect(await readFile(file, 'utf8')).not.toMatch(/hunter2|abcd|shop/i);
 
   const next = start();
   expect(await next.read(page, 'jira')).toEqual({ siteUrl: 'https://acme.example', email: '' });

@@ -34,6 +34,8 @@ interface Draft {
   readonly form: string;
   readonly windowKey: string;
   readonly fields: UnsentFieldTexts;
+  /** Ends with the application. */
+  readonly secret: UnsentFieldTexts;
 }
 
 /**
@@ -41,8 +43,8 @@ interface Draft {
  * typing mixes with another window's or goes with it.
  */
 export interface UnsentFields<Page> {
-  /** Without any field the page's draft is forgotten. */
-  keep(page: Page, form: string, fields: unknown): Promise<void>;
+  /** Without any field the page's draft is forgotten. What is `secret` is never written. */
+  keep(page: Page, form: string, fields: unknown, secret?: unknown): Promise<void>;
   /** A window without a draft of its own takes up what was typed in one that is gone. */
   read(page: Page, form: string): Promise<UnsentFieldTexts>;
   /** Settles when everything is on the disk. */
@@ -82,12 +84,13 @@ export function createUnsentFields<Page extends object>(parts: {
   }
 
   return Object.freeze({
-    async keep(page, form, typed) {
+    async keep(page, form, typed, typedSecret) {
       const drafts = await all();
       const before = drafts.indexOf(shown.get(page)?.get(form) as Draft);
       if (before >= 0) drafts.splice(before, 1);
-      const draft = { form, windowKey: parts.keyOf(page), fields: textsFrom(typed) };
-      if (Object.keys(draft.fields).length > 0) drafts.push(draft);
+      const [fields, secret] = [textsFrom(typed), textsFrom(typedSecret)];
+      const draft = { form, windowKey: parts.keyOf(page), fields, secret };
+      if (Object.keys({ ...fields, ...secret }).length > 0) drafts.push(draft);
       show(page, form, draft);
       drafts.splice(0, drafts.length - MOST_DRAFTS);
       saves.soon();
@@ -100,7 +103,7 @@ export function createUnsentFields<Page extends object>(parts: {
         drafts.findLast(({ windowKey }) => windowKey === key) ??
         drafts.findLast((one) => !parts.isOfAnother(page, one));
       show(page, form, draft);
-      return draft?.fields ?? {};
+      return { ...draft?.fields, ...draft?.secret };
     },
     saved: saves.finish,
     profileMember: {
@@ -118,7 +121,7 @@ function draftsFrom({ drafts, forms }: Stored): Draft[] {
   const earlier = Object.entries(membersOf(forms)).map(([form, fields]) => ({ form, fields }));
   return [...earlier, ...listOf(drafts)].map((stored) => {
     const { form, windowKey, fields } = membersOf<unknown>(stored);
-    return { form: textOf(form), windowKey: textOf(windowKey), fields: textsFrom(fields) };
+    return { form: textOf(form), windowKey: textOf(windowKey), fields: textsFrom(fields), secret: {} };
   });
 }
 
@@ -130,7 +133,9 @@ function textsFrom(fields: unknown): UnsentFieldTexts {
 }
 
 async function write(file: string, all: Promise<readonly Draft[]>, storage: OpenStorage): Promise<void> {
-  const drafts = [...(await all)];
+  const drafts = (await all)
+    .filter(({ fields }) => Object.keys(fields).length > 0)
+    .map(({ secret: _, ...draft }) => draft);
   const masked = drafts.map((draft) => {
     const texts = Object.entries(draft.fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
     return { ...draft, fields: Object.fromEntries(texts) };

@@ -2,7 +2,7 @@ import { render } from 'preact';
 import { useRef } from 'preact/hooks';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
-import { unsentForms, useUnsentFields } from './unsent-fields.ts';
+import { useUnsentFields } from './unsent-fields.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -18,13 +18,13 @@ function Form() {
   );
 }
 
-test('a form that is drawn again has what was typed beside what is typed by now, and its secret never leaves the page', async () => {
-  let kept: UnsentFieldTexts = {};
+test('a form that is drawn again has what was typed beside what is typed by now, and its secret is kept apart', async () => {
+  let kept: readonly UnsentFieldTexts[] = [];
   vi.stubGlobal('orvanBrowser', {
-    keepUnsentFields(_: string, fields: UnsentFieldTexts) {
+    keepUnsentFields(_: string, ...fields: UnsentFieldTexts[]) {
       kept = fields;
     },
-    readUnsentFields: async () => ({ ok: true, fields: kept }),
+    readUnsentFields: async () => ({ ok: true, fields: { ...kept[0], ...kept[1] } }),
   });
   const values = () => [...document.querySelectorAll('input')].map(({ value }) => value);
   const type = (name: string, text: string) => {
@@ -42,11 +42,5 @@ test('a form that is drawn again has what was typed beside what is typed by now,
   render(<Form />, document.body);
   type('email', 'new');
   await vi.waitFor(() => expect(values()).toEqual(['https://acme.example', 'new', 'secret']));
-  expect(kept).toEqual({ siteUrl: 'https://acme.example', email: 'new' });
-
-  unsentForms.keep('jira', {});
-  render(null, document.body);
-  render(<Form />, document.body);
-  await unsentForms.read('jira');
-  expect(values()).toEqual(['', '', '']);
+  expect(kept).toEqual([{ siteUrl: 'https://acme.example', email: 'new' }, { apiToken: 'secret' }]);
 });

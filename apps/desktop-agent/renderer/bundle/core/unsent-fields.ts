@@ -6,33 +6,26 @@ import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 
 export interface UnsentForms {
   /**
-   * Without any field the form is forgotten. One that the person has emptied is a field, too. What is `secret` stays only
-   * as long as this page.
+   * Without any field the form is forgotten. One that the person has emptied is a field, too. What is `secret` ends with
+   * the application.
    */
   keep(form: string, fields: UnsentFieldTexts, secret?: UnsentFieldTexts): void;
   read(form: string): Promise<UnsentFieldTexts>;
 }
 
-const ofThisPage = new Map<string, UnsentFieldTexts>();
-
 /** With the host, so that they outlive their page and the application. */
 export const unsentForms: UnsentForms = {
-  keep(form, fields, secret = {}) {
-    ofThisPage.set(form, secret);
-    void window.orvanBrowser?.keepUnsentFields?.(form, fields);
-  },
+  keep: (form, fields, secret = {}) => void window.orvanBrowser?.keepUnsentFields?.(form, fields, secret),
   async read(form) {
-    // As it is now: somebody may begin to type meanwhile.
-    const secret = ofThisPage.get(form);
     const answer = await window.orvanBrowser?.readUnsentFields?.(form).catch(() => null);
-    return { ...answer?.fields, ...secret };
+    return answer?.fields ?? {};
   },
 };
 
-/** Only as long as this page: the disk must not name the websites that a form was opened beside. */
+/** The disk must not name the websites that a form was opened beside. */
 export const unsentFormsOfSites: UnsentForms = {
-  keep: (form, fields, secret) => void ofThisPage.set(form, { ...fields, ...secret }),
-  read: async (form) => ofThisPage.get(form) ?? {},
+  keep: (form, fields, secret) => unsentForms.keep(form, {}, { ...fields, ...secret }),
+  read: unsentForms.read,
 };
 
 /** Only what holds a text: for forms that begin empty. */
@@ -46,7 +39,7 @@ const isKept = (field: Element): field is HTMLInputElement | HTMLTextAreaElement
 
 /**
  * Keeps what is typed into the fields of this element under the form's name, and fills them with it when they are drawn
- * again. Whoever sends the form forgets it. Secrets never leave the page.
+ * again. Whoever sends the form forgets it. Secrets are on no disk.
  */
 export function useUnsentFields(
   place: RefObject<HTMLElement | null>,

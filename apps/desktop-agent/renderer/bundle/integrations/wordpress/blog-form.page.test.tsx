@@ -1,9 +1,16 @@
 import { render } from 'preact';
 import { act } from 'preact/test-utils';
 import { expect, test, vi } from 'vitest';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import { WordpressConnectionForm } from './blog-form.tsx';
 
 test('the password, which WordPress shows once, outlives a look at another tab until the blog is connected', async () => {
+  let kept: UnsentFieldTexts = {};
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields: (_: string, fields: UnsentFieldTexts, secret: UnsentFieldTexts) =>
+      (kept = { ...fields, ...secret }),
+    readUnsentFields: async () => ({ ok: true, fields: kept }),
+  });
   vi.stubGlobal('OrvanApi', { json: async () => ({ connection: { id: 'blog' } }) });
   const open = () => act(() => render(<WordpressConnectionForm onConnected={() => {}} />, document.body));
   const password = () => document.querySelector<HTMLInputElement>('[name=applicationPassword]')!;
