@@ -70,7 +70,12 @@ export function CookieAgentPanel({
     useObservableStore<CookieStoreState>(store);
   useEffect(() => {
     void store.setActive(true);
-    return () => void store.setActive(false);
+    // Another window may have changed them.
+    window.addEventListener('focus', store.reload);
+    return () => {
+      window.removeEventListener('focus', store.reload);
+      void store.setActive(false);
+    };
   }, [store]);
 
   const isOff = settings?.enabled === false;
@@ -235,7 +240,12 @@ function CookieBannersCard({ store, settings }: CardProps) {
           onInput={(event) => store.writePolicy(event.currentTarget.value)}
         />
         <div className="ui-actions">
-          <Button variant="primary" disabled={text.trim() === policy} onClick={() => store.setPolicy(text)}>
+          <Button
+            variant="primary"
+            disabled={text.trim() === policy}
+            onClickCapture={dropSecondPress}
+            onClick={() => store.setPolicy(text)}
+          >
             Save policy
           </Button>
           {policyAsked && <Button onClick={store.discardPolicyDraft}>Keep the saved one</Button>}
