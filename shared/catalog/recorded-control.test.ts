@@ -29,6 +29,8 @@ test('keeps what a control is, and nothing that was typed', () => {
 test.each<[boolean, unknown]>([
   [true, { action: 'click', control: { submit: true } }],
   [true, { action: 'press', control: { inputType: 'SUBMIT', formMethod: 'post' } }],
+  [true, { action: 'press', key: 'Control+Enter', control: { submit: true } }],
+  [false, { action: 'press', key: 'Tab', control: { submit: true } }],
   [false, { action: 'click', control: { submit: true, formMethod: 'GET' } }],
   [false, { action: 'click', control: { submit: 'true' } }],
   [false, { action: 'click', control: { tag: 'button', inputType: 'submit' } }],

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, membersOf, textOf, withoutAbsent } from '../checks.ts';
+import { isRecord, membersOf, textOf, withoutAbsent } from '../checks.ts';
 import { parseWebUrl } from '../web/web-url.ts';
 
 /** What is kept of the control that a person used while a workflow was recorded: nothing they typed. */
@@ -26,14 +26,18 @@ export function sanitizeRecordedControl(value: unknown): RecordedControl | null 
   return Object.keys(control).length > 0 ? control : null;
 }
 
+/** Whether a key uses the control that has the focus. Others only lead past it, or change what stands in it. */
+export const usesControl = (key: unknown) => /(^|\+)(Enter|Space|)$|^ $/.test(textOf(key));
+
 /** Whether a recorded step sent a form off. One whose method isn't known counts, since it may change something. */
 export function isFinalRecordedAction(step: unknown): boolean {
-  const { action, control } = membersOf(step);
+  const { action, control, key } = membersOf(step);
   const { submit, inputType, formMethod } = membersOf(control);
   const method = textOf(formMethod).toLowerCase();
   // Any button is of that type unless it says otherwise. Outside a form it sends nothing.
   const submits = submit === true || (textOf(inputType).toLowerCase() === 'submit' && method !== '');
-  return isOneOf(action, ['click', 'press']) && submits && method !== 'get';
+  const mayUse = action === 'click' || (action === 'press' && usesControl(key));
+  return mayUse && submits && method !== 'get';
 }
 
 function word(value: unknown, longest: number): string {

@@ -55,6 +55,7 @@ const site = await startTestSite({
     guest.onkeydown = ({ key }) => { if (key === 'ArrowDown') guest.setAttribute('aria-activedescendant', 'two'); };</script>`,
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
+  '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -219,6 +220,17 @@ test('Enter that empties its field counts as sending where the page then speaks 
     ['#message', true],
     ['#command', false],
   ]);
+});
+
+test('a field that saves itself when it is left by Tab is filled in, and no message', async () => {
+  const tab = await record(false, '/basket');
+  await point(tab, '#pears');
+  await type(tab, '4', 'Tab');
+  await expect.poll(() => site.requests.some(({ url }) => url === '/basket/pears')).toBe(true);
+  await type(tab, 'Tab');
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['click #pears', 'fill #pears 4', 'press #pears Tab', 'press #buy Tab']);
+  expect(steps.filter(isFinalRecordedAction)).toEqual([]);
 });
 
 test('of controls that look the same, one is recorded with the words of its card', async () => {

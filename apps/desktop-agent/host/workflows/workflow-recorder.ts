@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
+import { usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
@@ -167,7 +168,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
  */
 function noteSending({ steps, told, sent }: Recording, { method, url, type }: RequestInfo): void {
   const last = steps.at(-1);
-  const { action, control, role, pageUrl = '', recordedAt = 0 } = last ?? {};
+  const { action, control, key, role, pageUrl = '', recordedAt = 0 } = last ?? {};
   const { tag = '', inputType = '' } = control ?? {};
   const isMessage = type === 'websocket';
   const mayChange = isMessage || /^(POST|PUT|PATCH|DELETE)$/.test(method);
@@ -175,8 +176,9 @@ function noteSending({ steps, told, sent }: Recording, { method, url, type }: Re
   told.add(recordedAt);
   if (isMessage) return;
   const isField = /^(input|textarea|select)$/.test(tag) && !/^(submit|image|button)$/.test(inputType);
-  // While somebody writes, many pages save drafts.
-  const isCause = action === 'click' ? !isField : action === 'press' && /^(input|button)$/.test(tag);
+  // While somebody writes, many pages save drafts. Others save each field when it is left, by Tab or by the pointer.
+  const isCause =
+    action === 'click' ? !isField : action === 'press' && usesControl(key) && /^(input|button)$/.test(tag);
   if (!isCause) return;
   const [page, asked] = [URL.parse(pageUrl), URL.parse(url)];
   const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);

@@ -9,10 +9,17 @@ export function createPageTraffic() {
   const loading = new Set<Request>();
   const documents = new WeakMap<Request, Response>();
   const downloads: string[] = [];
+  const neverAnswered = new Set<string>();
+  const placeOf = (request: Request) => request.url().replace(/[?#].*/s, '');
 
   function asked(request: Request): void {
-    if (/^(fetch|xhr)$/.test(request.resourceType())) awaited.add(request);
+    const isForContent = /^(fetch|xhr)$/.test(request.resourceType());
+    if (isForContent && !neverAnswered.has(placeOf(request))) awaited.add(request);
     if (request.isNavigationRequest() && !request.frame().parentFrame()) loading.add(request);
+  }
+  async function askedBefore(page: Page): Promise<void> {
+    for (const request of await page.requests())
+      if (!request.existingResponse() && !request.failure()) asked(request);
   }
   function answered(response: Response): void {
     const hasContent = response.ok() && response.status() !== 204 && response.status() !== 205;
@@ -40,11 +47,17 @@ export function createPageTraffic() {
     },
     /** Some pages always wait for news. What they asked before an action doesn't belong to it. */
     beginAction: () => awaited.clear(),
+    /** What has not come by now is taken for such news, and is not waited for again. */
+    giveUp(): void {
+      for (const request of awaited) neverAnswered.add(placeOf(request));
+      awaited.clear();
+    },
     follow(page: Page): void {
       if (pages.has(page)) return;
       pages.add(page);
       page.on('request', asked).on('response', answered);
       page.on('requestfinished', ended).on('requestfailed', failed);
+      void askedBefore(page).catch(() => {});
     },
     stop(): void {
       for (const page of pages) {

@@ -277,6 +277,13 @@ export function recordingBeforeApproval(
   return { ...recording, risk, steps, endUrl: lastPage ?? recording.startUrl };
 }
 
+/** A step for the user: by its control's name, else by what stands in that or beside it. */
+export function stepName({ action, label, selectors = [], beside, scope }: RecordedStep): string {
+  const hints = selectors.map((one) => /\[(?:placeholder|title)="([^"\\]+)"\]$/.exec(one)?.[1]);
+  const name = label || hints.find(Boolean) || beside?.words || scope?.label;
+  return name ? `“${oneLine(name, 160)}”` : `a ${action} without a name`;
+}
+
 type Named = Pick<WorkflowDefinition, 'originalQuery' | 'command' | 'name' | 'recording'>;
 
 /** What a replay of the workflow is meant to bring about. */

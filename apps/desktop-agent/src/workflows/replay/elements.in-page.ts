@@ -64,6 +64,14 @@ export function takeUpField(element: Element): { kind: 'keys' | 'value' | 'edito
   return { kind: 'editor', written: field.innerText };
 }
 
+/** What was typed, chosen or ticked there. Another choice unmakes that of a radio button, which tells nothing. */
+export function enteredIn(element: Element): string {
+  const field = element as HTMLInputElement;
+  if (field.isContentEditable) return field.innerText.trim();
+  if (field.type === 'checkbox') return field.checked ? 'on' : 'off';
+  return field.type === 'radio' ? '' : String(field.value ?? '');
+}
+
 /** Selects letters of an editor, blanks not counted. */
 export function selectLetters(editor: Element, { from, to }: { from: number; to: number }): void {
   const range = document.createRange();

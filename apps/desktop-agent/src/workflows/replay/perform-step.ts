@@ -28,6 +28,8 @@ export async function executeRecordedBrowserAction(
     case 'fill':
       return type(page, target, step.value ?? '');
     case 'select':
+      // Many fields save themselves when they are left.
+      await target.focus(options);
       return target.selectOption([...(step.values ?? [step.value ?? ''])], options);
     case 'check':
       return target.setChecked(step.checked === true, options);

@@ -13,8 +13,8 @@ import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createUserWorkflows } from '../library/user-store.ts';
 import { testSkills } from '../testing/test-skills.ts';
 import { recordedUrlStateMatches } from './addresses.ts';
+import { PATIENCE } from './patience.ts';
 import { createReplays } from './replays.ts';
-import { PATIENCE } from './walk-steps.ts';
 
 const tabs = await openTestTabs();
 afterAll(tabs.close);
@@ -208,7 +208,7 @@ test('where the row is gone, the same button of another row is left alone', asyn
       },
     ],
   );
-  await expect(replay()).rejects.toThrow('the recorded control is no longer on this page');
+  await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').innerText()).toBe('');
 });
 
@@ -231,7 +231,7 @@ test.each([
     }),
   ]);
   if (isThere) await replay();
-  else await expect(replay()).rejects.toThrow('the recorded control is no longer on this page');
+  else await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done Coffee' : '');
 });
 
@@ -267,7 +267,7 @@ test.each([
     { action: 'fill', selector: '#name', value: 'Done' },
   ]);
   if (isDispensable) expect(await replay()).toMatchObject({ stepCount: 1, adaptiveAttemptCount: 0 });
-  else await expect(replay()).rejects.toThrow('the recorded control is no longer on this page');
+  else await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.inputValue('#name')).toBe(isDispensable ? 'Done' : '');
 });
 
@@ -281,6 +281,70 @@ test('an entry of a list that follows the typing is chosen once the list has don
     ],
   );
   expect(await replay()).toMatchObject({ completed: true });
+});
+
+const NAMES = ['Anna', 'Bruno'];
+const redraw = `list.innerHTML = all.filter((name) => name.includes(who.value)).map((name) =>
+  '<p>' + name + ' <input type="checkbox" aria-label="' + name + '"><input class="' + name + '" value="40"></p>').join('')`;
+
+test.each<[string, string, RecordedStep]>([
+  ['a click', `<button onclick="load()">Low</button><input id="who">`, click('Low')],
+  [
+    'a moment after the typing',
+    '<input id="who" oninput="setTimeout(load, 300)">',
+    { action: 'fill', selectors: ['#who'], value: 'Bruno' },
+  ],
+  ['the page itself', '<input id="who"><script>onload = () => load()</script>', click('Got it')],
+])('what is entered in a list that is loaded by %s stays there', async (_how, control, first) => {
+  const late = tabs.serve((_request, response) => {
+    setTimeout(() => response.end(JSON.stringify(NAMES)), 900);
+  });
+  const { replay, page } = await openReplay(
+    `<script>async function load() { draw(await (await fetch('${late}')).json()); title = 'Done'; }
+     function draw(all) { ${redraw} }</script>${control}<div id="list"></div><p>Done</p>
+     <script>draw(${JSON.stringify(NAMES)})</script>`,
+    [
+      first,
+      { action: 'check', selectors: ['[aria-label="Bruno"]'], label: 'Bruno', checked: true },
+      { action: 'fill', selectors: ['.Bruno'], value: '25' },
+    ],
+  );
+  await replay({ startsAnew: true });
+  expect([await page.isChecked('[aria-label="Bruno"]'), await page.inputValue('.Bruno')]).toEqual([
+    true,
+    '25',
+  ]);
+});
+
+test.each([
+  ['each is left', [], 'a2 b1 c3 '],
+  [
+    'the last is not left where something is held back',
+    [click('Send', { control: { submit: true } })],
+    'a2 b1 ',
+  ],
+])('of fields that save themselves %s', async (_what, more, saved) => {
+  const saves = `onchange="out.textContent += id + value + ' '"`;
+  const { replay, page } = await openReplay(
+    `<input id="a" ${saves}><select id="b" ${saves}><option>0<option>1</select><input id="c" ${saves}>
+     <button>Send</button><p>Done</p>${OUT}`,
+    [
+      { action: 'fill', selectors: ['#a'], value: '2' },
+      { action: 'select', selectors: ['#b'], value: '1' },
+      { action: 'fill', selectors: ['#c'], value: '3' },
+      ...more,
+    ],
+  );
+  await replay();
+  expect(await page.locator('#out').textContent()).toBe(saved);
+});
+
+test('a value that the page sets back is told, and is not verified', async () => {
+  const { replay, ai } = await openReplay('<input id="a" value="40" oninput="value = 40"><p>Done</p>', [
+    { action: 'fill', selector: '#a', label: 'Quantity', value: '25', control: { tag: 'input' } },
+  ]);
+  await expect(replay()).rejects.toThrow('has set “Quantity” back');
+  expect(ai.verifyTaskEvidenceWithAI).not.toHaveBeenCalled();
 });
 
 test('a choice without a name is made again, also on the page that still shows it', async () => {
@@ -486,7 +550,7 @@ test('a recovery sends no form, whatever the planner calls its step', async () =
   );
   ai.planSandboxedBrowserSteps.mockResolvedValue(planOf({ op: 'click_text', text: 'Pay', effect: 'read' }));
   await expect(replay()).rejects.toThrow(
-    'verified result. Replay stopped at step 2: the recorded control is no longer',
+    'verified result. Replay stopped at step 2: the recorded control “More” is no longer',
   );
   expect(await page.locator('#out').innerText()).toBe('');
 });

@@ -37,9 +37,12 @@ import {
   recordingBeforeApproval,
   type StoredRecording,
   sanitizeRecording,
+  stepName,
 } from '../recording/recording-format.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
 import { selectRecordedWorkflowPage } from './addresses.ts';
+import { findUndone, leaveLastField } from './entered.ts';
+import { comeToRest } from './patience.ts';
 import { createReplayRepairCapture } from './repair-capture.ts';
 import type { AnalyzeRecording } from './safety-analysis.ts';
 import {
@@ -102,7 +105,7 @@ export async function replayRecordedWorkflowUnbilled(
       answer: [answer, walk.unformatted.size > 0 && LOST_FORMAT, plan.leavesOutSecrets && LEFT_OUT_SECRETS]
         .filter(Boolean)
         .join(' '),
-      completed: !plan.approvalStep,
+      completed: !plan.approvalStep && leftOutSteps(plan, walk, outcome).length === 0,
       stepCount: walk.executedStepCount + adaptiveStepCount,
       skippedStepCount: walk.skippedStepCount,
       ...{ adaptiveStepCount, adaptiveAttemptCount, repairSaved },
@@ -199,13 +202,16 @@ async function reachOutcome(
   walk: Walk,
 ): Promise<Outcome> {
   const { approvalStep, facts } = plan;
-  const verify = (details: object) =>
-    verifyRecordedWorkflowOutcome(tools, stage.page, {
-      ...plan,
-      ...walk,
-      traffic: stage.traffic,
-      ...details,
-    });
+  const verify = async (details: { failure?: string; adaptiveStepCount?: number }) => {
+    await comeToRest(stage.traffic, tools.patience, tools.patience.settling);
+    const undone = await findUndone(walk.entered);
+    if (undone) throw undoneError(undone);
+    const leftOut = leftOutSteps(plan, walk, details);
+    const replayed = { ...plan, ...walk, leftOut, traffic: stage.traffic, ...details };
+    return verifyRecordedWorkflowOutcome(tools, stage.page, replayed);
+  };
+  // What is held back may be sent by that, too.
+  if (!approvalStep && !walk.failure) await leaveLastField(walk.entered);
   const verification = await verify({});
   throwIfRequestCancelled();
   if (!verification.verified && approvalStep && !walk.failure)
@@ -236,6 +242,12 @@ async function reachOutcome(
   if (outcome.verification.verified) return outcome;
   const detail = oneLine(failure || 'The live page does not prove the saved outcome.', 600);
   throw new Error(`The saved steps did not produce a verified result. ${detail}`);
+}
+
+/** The page may show the outcome all the same. What was not done for it is told. */
+function leftOutSteps({ recording }: Plan, walk: Walk, { adaptiveStepCount = 0 }): RecordedStep[] {
+  if (!walk.failure || adaptiveStepCount > 0) return [];
+  return recording.steps.slice(walk.stepIndex).filter(({ action }) => action !== 'goto');
 }
 
 /** Stores the mended way in place of the recording, when the AI finds every step of it safe. */
@@ -305,11 +317,17 @@ function recordedWorkflowLoginService(domain: string | undefined, address: strin
   return /atlassian|jira/i.test(`${site} ${host}`) ? 'Atlassian' : site;
 }
 
-function approvalError({ label, action }: RecordedStep, index: number): Error {
+function approvalError(step: RecordedStep, index: number): Error {
   return refusal(
     'WORKFLOW_APPROVAL_REQUIRED',
-    `Replay paused before “${oneLine(label || action, 160)}” at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
+    `Replay paused before ${stepName(step)} at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
   );
+}
+
+/** No AI can mend that: it never learns what was typed. */
+function undoneError(step: RecordedStep): Error {
+  const what = `The page has set ${stepName(step)} back to what stood there before.`;
+  return new Error(`${what} Check what is filled in there, or run the automation again.`);
 }
 
 const refusal = (code: string, message: string) => codedError(code, message, { retryable: false });

@@ -4,11 +4,11 @@ import type { TaskBilling } from '../../hosted/credits/task-billing.ts';
 import type { RuntimeSettings } from '../../runtime/settings.ts';
 import type { SaveInput } from '../library/saved-record.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
+import { PATIENCE, type Patience } from './patience.ts';
 import { type ReplayTools, replayRecordedWorkflowUnbilled } from './replay.ts';
 import { createSafetyAnalysis } from './safety-analysis.ts';
 import { logRecordingValidation, validateRecordedWorkflowBeforeSave } from './validate-before-save.ts';
 import { createValidationRecords } from './validation-records.ts';
-import { PATIENCE, type Patience } from './walk-steps.ts';
 
 export interface ReplaysTools
   extends Omit<ReplayTools, 'ai' | 'records' | 'analyze' | 'patience'>,

@@ -11,6 +11,7 @@ import {
   type StoredRecording,
   sanitizeRecording,
 } from '../recording/recording-format.ts';
+import { comeToRest } from './patience.ts';
 import { allowsAll, type ReplayTools } from './replay.ts';
 import { verifyRecordedWorkflowOutcome } from './verify-outcome.ts';
 
@@ -40,6 +41,7 @@ export async function validateRecordedWorkflowBeforeSave(
   if (page && !other && allowsAll(analysis.data, recording)) {
     const facts = recordedWorkflowFacts(workflow, recording, analysis.data.success_criteria);
     const replayed = { workflow, recording, facts, executedStepCount: recording.steps.length };
+    await comeToRest(undefined, tools.patience, tools.patience.settling);
     await verifyRecordedWorkflowOutcome(tools, page, replayed).catch(() => {});
   }
   return { ...recording, risk: riskLevelOf(analysis.data.risk) ?? recording.risk };

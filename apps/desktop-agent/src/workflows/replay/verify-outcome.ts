@@ -7,24 +7,20 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
-import {
-  type PageTraffic,
-  pauseUnlessCancelled,
-  readBrowserContext,
-  withHelper,
-} from '../../browser/contract.ts';
-import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
+import { type PageTraffic, readBrowserContext, withHelper } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { oneLine } from '../one-line.ts';
-import { type RecordedWorkflowFacts, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
+import {
+  type RecordedWorkflowFacts,
+  recordedWorkflowOutcomeGoal,
+  stepName,
+} from '../recording/recording-format.ts';
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage, recordedDocuments } from './find-element.ts';
+import type { Patience } from './patience.ts';
 import type { ValidationRecords } from './validation-records.ts';
-import { type Patience, poll } from './walk-steps.ts';
-
-const SHOWING_MS = 300;
 
 export interface VerificationTools {
   readonly ai: Pick<HostedAI, 'verifyTaskEvidenceWithAI'>;
@@ -42,6 +38,8 @@ export interface ReplayedSteps {
   readonly adaptiveStepCount?: number;
   readonly traffic?: PageTraffic;
   readonly failure?: string;
+  /** The steps from the one that failed on, while nothing was done in their place. */
+  readonly leftOut?: readonly RecordedStep[];
   /** The steps from the first that needs the user's approval on. */
   readonly notDone?: readonly RecordedStep[];
 }
@@ -54,16 +52,14 @@ export async function verifyRecordedWorkflowOutcome(
   page: Page,
   replayed: ReplayedSteps,
 ) {
-  const { workflow, failure, adaptiveStepCount, traffic, notDone = [] } = replayed;
-  const seen = await readPage(page, tools.patience, replayed);
+  const { workflow, failure, adaptiveStepCount, traffic, leftOut = [], notDone = [] } = replayed;
+  const seen = await readPage(page, replayed);
   const { url, title, visibleText, fields } = seen;
   const files = traffic?.downloads.length ? { downloads: traffic.downloads } : {};
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
-  const missing = notDone.map(({ label, action }) =>
-    label ? `“${oneLine(label, 160)}”` : `a ${action} without a name`,
-  );
+  const missing = [...leftOut, ...notDone].map(stepName);
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
   const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : '';
   const goal = recordedWorkflowOutcomeGoal(workflow);
@@ -90,18 +86,8 @@ export async function verifyRecordedWorkflowOutcome(
   };
 }
 
-async function readPage(
-  page: Page,
-  { settling, answers }: Patience,
-  { recording, traffic }: Pick<ReplayedSteps, 'recording' | 'traffic'>,
-) {
+async function readPage(page: Page, { recording }: Pick<ReplayedSteps, 'recording'>) {
   await page.waitForLoadState('domcontentloaded', { timeout: 5000 }).catch(() => {});
-  await pauseUnlessCancelled(settling, getRequestCancellationSignal());
-  if (traffic?.isAwaited) {
-    // What the last step asked for is not there yet, and still has to be shown then.
-    await poll(answers, 100, () => !traffic.isAwaited);
-    await pauseUnlessCancelled(SHOWING_MS, getRequestCancellationSignal());
-  }
   const read = <Value>(what: () => Promise<Value>) =>
     readBrowserContext(() => what().catch(() => null), { timeoutMs: 10_000 });
   const textIn = (frame: Frame) => frame.locator('body').innerText({ timeout: 10_000 });

@@ -7,20 +7,23 @@ import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import { type PageTraffic, pauseUnlessCancelled } from '../../browser/contract.ts';
+import type { PageTraffic } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
+import { stepName } from '../recording/recording-format.ts';
 import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
 import { postsForm, showsSignInField } from './elements.in-page.ts';
+import { type Entered, noteEntered } from './entered.ts';
 import {
   pointTowards,
   recordedElementLocator,
   semanticNavigationTarget,
   TARGET_NOT_FOUND,
 } from './find-element.ts';
+import { comeToRest, type Patience, poll } from './patience.ts';
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
 
 const LOOKS_BEFORE_SKIPPING = 4;
@@ -35,13 +38,6 @@ const CLEARS_WAY = new RegExp(
   'i',
 );
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
-
-/** How long a replay waits, in milliseconds. */
-export const PATIENCE = Object.freeze({
-  ...{ element: 8000, navigation: 5000, slowSite: 30_000, newPage: 1500, settling: 1000, answers: 10_000 },
-  suggestions: 600,
-});
-export type Patience = Record<keyof typeof PATIENCE, number>;
 
 /** Where a replay works. `moveTo` takes it, with its lock, to another page. */
 export interface Stage {
@@ -67,10 +63,18 @@ export interface Walk {
   needsLogin?: true;
   /** Selectors of the editors whose text has not the format that it was recorded with. */
   readonly unformatted: Set<string>;
+  /** What still has to stand there at the end. */
+  readonly entered: Entered;
 }
 
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
-  const walk: Walk = { executedStepCount: 0, skippedStepCount: 0, stepIndex: 0, unformatted: new Set() };
+  const walk: Walk = {
+    executedStepCount: 0,
+    skippedStepCount: 0,
+    stepIndex: 0,
+    unformatted: new Set(),
+    entered: new Map(),
+  };
   let observedThrough = -1;
   /** By their place in the recording. */
   const tabs = new Map([[0, stage.page]]);
@@ -87,11 +91,15 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
       if (page !== stage.page && !page.isClosed()) await stage.moveTo(page);
     }
     if (step.action === 'goto' && index === 0 && stage.startsAnew) return navigate(stage, step, true);
-    // Lists of suggestions follow the typing a moment later. Chosen from before that, many open again, or drop the choice.
-    const choosesByKey = step.action === 'press' && /^Arrow/.test(step.key ?? '');
-    if (cause === 'fill' && (step.role === 'option' || choosesByKey))
-      await pauseUnlessCancelled(stage.patience.suggestions, getRequestCancellationSignal());
-    if (step.action !== 'goto') return act(stage, step, steps.slice(index + 1), walk.unformatted);
+    if (step.action !== 'goto') {
+      const { typing, reaction } = stage.patience;
+      await comeToRest(
+        stage.traffic,
+        stage.patience,
+        cause === 'fill' && !goesOnWriting(step) ? typing : reaction,
+      );
+      return act(stage, step, steps.slice(index + 1), walk);
+    }
     if (index <= observedThrough) return false;
     if (!isCaused) return navigate(stage, step);
     const rest = steps.slice(index);
@@ -120,6 +128,17 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   }
   await stage.show();
   return (await isSignInPage(stage.page)) ? { ...walk, needsLogin: true } : walk;
+}
+
+/**
+ * Lists follow the typing a moment later. Chosen from before that, many open again, or drop the choice. Who only goes
+ * on to the next field needn't wait for them.
+ */
+function goesOnWriting({ action, key = '', control }: RecordedStep): boolean {
+  if (action === 'press') return !key.startsWith('Arrow');
+  const { tag = '', inputType = '' } = control ?? {};
+  const isBox = /^(checkbox|radio|button|submit|reset|image|file)$/.test(inputType);
+  return action === 'fill' || (/^(input|textarea)$/.test(tag) && !isBox);
 }
 
 /** Whoever has signed in elsewhere meanwhile still sees the sign-in page until it is loaded again. */
@@ -181,15 +200,22 @@ async function act(
   stage: Stage,
   step: RecordedStep,
   remaining: readonly RecordedStep[],
-  unformatted: Set<string>,
+  { unformatted, entered }: Walk,
 ): Promise<boolean> {
-  const target = await resolveRecordedReplayStep(stage, step, remaining);
+  let target = await resolveRecordedReplayStep(stage, step, remaining);
+  if (stage.traffic.isAwaited) {
+    // A form may stand there before its values do.
+    await comeToRest(stage.traffic, stage.patience, 0);
+    target = await resolveRecordedReplayStep(stage, step, remaining);
+  }
   if (target === 'skip') return false;
   if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
   throwIfRequestCancelled();
   const before = stage.context.pages();
   stage.traffic.beginAction();
-  await executeRecordedBrowserAction(stage.page, step, target);
+  await noteEntered(entered, stage.page, step, target, () =>
+    executeRecordedBrowserAction(stage.page, step, target),
+  );
   if (step.formats) {
     const editor = `${step.frame} ${step.selector}`;
     const isRestored = await restoreFormats(stage.page, target, step.formats).catch(() => false);
@@ -306,27 +332,14 @@ export async function pagesOpenedBy(
   return others.filter((_, place) => openers.some((one) => one === openerOf[place]));
 }
 
-/** Looks until something is found or the time is up. */
-export async function poll<Found>(
-  timeoutMs: number,
-  intervalMs: number,
-  look: () => Found | null | undefined | Promise<Found | null>,
-): Promise<Found | null> {
-  const deadline = performance.now() + timeoutMs;
-  for (;;) {
-    const found = await look();
-    const left = deadline - performance.now();
-    if (found || left <= 0) return found || null;
-    await pauseUnlessCancelled(Math.max(1, Math.min(intervalMs, left)), getRequestCancellationSignal());
-  }
-}
-
-function recordedReplayFailureMessage({ action }: RecordedStep, index: number, error: unknown): string {
+function recordedReplayFailureMessage(step: RecordedStep, index: number, error: unknown): string {
   const text = errorMessage(error).toLowerCase();
+  const name = step.action === 'goto' ? '' : stepName(step);
+  const control = name.startsWith('“') ? `control ${name}` : 'control';
   const stopped = `Replay stopped at step ${index + 1}:`;
-  const couldNot = `${BRAND_NAME} could not ${action === 'click' ? 'click a control' : `${action} the next step`}`;
+  const couldNot = `${BRAND_NAME} could not ${step.action === 'goto' ? 'open the next page' : `${step.action} the ${control}`}`;
   if (/not found|strict mode|resolved to 0 elements/.test(text)) {
-    return `${stopped} the recorded control is no longer on this page. Review this step or record it again.`;
+    return `${stopped} the recorded ${control} is no longer on this page. Review this step or record it again.`;
   }
   if (/outside of the viewport|not visible|intercepts pointer events|timeout/.test(text)) {
     return `${stopped} ${couldNot} because it is hidden or blocked. Open the page, close any overlay, and retry.`;

@@ -48,11 +48,17 @@ async function record(steps: object[]) {
   const controls = createRecordingControls({
     ...{ dialogs, document: {}, lifetime: idle({}), assistant: idle({}), history: idle({}) },
     stores: {
-      browser: { snapshot: () => ({ directBrowseMode: true, activeBrowserViewId: seen.viewId }) },
+      browser: {
+        snapshot: () => ({ directBrowseMode: true, activeBrowserViewId: seen.viewId }),
+        listedPage: (id: string) => ({ id, openerId: id === 'linked' ? 'page' : null }),
+      },
       workspace: { snapshot: () => ({}) },
       tabs: { ownerOfNative: (id: string) => (id === 'other' ? '' : 'task') },
     },
-    browser: idle({ updateBrowserToolbarActions: redraw }),
+    browser: idle({
+      updateBrowserToolbarActions: redraw,
+      openExistingBrowserPage: (viewId: string) => void Object.assign(seen, { viewId }),
+    }),
     browserEvents: { on: listeners.set.bind(listeners) },
     taskLifecycle: {
       captureTaskOutput: () => idle({ append: (_role: string, text: string) => seen.told.push(text) }),
@@ -110,6 +116,17 @@ test('a failed test is tried again without asking or saving again, and only on i
   // Whoever is asked to publish it reads what goes along.
   expect(JSON.stringify(dialogs.confirmOrvanAction.mock.lastCall)).toContain('["Groceries"]');
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
+test.each([
+  ['another tab', 'other', 'page'],
+  ['a tab that the recorded page has opened', 'linked', 'linked'],
+])('stopped from %s, it is tested where it was recorded', async (_what, shown, expected) => {
+  const { seen, press, request } = await record([click]);
+  seen.viewId = shown;
+  await press();
+  const run = request.mock.calls.find(([path]) => path.endsWith('run-recorded'));
+  expect(run).toMatchObject([expect.any(String), { body: { activeBrowserPageId: expected } }]);
 });
 
 test('what was recorded is tested and kept when the user goes elsewhere meanwhile', async () => {

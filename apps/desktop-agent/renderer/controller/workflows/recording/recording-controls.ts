@@ -136,6 +136,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     underWay = own;
     renderCard();
     if (phase.name === 'teaching') await handPageToTask();
+    if (phase.name === 'recording') await returnToRecorded(phase.pageId);
     const owner = tabs.ownerOfNative(shownPage().browserViewId);
     const operation = {
       signal: own.signal,
@@ -162,12 +163,24 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     isHandingOver = false;
   }
 
+  /** The test works in the page on screen. In another than the recorded one it would take away what stands there. */
+  async function returnToRecorded(pageId: string): Promise<void> {
+    const seen = new Set<string>();
+    let id = shownPage().browserViewId;
+    while (id && id !== pageId && !seen.has(id)) {
+      seen.add(id);
+      id = browser.listedPage(id)?.openerId ?? '';
+    }
+    if (id !== pageId && browser.listedPage(pageId)) await page.browser.openExistingBrowserPage(pageId);
+  }
+
   async function start({ signal }: Operation): Promise<void> {
     const started = await window.orvanBrowser?.startWorkflowRecording?.();
     if (!started)
       throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
     signal.throwIfAborted();
-    enter({ name: 'recording' }, 'Recording automation', 'Demonstrate each step, then choose Stop.');
+    const recording = { name: 'recording', pageId: shownPage().browserViewId } as const;
+    enter(recording, 'Recording automation', 'Demonstrate each step, then choose Stop.');
     page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
   }
 
@@ -236,8 +249,14 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     }
   }
 
-  const waitsForRecording = (taskId: string) =>
-    membersOf(tabs.get(taskId)?.snapshot?.result?.execution).reason === 'workflow_recording_required';
+  /** Whether it was begun for the recording, and nothing was asked in it. */
+  function waitsForRecording(taskId: string): boolean {
+    const { reason, initialMessageRole, needsUserInput } = membersOf(
+      tabs.get(taskId)?.snapshot?.result?.execution,
+    );
+    const isNew = initialMessageRole === 'assistant' && needsUserInput === true;
+    return reason === 'workflow_recording_required' || isNew;
+  }
 
   function report(error: unknown, operation: Operation): void {
     if (phase.name !== 'pending') {

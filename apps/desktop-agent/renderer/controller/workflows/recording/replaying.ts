@@ -9,6 +9,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
 const REPLAY_TIMEOUT_MS = 150_000;
+export const ALREADY_RUNNING = 'This automation is still running. Start it again once it has finished.';
 
 /** What a route's refusal is thrown as. */
 export function workflowRecordingRequestError(
@@ -49,7 +50,10 @@ export function createReplaying(page: PageParts): ReplayOperations {
   const launching = new Set<string>();
 
   const runRecordedWorkflow: ReplayOperations['runRecordedWorkflow'] = async (workflow, submission = {}) => {
-    if (launching.has(workflow.id)) return null;
+    if (launching.has(workflow.id)) {
+      feature('toast').show(ALREADY_RUNNING);
+      return null;
+    }
     launching.add(workflow.id);
     try {
       const command = workflow.command || workflow.name || 'Run automation';

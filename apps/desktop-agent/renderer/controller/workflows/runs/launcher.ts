@@ -15,6 +15,7 @@ import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { agentBriefForWorkflow } from '../../tasks/contract.ts';
+import { ALREADY_RUNNING } from '../recording/replaying.ts';
 import { collectWorkflowInputs, needsInputs } from './collect-inputs.ts';
 import { findWorkflow } from './find-workflow.ts';
 import { runExecutor } from './run-turns.ts';
@@ -37,7 +38,10 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
   /** False when there is no such automation. */
   async function launchById(id: string, context: LaunchContext): Promise<boolean> {
     const [key, token] = [`${id}\0${context.taskId ?? ''}`, Symbol(id)];
-    if (launching.has(key)) return true;
+    if (launching.has(key)) {
+      feature('toast').show(ALREADY_RUNNING);
+      return true;
+    }
     launching.set(key, token);
     const release = () => void (launching.get(key) === token && launching.delete(key));
     const { browserPresentation: presentation } = page;

@@ -1,0 +1,61 @@
+// Whether the page still holds what a replay has entered. Some pages set a field back once they have heard of the server.
+import type { Locator, Page } from 'playwright-core';
+
+import { isOneOf } from '#shared/checks.ts';
+import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { enteredIn } from './elements.in-page.ts';
+import { recordedElementLocator } from './find-element.ts';
+
+interface Entry {
+  readonly page: Page;
+  readonly step: RecordedStep;
+  readonly before: string;
+  readonly after: string;
+}
+
+/** By the field. Since the last click or key that may have emptied a form. */
+export type Entered = Map<string, Entry>;
+
+const read = (element: Locator) => element.evaluate(enteredIn, null, { timeout: 1000 }).catch(() => '');
+
+export async function noteEntered(
+  entered: Entered,
+  page: Page,
+  step: RecordedStep,
+  target: Locator,
+  act: () => Promise<unknown>,
+): Promise<void> {
+  const isEntry = isOneOf(step.action, ['fill', 'select', 'check']);
+  const staysInForm = isEntry || (isOneOf(step.control?.tag, ['input', 'textarea']) && step.key !== 'Enter');
+  // A field that takes one entry after the other empties itself when it is left.
+  for (const [field, { before }] of entered) if (!staysInForm || !before) entered.delete(field);
+  if (!isEntry) return void (await act());
+
+  const before = await read(target);
+  await act();
+  const field = `${step.tab} ${step.frame} ${step.selector}`;
+  entered.delete(field);
+  // Some fields refuse a value at once. What an editor makes of a text is its own affair.
+  const isPlain = step.action === 'fill' && isOneOf(step.control?.tag, ['input', 'textarea']);
+  const after = isPlain ? (step.value ?? '') : await read(target);
+  entered.set(field, { page, step, before, after });
+}
+
+/** Many fields save themselves when they are left, as the last one was when the recording was stopped. */
+export async function leaveLastField(entered: Entered): Promise<void> {
+  const last = [...entered.values()].at(-1);
+  const field = last && !last.page.isClosed() && (await recordedElementLocator(last.page, last.step));
+  if (field) await field.blur({ timeout: 1000 }).catch(() => {});
+}
+
+/** The step whose entry is gone: the field shows again what stood there before. */
+export async function findUndone(entered: Entered): Promise<RecordedStep | null> {
+  for (const { page, step, before, after } of entered.values()) {
+    // Lists that add what is chosen go back to their first entry, which says nothing.
+    const saysNothing = before === '' && step.action === 'select';
+    if (before === after || saysNothing || page.isClosed()) continue;
+    const now = await recordedElementLocator(page, step);
+    if (now && (await read(now)) === before) return step;
+  }
+  return null;
+}
