@@ -657,9 +657,10 @@ test.skipIf(names.length === 0)(
         return { answer };
       };
       const changed = await beginChange();
-      await type('Lee');
+      // Some editors leave letters to the browser, and enter digits by themselves.
+      await type('26');
       expect([name, await changed.answer]).toMatchObject([name, { ok: true }]);
-      await holds(...[first, 'Me and himLee goes tomorrow.', last].map(fix));
+      await holds(...[first, 'Me and him26 goes tomorrow.', last].map(fix));
       await rewrite(editor, () => PARAGRAPHS.join('\n'), 'draft');
       await holds(...PARAGRAPHS);
 

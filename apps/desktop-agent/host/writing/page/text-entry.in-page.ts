@@ -185,6 +185,9 @@ export function createTextEntry(
             }
             return { text: after, steps, selection, isFormatMoved };
           }
+          // Some editors enter what is typed by themselves, and no event tells of it.
+          if (person.hasActed && after !== entered && !text.isAlike(after, before))
+            return { text: entered, steps, selection, isFormatMoved };
         }
         person.holdBack();
         // An editor knows what it has to take back only once it has noticed the change.
