@@ -67,6 +67,8 @@ export interface ScopeSummary {
   readonly hasSelection: boolean;
   readonly hasDraft: boolean;
   readonly canUndo: boolean;
+  /** Text of the person's below a quotation is left out. */
+  readonly endsAtQuote?: true;
 }
 
 /** The answers to the commands, as an editor gives them. Whoever gets one from a page still has to check it. */

@@ -241,14 +241,25 @@ export function createFieldText(
     return signature && root.contains(signature) ? signature : undefined;
   }
 
+  function isQuoted(node: Node, root: Element): boolean {
+    const quote = node.parentElement?.closest('blockquote');
+    return Boolean(quote) && quote !== root && root.contains(quote as Node);
+  }
+
+  /** A draft ends at the first quotation: the person may have gone on writing below it. */
+  function hasTextBelowQuote({ kind, element: root }: FieldHandle): boolean {
+    const parts = kind === 'contenteditable' ? modelOf(root).parts.map(({ node }) => node) : [];
+    const first = parts.findIndex((node) => isQuoted(node, root));
+    if (first < 0) return false;
+    const own = parts.slice(first).filter((node) => !isQuoted(node, root) && !signatureAround(node, root));
+    return withoutSignature(own.map(({ data }) => `\n${data}`).join('')).trim() !== '';
+  }
+
   function draft(field: FieldHandle): TextRange {
     if (field.kind !== 'contenteditable') return plainDraft(field.element.value);
     const root = field.element;
     const { text: whole, parts } = modelOf(root);
-    const quoted = parts.find(({ node }) => {
-      const quote = node.parentElement?.closest('blockquote');
-      return (quote && quote !== root && root.contains(quote)) || signatureAround(node, root);
-    });
+    const quoted = parts.find(({ node }) => isQuoted(node, root) || signatureAround(node, root));
     const signature = quoted && signatureAround(quoted.node, root);
     const delimiter = delimiterBefore(signature);
     const delimiterPart = delimiter && parts.find(({ node }) => delimiter.contains(node));
@@ -393,6 +404,7 @@ export function createFieldText(
       hasSelection: mode === 'selection' || selected(field) !== undefined,
       hasDraft: draft(field).text.trim() !== '',
       canUndo,
+      ...((mode === 'draft' || mode === 'unplaced') && hasTextBelowQuote(field) && { endsAtQuote: true }),
     };
   }
 

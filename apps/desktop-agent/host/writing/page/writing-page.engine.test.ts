@@ -618,6 +618,26 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
   expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
 });
 
+test('who writes on below a quotation is told that this is left out', async () => {
+  const quote = '<blockquote>Can you come?</blockquote>';
+  const [own, signature] = ['<p>Yes, at 10.</p>', '<div>-- <br>Ada</div>'];
+  const { site, view, openEditor } = await openWritingPage({ '/': rich('') });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  for (const [content, isLeftOut] of [
+    [own + quote + own, true],
+    [quote + own, true],
+    [own + quote + signature, false],
+    [own + own, false],
+  ] as const) {
+    await view.evaluate(`field.innerHTML = ${JSON.stringify(content)}`);
+    const summary = await editor.ask({ type: 'summary', choice: 'draft' });
+    expect([content, 'endsAtQuote' in summary]).toEqual([content, isLeftOut]);
+  }
+});
+
 test('an answer with marks or blank lines of its own leaves a list one list', async () => {
   const list = (last: string) =>
     `<p>Two mistakes:</p><ul><li>A wrong date</li><li>${last}</li></ul><p>Please mend them.</p>`;

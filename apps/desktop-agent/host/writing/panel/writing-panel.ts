@@ -431,6 +431,7 @@ function cleanSummary(answer: JsonRecord, adapter: WritingEditorAdapter): Writin
     hasSelection: answer.hasSelection === true,
     hasDraft: answer.hasDraft === true,
     canUndo: answer.canUndo === true,
+    ...(answer.endsAtQuote === true && { endsAtQuote: true }),
     ...(limits !== '' && { paragraph, limits }),
   };
 }

@@ -240,6 +240,11 @@ test('an empty editor is written in, after the person has said what', async () =
   await page.getByText('40 words added to your draft.').waitFor();
 });
 
+test('the card says when text below a quotation is left out', async () => {
+  const page = await openPanel({ endsAtQuote: true });
+  await page.getByText('Text below the quotation is left out.').waitFor();
+});
+
 test('who empties the text after a rewrite is offered to have one written', async () => {
   const page = await openPanel();
   await page.getByRole('button', { name: 'Rewrite' }).click();

@@ -45,6 +45,7 @@ import {
   FIX_MISTAKES,
   modeWords,
   type PanelMode,
+  QUOTE_NOTE,
   scopeLabel,
   scopeWord,
 } from './words.ts';
@@ -135,6 +136,7 @@ export function PanelCard({ state, panel, spoken, resize }: PanelProps) {
           {words.help && <p className="panel-note">{words.help}</p>}
           <ScopeRow state={state} panel={panel} />
           {editor === 'document' && <p className="panel-note">{DOCUMENT_NOTE}</p>}
+          {summary?.endsAtQuote && <p className="panel-note">{QUOTE_NOTE}</p>}
           <StatusCard state={state} panel={panel} />
           <Instruction state={state} panel={panel} spoken={spoken} />
           <Options state={state} panel={panel} />

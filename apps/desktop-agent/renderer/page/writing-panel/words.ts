@@ -76,6 +76,8 @@ export function scopeWord(mode: string | undefined, editor: EditorKind): string 
 export const DOCUMENT_NOTE =
   'Google Docs: your selection; with none, the whole document if it has 4,000 characters or fewer, otherwise about a page of text around your cursor. Plain text only, so links and some formatting in the replaced text are lost.';
 
+export const QUOTE_NOTE = 'Text below the quotation is left out. To change it, select it.';
+
 export function countedWords(count: number): string {
   return `${count.toLocaleString()} ${count === 1 ? 'word' : 'words'}`;
 }
