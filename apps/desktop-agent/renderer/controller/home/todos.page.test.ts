@@ -60,3 +60,33 @@ test('a to-do whose automation is called off stays as the automation left it', a
   await operations.taskEnded('task', words('new_task', true));
   expect(todo.status).toBe('failed');
 });
+
+test.each([
+  ['task', 'needs_input', 'conversation'],
+  ['task', 'failed', 'run'],
+  ['deleted', 'needs_input', 'run'],
+  [undefined, 'needs_input', 'run'],
+] as const)(
+  'the automation of a to-do in the conversation "%s" that is %s is looked at in its %s',
+  async (taskHistoryId, status, place) => {
+    let view: ((todo: TodoRecord) => Promise<unknown>) | undefined;
+    vi.stubGlobal('OrvanRenderer', {
+      getFeature: () => ({ configure: (given: { view?: typeof view }) => (view ??= given.view) }),
+    });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    vi.stubGlobal('OrvanApi', {
+      json: async (path: string) => (path.endsWith('/task') ? {} : Promise.reject(new Error('gone'))),
+    });
+    const opened: string[] = [];
+    const page = {
+      stores: { workspace: { update() {} }, tabs: { get() {} } },
+      documents: { onRoute() {} },
+      document: { isInternal: true },
+      browser: { openTaskDocument: async () => opened.push('conversation') },
+      workflows: { viewWorkflowRun: async () => opened.push('run') },
+    };
+    createTodoOperations(page as unknown as PageParts);
+    await view?.({ workflowRunId: 'run', taskHistoryId, status } as TodoRecord);
+    expect(opened).toEqual([place]);
+  },
+);

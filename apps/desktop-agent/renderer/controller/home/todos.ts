@@ -8,7 +8,7 @@ import type { PageParts } from '../page-parts.ts';
 
 /** Joins the work queue to the tasks that work on it. */
 export function createTodoOperations(page: PageParts): TodoOperations {
-  const { workspace } = page.stores;
+  const { tabs, workspace } = page.stores;
   const todos = feature('todos');
 
   function leaveTasksPage(): void {
@@ -30,13 +30,24 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 
   async function view(todo: TodoRecord): Promise<unknown> {
     const { status, workflowRunId, taskHistoryId } = todo;
-    // What has been done stands in the conversation that did it.
-    if (workflowRunId && !(status === 'done' && taskHistoryId))
+    // What has been done, or waits for an answer, stands in the conversation that did it.
+    const isThere = (status === 'done' || status === 'needs_input') && (await hasConversation(taskHistoryId));
+    if (workflowRunId && !isThere)
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
     // Whoever looks at a to-do has not asked for it to be worked on.
     if (!taskHistoryId) return;
     leaveTasksPage();
     return page.browser.openTaskDocument(taskHistoryId, { historyEntry: true });
+  }
+
+  /** It may have been deleted since. */
+  async function hasConversation(taskId: string | null | undefined): Promise<boolean> {
+    if (!taskId || tabs.get(taskId)?.snapshot) return Boolean(taskId);
+    const entry = window.OrvanApi.json(`/api/task-history/${encodeURIComponent(taskId)}`);
+    return entry.then(
+      () => true,
+      () => false,
+    );
   }
 
   async function startTask(): Promise<void> {
