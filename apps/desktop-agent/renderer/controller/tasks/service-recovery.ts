@@ -72,7 +72,9 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     // It must not take the screen from a page that the user has turned to.
     const isShown = task.snapshot().currentTaskId === finished.id && page.browser.selectedTaskOwnsSurface();
     if (!isShown) return void page.recentTasks.refreshTaskSwitcher();
-    await page.history.restoreTaskHistory(finished.id, { taskTab: true });
+    // Its page stays as it is, unless it has to give way to one on which something is asked.
+    const preserveBrowser = finished.result?.status !== 'needs_input' && browser.isBrowserPanelVisible();
+    await page.history.restoreTaskHistory(finished.id, { taskTab: true, preserveBrowser });
     showInterruptedTaskStatus((finished.result ?? {}) as TaskResult, browserPanel);
   }
 }
