@@ -141,6 +141,10 @@ test('nothing is approved that a message may change which a window still keeps b
   poem.end(true);
   proposals.hear('thread-1', 'Make it longer').end(true);
   expect(await proposals.take(approvalToken)).toBeNull();
+  proposals.hear('thread-1', 'In verse').end(true);
+  expect(await noteOf()).toBeNull();
+  proposals.expectWords('thread-1', 'window-1', 1);
+  expect(await proposals.take(approvalToken)).toBeNull();
   // A window that is gone no longer says so.
   now += 10_001;
   expect(await proposals.take(approvalToken)).not.toBeNull();

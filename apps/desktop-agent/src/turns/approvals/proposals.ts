@@ -270,27 +270,35 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return step;
   }
 
+  function say(proposal: Proposal, note: string | null): void {
+    if (!isWaiting(proposal)) return;
+    proposal.standing = { ...proposal.standing, note };
+    tell(proposal.standing);
+  }
+
+  /** What was still to be read has been, or was taken back. */
+  function forgetNotHeard(threadId: string): void {
+    if (replies.isAnyOpen(threadId) || replies.isAnyExpected(threadId)) return;
+    for (const proposal of threads.get(threadId)?.proposals ?? [])
+      if (proposal.standing.note === NOT_HEARD) say(proposal, null);
+  }
+
   async function isStillMeant(proposal: WaitingProposal): Promise<boolean> {
     const { threadId } = proposal.standing;
-    const say = (note: string | null) => {
-      if (!isWaiting(proposal)) return;
-      proposal.standing = { ...proposal.standing, note };
-      tell(proposal.standing);
-    };
     if (replies.isAnyOpen(threadId) && !replies.isAnyExpected(threadId)) {
       proposal.isPressed = true;
-      say(PRESSED);
+      say(proposal, PRESSED);
       const isMeant = await replies.leave(
         threadId,
         (task) => isWaiting(proposal) && belongsTo(task)(proposal),
       );
       proposal.isPressed = false;
-      say(isMeant ? null : NOT_UNDERSTOOD);
+      say(proposal, isMeant ? null : NOT_UNDERSTOOD);
       if (!isMeant) return false;
     }
     if (!replies.isAnyExpected(threadId)) return true;
     // Behind a turn that has to end first it would wait for an approval that waits for it.
-    say(NOT_HEARD);
+    say(proposal, NOT_HEARD);
     return false;
   }
 
@@ -374,10 +382,20 @@ export function createProposals(options: ProposalsOptions): Proposals {
     withdraw,
     resetThread,
 
-    expectWords: replies.expect,
+    expectWords(threadId, windowId, count) {
+      replies.expect(threadId, windowId, count);
+      forgetNotHeard(threadId);
+    },
 
     hear(threadId, message) {
-      const reply = replies.begin(threadId);
+      const { isAbout, end: endReply } = replies.begin(threadId);
+      const reply: Reply = {
+        isAbout,
+        end(isDone) {
+          endReply(isDone);
+          forgetNotHeard(threadId);
+        },
+      };
       const { proposals = [], pendingTask = null } = threads.get(threadId) ?? {};
       const refused = isPlainNo(message) ? proposals.filter(isWaiting).filter(belongsTo(pendingTask)) : [];
       if (refused.length === 0) return reply;
