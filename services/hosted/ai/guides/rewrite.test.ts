@@ -35,6 +35,17 @@ test('a correction has the line breaks of its text', () => {
   });
 });
 
+test.each([
+  ['Dear Ana,\nme and him goes.\nBo', 'Dear Ana,\nHe and I go.', false],
+  ['Me and him goes. It are late.', 'He and I go.', false],
+  ['Im sooooooooooo tired', 'I’m so tired.', true],
+])('no part of %j may be missing from its correction: %j is one, %s', (text, corrected, isWhole) => {
+  const { guide, facts } = guideOf({ action: 'fix_grammar', text });
+  const finish = () => guide.finish({ text: corrected }, facts).result;
+  if (isWhole) expect(finish()).toMatchObject({ ok: true });
+  else expect(finish).toThrow('leaves out a part');
+});
+
 test('the model hears that quoted lines are not the person’s to change', () => {
   const purposeOf = (text: string) => guideOf({ action: 'improve', text }).guide.purpose;
   expect(purposeOf('> Can you came ?\nYes.\n> And Bo?\nHe to.')).toContain('copy them unchanged');

@@ -71,6 +71,9 @@ const REQUESTS: readonly WritingRewriteAction[] = ['generate', 'format_email'];
 const ALONE =
   'Write the corrected text alone, with its line breaks and no others, without a line that introduces or explains it.';
 
+const WHOLE =
+  'It leaves out a part of the text. Write all of it, corrected, with its line breaks and no others.';
+
 const FAULTS: Readonly<Partial<Record<WritingRewriteFault, string>>> = {
   empty: 'Write the text itself.',
   forbidden_characters: 'Use no control characters.',
@@ -89,6 +92,15 @@ const REFUSAL = /^(?:(?:I['’]m|I am) sorry|sorry|I (?:cannot|can['’]t|am una
 const QUOTED_LINE = /^>/m;
 const BLANK_LINES = /\n\s*\n/g;
 const linesIn = (text: string) => text.trim().split(/\s*\n\s*/).length;
+/** Without those that somebody repeats to say it looouder. */
+const lettersIn = (text: string) => text.replace(/[^\p{L}\p{N}]|(.)(?=\1)/gu, '').length;
+/** What corrected mistakes may leave of a text's letters. */
+const LEAST_KEPT = 0.7;
+
+/** Small models stop before the end of a long text, or sum it up, and call that a correction. */
+function isPartGone(corrected: string, source: string): boolean {
+  return linesIn(corrected) < linesIn(source) || lettersIn(corrected) < lettersIn(source) * LEAST_KEPT;
+}
 
 export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
   const { action: named, text: source, length, tone, room: most } = membersOf(facts);
@@ -134,6 +146,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
         throw new UnfitReply(`It is not the text. ${TASKS[action]}`);
       }
       if (isCorrection && linesIn(written.text) > linesIn(textOf(source))) throw new UnfitReply(ALONE);
+      if (isCorrection && isPartGone(written.text, textOf(source))) throw new UnfitReply(WHOLE);
       const checked = checkWritingRewriteResult(source, named, written, membersOf(facts));
       // What the desktop would refuse, the model had better mend.
       if (!checked.ok && checked.reason !== 'invalid_request') {
