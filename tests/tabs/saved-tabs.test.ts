@@ -402,3 +402,31 @@ const strip = (page: Page) =>
   page
     .locator('[data-browser-page-id]')
     .evaluateAll((tabs) => tabs.map((tab) => (tab as HTMLElement).dataset.browserPageId));
+
+test('a form that is half-written in two windows comes back in each, and cancelled in one it stays in the other', async ({
+  launch,
+}) => {
+  await using site = await startTestSite({ '/map': '<title>Map</title>' });
+  const keep = (page: Page, fields: Record<string, string>) =>
+    page.evaluate((fields) => window.orvanBrowser?.keepUnsentFields?.('builder', fields), fields);
+  const read = (page: Page) =>
+    page.evaluate(async () => (await window.orvanBrowser?.readUnsentFields?.('builder'))?.fields);
+  const first = launch();
+  await openTabs(first, [`${site.origin}/map`]);
+  await pullOut(first, (await listed(first)).at(-1));
+  const typedApart = await (await secondWindow(first)).page();
+  await typedApart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  await keep(typedApart, { name: 'Weekly' });
+  await keep(await (await first.firstWindow()).page(), { name: 'Digest' });
+  await first.quit();
+
+  const again = launch();
+  const apart = await (
+    await vi.waitUntil(() => secondWindow(again).catch(() => undefined), PATIENTLY)
+  ).page();
+  await apart.getByRole('tab', { name: 'Map', selected: true }).waitFor();
+  expect(await read(apart)).toEqual({ name: 'Weekly' });
+  await keep(apart, {});
+  expect(await read(apart)).toEqual({});
+  expect(await read(await (await again.firstWindow()).page())).toEqual({ name: 'Digest' });
+});

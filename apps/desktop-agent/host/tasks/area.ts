@@ -46,7 +46,9 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
     isOfAnother({ window }, { form, windowKey }) {
       // A task's forms bear its id, and go where its tab goes.
       const hasTask = (key: string) => areas.tabs.conversations()[key]?.some(({ id }) => form.includes(id));
-      return isKeyOfAnother(window, windowKey) && (!hasTask(keyOf(window)) || hasTask(windowKey) === true);
+      if (hasTask(keyOf(window)) && !hasTask(windowKey)) return false;
+      // What closed windows have left waits in the first one, which has another key after every start.
+      return isKeyOfAnother(window, windowKey) || window !== areas.windows.workspace.registry.primary;
     },
     ...{ tellPerson, storage },
   });
