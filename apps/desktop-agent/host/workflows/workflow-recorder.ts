@@ -7,6 +7,7 @@ import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
+import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
@@ -25,8 +26,7 @@ const MAY_SEND: RequestFilter = {
   types: ['main-frame', 'fetch', 'websocket'],
   schemes: ['http', 'https', 'ws', 'wss'],
 };
-const READS_OR_COUNTS =
-  /(^|[/._-])(graphql|gql|search|suggest\w*|autocomplete|query|track\w*|analytics|telemetry|collect|metrics|logs?|beacons?|rum|stats?)([/._-]|$)/i;
+const READS = /(^|[/._-])(graphql|gql|search|suggest\w*|autocomplete|query)([/._-]|$)/i;
 const SIGN_IN_PATH = /(log|sign)[-_]?in|\b(sso|o?auth2?)\b/i;
 const ENTRIES = ['fill', 'select', 'check', 'drag'] as const;
 /** A frame that shows a dialog, or hangs, answers nothing. */
@@ -182,7 +182,7 @@ function noteSending({ steps, told, sent }: Recording, { method, url, type }: Re
   if (!isCause) return;
   const [page, asked] = [URL.parse(pageUrl), URL.parse(url)];
   const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);
-  const onlyReads = method === 'POST' && READS_OR_COUNTS.test(asked?.pathname ?? '');
+  const onlyReads = method === 'POST' && (READS.test(asked?.pathname ?? '') || isReportAddress(url));
   if (type !== 'main-frame' && (!isOwn || onlyReads || role === 'link')) return;
   const mayBeDraft = action === 'click' && type !== 'main-frame' && method !== 'DELETE';
   sent.set(recordedAt, { formMethod: method.toLowerCase(), mayBeDraft });

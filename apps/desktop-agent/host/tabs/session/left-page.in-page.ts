@@ -1,18 +1,17 @@
 import type { PageConnection } from '#shell/types/index.ts';
 import type { changeBetween, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
+import type { createFieldPlaces, FieldPlace, FieldSurroundings } from './field-places.in-page.ts';
 
 /** Tells what the person has left in the document, whenever that has changed. */
 export type LeftPageChannel = 'orvan-browser-page:left';
 
-/** A field that the person has filled in or chosen, and how to find it when the page has loaded again. */
-export interface LeftField {
-  readonly kind: string;
-  /** Its place among the fields of this kind. */
-  readonly place: number;
+/** A field that the person has filled in or chosen. */
+export interface LeftField extends FieldPlace {
+  /** Of a list to choose from: the names of what is chosen, as JSON. */
   readonly value: string;
   /** The same with its formats, where an editor has any. */
   readonly markup?: string | undefined;
-  /** What stood there before. Nothing for a choice, which pages name in their markup. */
+  /** What stood there before, or was chosen. Nothing where nobody knows. */
   readonly before?: string | undefined;
   /** In place of the value: what was written into an editor that had a text already, such as a quoted mail. */
   readonly changes?: readonly LeftChange[] | undefined;
@@ -20,6 +19,8 @@ export interface LeftField {
   readonly long: boolean;
   /** It went with its form. Only Back brings it again, to be corrected. */
   readonly sent?: boolean | undefined;
+  /** The page sends what is written there by itself, so it hears of it only when the person does something there. */
+  readonly quiet?: boolean | undefined;
   /** It is still to be put back: the page doesn't have the field yet. */
   readonly awaited?: boolean | undefined;
 }
@@ -48,6 +49,7 @@ export interface LeftPageWorld extends UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
   __orvantaPutBack?: (left: LeftDocument) => void;
   __orvantaIsFilledIn?: () => boolean;
+  __orvantaPageHasSent?: (times: readonly number[]) => void;
 }
 
 /**
@@ -60,6 +62,7 @@ export function tellWhatIsLeft(
   typedInto: ReadonlyMap<HTMLElement, string>,
   isSecret: (field: Element) => boolean,
   findChange: typeof changeBetween,
+  findPlaces: typeof createFieldPlaces,
 ): void {
   const SOON_MS = 300;
   /** Nothing tells when a page has sent a text and emptied its field. */
@@ -73,6 +76,10 @@ export function tellWhatIsLeft(
   const PUT_BACK_WITHIN_MS = 15_000;
   /** Some sites bring back a draft of their own. */
   const SITE_FIRST_MS = 1_500;
+  /** Many pages send each field by itself, soon after it was changed. */
+  const SENDS_WITHIN_MS = 2_000;
+  /** Some lists and forms lead to another page as soon as something is chosen. */
+  const LEAVES_WITHIN_MS = 300;
   const FORMATS =
     'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
   const FORMATTED = `${FORMATS}, span[style]`;
@@ -84,7 +91,20 @@ export function tellWhatIsLeft(
     readonly autocomplete?: never;
   }
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
-  const chosen = new Set<HTMLElement>();
+  /** What the person has chosen, with what was chosen before. */
+  const chosen = new Map<HTMLElement, string | undefined>();
+  /** What was chosen in a list when the person came to it. */
+  const found = new WeakMap<HTMLElement, string>();
+  const places = findPlaces<Field>((field) => isChanged(field as Field));
+  const surroundings = new WeakMap<HTMLElement, FieldSurroundings | undefined>();
+  /** What the person has just changed, and which changed fields they have just left. */
+  let uses: readonly { readonly field: Field; readonly time: number; readonly isChange: boolean }[] = [];
+  /** The page sends by itself what is written there. */
+  const sentByPage = new WeakSet<HTMLElement>();
+  /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
+  const shown = new Map<Field, string>();
+  /** Fields with a text that was put back. The person has not left them yet, as far as the page knows. */
+  const entered = new Set<Field>();
   /** The text before in an editor as `linesIn` gives it. */
   const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
@@ -99,6 +119,11 @@ export function tellWhatIsLeft(
   let awaitedParts: readonly LeftPart[] = [];
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
+  /** They have pressed something there. */
+  let isPressed = false;
+  let putBackNow = () => {};
+  /** The page is not told that a field is being left. */
+  let staysEntered = false;
 
   const isChoice = (field: Field) =>
     field instanceof HTMLSelectElement || /^(?:checkbox|radio)$/.test(field.type ?? '');
@@ -130,7 +155,7 @@ export function tellWhatIsLeft(
 
   function stateOf(field: Field): string {
     if (field instanceof HTMLSelectElement)
-      return [...field.selectedOptions].map(({ index }) => index).join();
+      return JSON.stringify([...field.selectedOptions].map(({ text }) => text));
     if (isEditor(field)) return linesIn(field);
     return isChoice(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
@@ -157,25 +182,11 @@ export function tellWhatIsLeft(
     });
   }
 
-  /** By what they are. Those of web components are counted by themselves. */
-  function fieldsByKind(): Map<string, Field[]> {
-    return Map.groupBy(fieldsIn(document), (field) => {
-      const kind = [field.localName, field.type, field.name || field.id];
-      return [...kind, ...(field.getRootNode() === document ? [] : ['in a component'])].join(' ');
-    });
-  }
-
-  function fieldsIn(root: Document | ShadowRoot): Field[] {
-    const fields = [...root.querySelectorAll<Field>('input, textarea, select, [contenteditable]')];
-    const components = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
-    return [...fields, ...components.flatMap(fieldsIn)];
-  }
-
   function remember(): void {
     for (const field of changedFields.keys()) if (!field.isConnected) changedFields.delete(field);
-    for (const field of chosen) changedFields.set(field, undefined);
+    for (const [field, before] of chosen) changedFields.set(field, before);
     for (const [field, before] of typedInto)
-      changedFields.set(field, linesBefore.get(field)?.lines ?? before);
+      if (!isChoice(field as Field)) changedFields.set(field, linesBefore.get(field)?.lines ?? before);
   }
 
   /** Nothing has been written yet when the first event of a change comes. */
@@ -193,10 +204,10 @@ export function tellWhatIsLeft(
     const wanted = new Set([...changedFields.keys()].filter(isKept));
     const fields: LeftField[] = [];
     let letters = 0;
-    for (const [kind, alike] of wanted.size > 0 ? fieldsByKind() : []) {
+    for (const [kind, alike] of wanted.size > 0 ? places.byKind() : []) {
       for (const [place, field] of alike.entries()) {
         if (!wanted.has(field)) continue;
-        const before = isChoice(field) ? undefined : changedFields.get(field);
+        const before = changedFields.get(field);
         if (isEditor(field) && before && before.length > LONGEST_BEFORE) continue;
         const state = stateOf(field);
         if (state.trim() === before?.trim()) continue;
@@ -213,12 +224,14 @@ export function tellWhatIsLeft(
           fields.push({
             kind,
             place,
+            around: surroundings.get(field),
             value,
             markup: hasRoom ? markup : undefined,
             before,
             changes,
             long: field instanceof HTMLTextAreaElement || isEditor(field),
-            sent: !typedInto.has(field) && !chosen.has(field),
+            sent: !isChanged(field),
+            quiet: sentByPage.has(field),
           });
       }
     }
@@ -293,17 +306,53 @@ export function tellWhatIsLeft(
   }
 
   function changed(event: Event): void {
-    const [field] = event.composedPath();
+    const [field] = event.composedPath() as Field[];
     // What the AI or a saved detail chooses in a list comes with no event of a hand's. Pages let theirs end at a shadow root.
     const isChosenForPerson = field instanceof HTMLSelectElement && event.composed;
-    if (!event.isTrusted && !isChosenForPerson) return;
-    if (field instanceof HTMLSelectElement || (field instanceof HTMLInputElement && isChoice(field)))
-      chosen.add(field);
+    if (!(field instanceof HTMLElement) || (!event.isTrusted && !isChosenForPerson)) return;
+    noteSurroundings(field);
+    noteUse(field, true);
+    if (isChoice(field) && !chosen.has(field))
+      chosen.set(field, field instanceof HTMLInputElement ? String(!field.checked) : found.get(field));
     remember();
     // The engine asks only documents that listen, and waits for them.
     addEventListener('beforeunload', leaving);
     tellSoon();
   }
+
+  function noteUse(field: Field, isChange: boolean): void {
+    const time = Date.now();
+    const recent = uses.filter((use) => time < use.time + 2 * SENDS_WITHIN_MS);
+    uses = [...recent, { field, time, isChange }];
+  }
+
+  function noteSurroundings(field: Field): void {
+    if (!surroundings.has(field)) surroundings.set(field, places.surroundingsOf(field));
+  }
+
+  function cameTo(event: Event): void {
+    const [field] = event.composedPath();
+    if (field instanceof HTMLSelectElement) found.set(field, stateOf(field));
+  }
+
+  /** The site has it, and shows it from now on, unless somebody changes it there. */
+  function choiceWasSent(field: Field): void {
+    chosen.delete(field);
+    changedFields.delete(field);
+  }
+
+  /** It sends the field that was used last. */
+  function pageHasSent(at: number): void {
+    const last = uses.findLast(({ time }) => time <= at);
+    if (!last || at > last.time + SENDS_WITHIN_MS) return;
+    const { field } = last;
+    if (!isChoice(field)) sentByPage.add(field);
+    else if (!hasSendButton(field)) choiceWasSent(field);
+    tellSoon();
+  }
+
+  const hasSendButton = ({ form }: Field) =>
+    [...(form?.elements ?? [])].some((element) => 'type' in element && element.type === 'submit');
 
   function scrolledTo({ target }: Event): void {
     // What moves before the person has begun does so by itself.
@@ -313,32 +362,59 @@ export function tellWhatIsLeft(
 
   /** What was written last, too, is known before the next document comes. */
   function leaving({ isTrusted }: Event): void {
-    if (isTrusted) tell();
+    if (!isTrusted) return;
+    for (const { field, time, isChange } of uses)
+      if (isChange && isChoice(field) && Date.now() < time + LEAVES_WITHIN_MS) choiceWasSent(field);
+    tell();
   }
 
   function submitted({ target }: Event): void {
-    for (const field of chosen) if ((field as Field).form === target) chosen.delete(field);
+    for (const field of entered) leave(field);
+    for (const field of chosen.keys()) if ((field as Field).form === target) chosen.delete(field);
     tellSoon();
   }
 
-  const isChanged = (field: Field) => typedInto.has(field) || chosen.has(field);
+  const isChanged = (field: Field) => (isChoice(field) ? chosen : typedInto).has(field);
 
   /** The page has not filled it in by itself, and nobody else has written there. */
-  function isAsBefore(field: Field, before: string | undefined): boolean {
+  function isAsBefore(field: Field, { value, before }: LeftField): boolean {
     if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
-    if (field instanceof HTMLSelectElement) {
-      const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
-      return named.length === 0 || named.every(({ selected }) => selected);
-    }
-    if (isChoice(field))
-      return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
     if (isEditor(field)) return linesIn(field).trimEnd() === before?.trimEnd();
-    return stateOf(field).trim() === before;
+    const now = stateOf(field).trim();
+    if (before !== undefined) return now === before || (shown.has(field) && now === value.trim());
+    if (!(field instanceof HTMLSelectElement))
+      return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
+    const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
+    return named.length === 0 || named.every(({ selected }) => selected);
+  }
+
+  /** Nothing until the list offers all of them. */
+  function optionsIn(
+    { options }: HTMLSelectElement,
+    value: string,
+  ): readonly HTMLOptionElement[] | undefined {
+    // Earlier versions kept their places.
+    const wanted = value.startsWith('[')
+      ? (JSON.parse(value) as string[]).map((name) => [...options].find(({ text }) => text === name))
+      : value.split(',').map((place) => options[Number(place)]);
+    return wanted.every((option) => option !== undefined) ? wanted : undefined;
+  }
+
+  /** For the person to see. Their next press tells the page. */
+  function show(field: Field, value: string): void {
+    const input = field as HTMLInputElement;
+    if (!shown.has(field)) shown.set(field, input.value);
+    if (input.value !== value) input.value = value;
   }
 
   function fill(field: Field, left: LeftField): void {
-    const { value, before, changes } = left;
-    if (isChoice(field)) chosen.add(field);
+    const { value, before, changes, quiet } = left;
+    const former = shown.get(field);
+    if (former !== undefined) (field as HTMLInputElement).value = former;
+    shown.delete(field);
+    noteSurroundings(field);
+    if (quiet) sentByPage.add(field);
+    if (isChoice(field)) chosen.set(field, before);
     else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
     if (!changes && stateOf(field) === value) return;
     if (isEditor(field)) {
@@ -346,37 +422,72 @@ export function tellWhatIsLeft(
       return;
     }
     // As a hand does it: frameworks hear of a tick by the click.
-    if (before === undefined && !(field instanceof HTMLSelectElement)) {
+    if (isChoice(field) && !(field instanceof HTMLSelectElement)) {
       field.click();
       return;
     }
     if (field instanceof HTMLSelectElement) {
-      const places = value.split(',').map(Number);
-      for (const option of field.options) option.selected = places.includes(option.index);
+      const wanted = optionsIn(field, value);
+      for (const option of field.options) option.selected = wanted?.includes(option) === true;
     } else field.value = value;
     field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
-    field.dispatchEvent(new Event('change', { bubbles: true }));
+    if (isChoice(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
+    else entered.add(field);
+  }
+
+  /** Many pages send a text when its field is left. That is for the person to do. */
+  function leave(field: Field): void {
+    entered.delete(field);
+    if (!isEditor(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
+    if (document.activeElement === field) return;
+    field.dispatchEvent(new FocusEvent('blur', { composed: true }));
+    field.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }));
+  }
+
+  function pressed(event: Event): void {
+    if (!event.isTrusted) return;
+    const isFirst = !isPressed;
+    isPressed = true;
+    if (isFirst) putBackNow();
+    const [target] = event.composedPath();
+    const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
+    for (const field of entered) if (field !== target || (isEnter && !isEditor(field))) leave(field);
+  }
+
+  function wentFrom(event: Event): void {
+    if (!event.isTrusted) return;
+    if (staysEntered) event.stopImmediatePropagation();
+    const [field] = event.composedPath() as Field[];
+    if (!field || staysEntered) return;
+    if (changedFields.has(field)) noteUse(field, false);
+    if (entered.delete(field) && !isEditor(field))
+      field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
   function writeInto(editor: Editor, { value, markup, before = '', changes }: LeftField): void {
     const focused = document.activeElement;
+    let isTaken = false;
     editor.focus({ preventScroll: true });
     if (!changes) {
       getSelection()?.selectAllChildren(editor);
-      paste(editor, value, markup);
+      isTaken = paste(editor, value, markup);
     }
     // From the end, so that the letters before are still the same.
     for (const { start, end, text } of changes?.toReversed() ?? []) {
       select(editor, before.slice(0, start), before.slice(0, end));
-      paste(editor, text);
+      isTaken = paste(editor, text) || isTaken;
     }
     if (focused === editor) return;
+    // An editor that keeps a text of its own has to know where the keyboard is.
+    staysEntered = !isTaken;
+    if (staysEntered) entered.add(editor);
     editor.blur();
+    staysEntered = false;
     if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
   }
 
   /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
-  function paste(editor: Editor, text: string, markup?: string): void {
+  function paste(editor: Editor, text: string, markup?: string): boolean {
     document.dispatchEvent(new Event('selectionchange'));
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
@@ -388,8 +499,9 @@ export function tellWhatIsLeft(
       clipboardData,
     });
     if (!text) document.execCommand('delete');
-    else if (editor.dispatchEvent(offer) && !(markup && insertMarkup(markup)))
-      document.execCommand('insertText', false, text);
+    else if (!editor.dispatchEvent(offer)) return true;
+    else if (!(markup && insertMarkup(markup))) document.execCommand('insertText', false, text);
+    return false;
   }
 
   function insertMarkup(markup: string): boolean {
@@ -442,26 +554,32 @@ export function tellWhatIsLeft(
     const began = Date.now();
     const until = began + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
+    let next: ReturnType<typeof setTimeout> | undefined;
     missing = fields;
     awaitedParts = parts;
+    putBackNow = putBack;
 
     function putBack(): void {
-      const byKind = missing.length > 0 ? fieldsByKind() : new Map<string, Field[]>();
+      clearTimeout(next);
+      const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
-        const field = byKind.get(left.kind)?.[left.place];
+        const field = find(left);
         if (!field || (isEditor(field) && Date.now() < began + SITE_FIRST_MS)) return true;
-        if (!isAsBefore(field, left.before))
+        if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
+        if (!isAsBefore(field, left))
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && Date.now() < until;
-        fill(field, left);
-        return false;
+        const waits = left.quiet && !isPressed && !isEditor(field);
+        if (waits) show(field, left.value);
+        else fill(field, left);
+        return waits;
       });
       // Their form may be sent at once.
       remember();
       if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
       awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
       const isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
-      if ((missing.length > 0 || !isThere) && Date.now() < until) setTimeout(putBack, 250);
+      if ((missing.length > 0 || !isThere) && Date.now() < until) next = setTimeout(putBack, 250);
       else awaitedParts = [];
       tellSoon();
     }
@@ -469,14 +587,19 @@ export function tellWhatIsLeft(
   };
 
   (globalThis as LeftPageWorld).__orvantaIsFilledIn = () =>
-    [...chosen].some(({ isConnected }) => isConnected) ||
-    [...typedInto].some(([field, before]) => field.isConnected && stateOf(field as Field).trim() !== before);
+    [...chosen.keys()].some(({ isConnected }) => isConnected) ||
+    [...typedInto].some(
+      ([field, before]) =>
+        field.isConnected && !isChoice(field as Field) && stateOf(field as Field).trim() !== before,
+    );
 
   const noteWriting = (globalThis as LeftPageWorld).__orvantaNoteWriting;
   (globalThis as LeftPageWorld).__orvantaNoteWriting = (element) => {
     noteWriting?.(element);
     noteLines(element);
+    noteSurroundings(element as Field);
   };
+  (globalThis as LeftPageWorld).__orvantaPageHasSent = (times) => times.forEach(pageHasSent);
 
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);
@@ -486,6 +609,9 @@ export function tellWhatIsLeft(
   addEventListener('scroll', scrolledTo, early);
   for (const type of ['keydown', 'pointerdown', 'wheel', 'touchstart'])
     addEventListener(type, ({ isTrusted }) => (inUse ||= isTrusted), early);
+  for (const type of ['keydown', 'pointerdown', 'touchstart']) addEventListener(type, pressed, early);
+  for (const type of ['keydown', 'pointerdown', 'focusin']) addEventListener(type, cameTo, early);
+  for (const type of ['blur', 'focusout']) addEventListener(type, wentFrom, early);
   // Back may lead to the very same document again.
   addEventListener('pageshow', ({ persisted }) => {
     told = '';
@@ -500,4 +626,9 @@ export function putBackWhatWasLeft(left: LeftDocument): void {
 /** Whether anything that was written or chosen in the document is still there and not sent. */
 export function isDocumentFilledIn(): boolean {
   return (globalThis as LeftPageWorld).__orvantaIsFilledIn?.() === true;
+}
+
+/** The page has sent something at these times, and not by a form. */
+export function notePageHasSent(times: readonly number[]): void {
+  (globalThis as LeftPageWorld).__orvantaPageHasSent?.(times);
 }

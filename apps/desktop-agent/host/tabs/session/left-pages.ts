@@ -17,8 +17,9 @@ import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import type { Frame, PageScript, SessionStorage } from '#shell/types/index.ts';
+import type { Frame, PageScript, RequestFilter, RequestInfo, SessionStorage } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -27,11 +28,13 @@ import { changeBetween, noteUnsentText } from '../closing/unsent-text.in-page.ts
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
+import { createFieldPlaces, type FieldSurroundings } from './field-places.in-page.ts';
 import {
   type LeftChange,
   type LeftDocument,
   type LeftField,
   type LeftPageChannel,
+  notePageHasSent,
   putBackWhatWasLeft,
   tellWhatIsLeft,
 } from './left-page.in-page.ts';
@@ -41,6 +44,9 @@ const MOST_LETTERS = 2_000_000;
 const MOST_STORED_LETTERS = 100_000;
 /** A page that loads again because of what was put back would do so for ever. */
 const MOST_RETURNS = 5;
+/** What pages send by themselves. Forms are told by the page. */
+const MAY_SAVE: RequestFilter = { types: ['fetch', 'websocket'], schemes: ['http', 'https', 'ws', 'wss'] };
+const NEXT_NEWS_MS = 100;
 /** A page that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
@@ -57,7 +63,8 @@ export const NOTE_LEFT_TEXT: PageScript = {
   frames: 'all',
   source: `(host) => {
     const changeBetween = ${changeBetween};
-    (${tellWhatIsLeft})(host, (${noteUnsentText})(host, changeBetween), ${isSecretField}, changeBetween);
+    const typedInto = (${noteUnsentText})(host, changeBetween);
+    (${tellWhatIsLeft})(host, typedInto, ${isSecretField}, changeBetween, ${createFieldPlaces});
   }`,
 };
 
@@ -125,6 +132,8 @@ export function createLeftPages(parts: {
   /** Nothing is written over what has not been read. */
   let isRead = false;
   const inOrder = createSequence();
+  /** What the tab's page has yet to be told of. */
+  const sentAt = new WeakMap<Tab, number[]>();
   const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
@@ -252,6 +261,20 @@ export function createLeftPages(parts: {
     });
   }
 
+  async function followSending({ view, method, type, url }: RequestInfo): Promise<void> {
+    const mayChange = type === 'websocket' || /^(POST|PUT|PATCH|DELETE)$/.test(method);
+    const tab = view && store.forView(view);
+    if (!tab || !mayChange || isReportAddress(url)) return;
+    const times = sentAt.get(tab) ?? [];
+    if (times.push(Date.now()) > 1) return;
+    sentAt.set(tab, times);
+    // Some pages send without a pause.
+    await pause(NEXT_NEWS_MS);
+    sentAt.delete(tab);
+    // An editor may be in a frame of the page that saves it.
+    for (const frame of view.frames) frame.call(notePageHasSent, [times]).catch(() => {});
+  }
+
   function comeBack(tab: Tab): void {
     const url = addressOf(tab.currentUrl);
     const entry = pagesOf.get(tab.id);
@@ -356,6 +379,9 @@ export function createLeftPages(parts: {
     listener: {
       created: follow,
       closing: close,
+      partitionUsed({ requests }) {
+        requests.sent((request) => void followSending(request), MAY_SAVE);
+      },
       navigationBegun(tab, { url }) {
         use(tab);
         const entry = pagesOf.get(tab.id);
@@ -480,22 +506,37 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, value, markup, before, changes, long, sent, awaited } = membersOf(field);
+      const { kind, place, around, value, markup, before, changes, long, sent, quiet, awaited } =
+        membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
+        around: around === undefined ? undefined : surroundingsFrom(around),
         value: textOf(value),
         markup: textOf(markup) || undefined,
         before: before === undefined ? undefined : textOf(before),
         changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
         long: long === true,
         sent: sent === true,
+        quiet: quiet === true,
         awaited: awaited === true,
       } satisfies EveryMember<LeftField>;
     }),
     scrolled: placeFrom(scrolled),
     parts: listOf(parts).map((part) => ({ selector: textOf(membersOf(part).selector), ...placeFrom(part) })),
   };
+}
+
+function surroundingsFrom(value: unknown): FieldSurroundings {
+  const { words, place, alone } = membersOf(value);
+  return {
+    words: listOf(words).map((part) => {
+      const { up, words } = membersOf(part);
+      return { up: Number(up) || 0, words: listOf(words).map(textOf) };
+    }),
+    place: Number(place) || 0,
+    alone: alone === true,
+  } satisfies EveryMember<FieldSurroundings>;
 }
 
 function changeFrom(value: unknown): LeftChange {

@@ -1,0 +1,138 @@
+/** How a field is found again when its page has loaded anew. */
+export interface FieldPlace {
+  readonly kind: string;
+  /** Its place among the fields of this kind. */
+  readonly place: number;
+  /** In a list, whose order may be another one by then: what tells its entry from the others. */
+  readonly around?: FieldSurroundings | undefined;
+}
+
+export interface FieldSurroundings {
+  /** From the field outwards: `up` is how many elements further out the words stand. */
+  readonly words: readonly { readonly up: number; readonly words: readonly string[] }[];
+  /** Its place among the fields with the same words around them. */
+  readonly place: number;
+  /** The list had no other entry. */
+  readonly alone: boolean;
+}
+
+export type FindableField = HTMLElement & { readonly type?: string; readonly name?: string };
+
+export interface FieldPlaces<Field extends FindableField> {
+  /** By what they are. Those of web components are counted by themselves. */
+  byKind(): Map<string, Field[]>;
+  /** To be asked before the page has answered to what the person does there. */
+  surroundingsOf(field: Field): FieldSurroundings | undefined;
+  /** Finds fields as the page is now. */
+  finder(): (place: FieldPlace) => Field | undefined;
+}
+
+/** `isTheirs` tells the fields that the person has changed: what they hold says nothing about the page. */
+export function createFieldPlaces<Field extends FindableField>(
+  isTheirs: (field: Element) => boolean,
+): FieldPlaces<Field> {
+  const MOST_WORDS = 30;
+  const MOST_COMPARED = 50;
+  const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
+  const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
+
+  function fieldsIn(root: Document | ShadowRoot): Field[] {
+    const fields = [...root.querySelectorAll<Field>('input, textarea, select, [contenteditable]')];
+    const components = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+    return [...fields, ...components.flatMap(fieldsIn)];
+  }
+
+  function kindOf(field: Field): string {
+    const kind = [field.localName, field.type, field.name || field.id];
+    return [...kind, ...(field.getRootNode() === document ? [] : ['in a component'])].join(' ');
+  }
+
+  /** Lists often number the names of their fields. */
+  const withoutNumbers = (kind: string) => kind.replace(/\d+/g, '#');
+  const byRoughKind = () => Map.groupBy(fieldsIn(document), (field) => withoutNumbers(kindOf(field)));
+  const byKind = () => Map.groupBy(fieldsIn(document), kindOf);
+
+  /** The field itself, and all that it stands in. */
+  function partsAround(field: Field): Element[] {
+    const parts: Element[] = [];
+    let part: Element | null = field;
+    while (part) {
+      parts.push(part);
+      const root = part.getRootNode();
+      part = part.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
+    }
+    return parts;
+  }
+
+  function wordsOf(element: Element): ReadonlySet<string> {
+    const texts: (string | null)[] = [];
+    for (const field of [element, ...element.querySelectorAll('input')]) {
+      if (!(field instanceof HTMLInputElement)) continue;
+      const tells = field.type === 'text' && field !== element && !isTheirs(field);
+      // Of several to choose from, each has a value of its own.
+      if (tells || field.type === 'radio') texts.push(field.value);
+      if (field === element) for (const label of field.labels ?? []) texts.push(...wordsOf(label));
+    }
+    const nodes = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode())
+      if (!nodes.currentNode.parentElement?.closest(WRITTEN_IN)) texts.push(nodes.currentNode.nodeValue);
+    return new Set(texts.join(' ').split(/\s+/).filter(Boolean));
+  }
+
+  function surroundingsOf(field: Field): FieldSurroundings | undefined {
+    const fields = byRoughKind().get(withoutNumbers(kindOf(field))) ?? [];
+    const own = partsAround(field);
+    const others = fields.filter((other) => other !== field).map(partsAround);
+    const pathTo = (parts: readonly Element[], up: number) =>
+      parts
+        .slice(0, up + 1)
+        .map(({ localName }) => localName)
+        .join();
+    const words = own.flatMap((part, up) => {
+      // Entries of one list are built alike.
+      const beside = others
+        .filter((parts) => parts[up] !== part && parts[up]?.parentNode === part.parentNode)
+        .filter((parts) => pathTo(parts, up) === pathTo(own, up))
+        .map((parts) => parts[up] as Element);
+      if (beside.length === 0 && !(others.length === 0 && part.matches(ENTRIES))) return [];
+      const compared = [...new Set(beside)].slice(0, MOST_COMPARED).map(wordsOf);
+      const telling = [...wordsOf(part)].filter(
+        (word) => compared.length === 0 || !compared.every((all) => all.has(word)),
+      );
+      return telling.length > 0 ? [{ up, words: telling.slice(0, MOST_WORDS) }] : [];
+    });
+    if (words.length === 0) return undefined;
+    return { words, place: amongThese(fields, words).indexOf(field), alone: others.length === 0 };
+  }
+
+  /** The fields around which most of the words stand, and at least half of those of each part. */
+  function amongThese(fields: readonly Field[], words: FieldSurroundings['words']): readonly Field[] {
+    const known = new Map<Element, ReadonlySet<string>>();
+    const shares = fields.map((field) => {
+      const parts = partsAround(field);
+      const found = words.map(({ up, words }) => {
+        const part = parts[up];
+        const there = part && (known.get(part) ?? wordsOf(part));
+        if (!part || !there) return 0;
+        known.set(part, there);
+        return words.filter((word) => there.has(word)).length / words.length;
+      });
+      return found.every((share) => share >= 0.5) ? found.reduce((sum, share) => sum + share, 0) : 0;
+    });
+    const best = Math.max(...shares);
+    return best > 0 ? fields.filter((_, place) => shares[place] === best) : [];
+  }
+
+  return {
+    byKind,
+    surroundingsOf,
+    finder() {
+      const [exactly, roughly] = [byKind(), byRoughKind()];
+      return ({ kind, place, around }) => {
+        const alike = roughly.get(withoutNumbers(kind)) ?? [];
+        if (!around || (around.alone && alike.length === 1)) return exactly.get(kind)?.[place];
+        return amongThese(alike, around.words)[around.place];
+      };
+    },
+  };
+}

@@ -1,0 +1,153 @@
+import { text } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+
+import { insideOf } from '#shell/shell.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+
+const NOTE = 'Ring twice, please';
+const HALLS = ['None', 'East', 'West'];
+
+interface Row {
+  readonly name: string;
+  hall: string;
+  packed: boolean;
+  note: string;
+}
+
+/** An order whose page saves each field by itself, as soon as the event comes. */
+async function startOrder(event: string) {
+  const rows: Row[] = ['Chair', 'Lamp', 'Table'].map((name) => ({
+    name,
+    hall: 'None',
+    packed: false,
+    note: '',
+  }));
+  const saved: string[] = [];
+  const entry = ({ name, hall, packed, note }: Row) => `<li><b>${name}</b>
+    <select>${HALLS.map((one) => `<option ${one === hall ? 'selected' : ''}>${one}</option>`).join('')}</select>
+    <label>Packed <input type="checkbox" ${packed ? 'checked' : ''}></label><input value="${note}"></li>`;
+  const site = await startTestSite({
+    '/order': (_, response) =>
+      response.end(`<!doctype html><title>Order</title><ul>${rows.map(entry).join('')}</ul>
+        <p><select><option>Question<option>Praise</select><input type="checkbox"></p><script>
+        const save = ({ target }) => {
+          const row = target.closest('li');
+          const [hall, packed, note] = row.querySelectorAll('select, input');
+          const now = { name: row.querySelector('b').textContent, hall: hall.value, packed: packed.checked, note: note.value };
+          fetch('/save', { method: 'PUT', body: JSON.stringify(now) });
+        };
+        for (const type of ['change', '${event}']) document.querySelectorAll('li select, li [type=checkbox]').forEach((one) => one.addEventListener(type, save));
+        document.querySelectorAll('input:not([type])').forEach((one) => one.addEventListener('${event}', save));
+      </script>`),
+    '/save': async (request, response) => {
+      const body = await text(request);
+      saved.push(body);
+      const now: Row = JSON.parse(body);
+      Object.assign(rows.find(({ name }) => name === now.name) ?? {}, now);
+      response.end();
+    },
+  });
+  return { site, rows, saved };
+}
+
+test.each(['change', 'blur', 'input'])(
+  'a page that saves each field at its %s event sends nothing when it comes back, and a text stands in its row again',
+  async (event) => {
+    const { site, rows, saved } = await startOrder(event);
+    await using _site = site;
+    await using stage = await openTestTabs();
+    await stage.openWindow();
+    const url = `${site.origin}/order`;
+    await stage.host.create({ url, bounds: TAB_AREA });
+    const tab = await stage.loaded(url);
+    const { view } = tab;
+    const goTo = (field: string) => view.evaluate(`document.querySelector('${field}').focus()`);
+    const put = async (key: string, field: string) => {
+      await goTo(field);
+      await view.press({ key });
+    };
+    await view.focus();
+    await put('W', 'li select');
+    await expect.poll(() => rows).toMatchObject([{ hall: 'West' }, {}, {}]);
+    await put(' ', 'li + li [type=checkbox]');
+    await expect.poll(() => rows).toMatchObject([{}, { packed: true }, {}]);
+    await goTo('li + li label + input');
+    await view.insertText('Blue');
+    await goTo('p select');
+    await expect.poll(() => rows).toMatchObject([{}, { note: 'Blue' }, {}]);
+    await put('P', 'p select');
+    await put(' ', 'p input');
+    await goTo('li:last-child label + input');
+    await view.insertText(NOTE);
+    await expect.poll(stage.leftPages).toContain(NOTE);
+    await expect.poll(() => rows[2]?.note).toBe(event === 'input' ? NOTE : '');
+
+    insideOf(stage.shell)
+      .sessions.session(view)
+      .send('Page.crash')
+      .catch(() => {});
+    await expect.poll(() => view.state.crashed).toBe(true);
+    // Somebody else goes on with the order meanwhile.
+    Object.assign(rows[0] ?? {}, { hall: 'None' });
+    Object.assign(rows[1] ?? {}, { packed: false });
+    rows.reverse();
+    const before = saved.length;
+    await stage.tabs.reloadBrowserPage(tab);
+    await stage.loaded(url);
+    const shown = () =>
+      view.evaluate(`[...document.querySelectorAll('li, p')].map((row) =>
+        [...row.querySelectorAll('select, input')].map((one) => (one.type === 'checkbox' ? one.checked : one.value)))`);
+    const left = [
+      ['None', false, NOTE],
+      ['None', false, 'Blue'],
+      ['None', false, ''],
+      // Nobody has sent that.
+      ['Praise', true],
+    ];
+    await expect.poll(shown).toEqual(left);
+    expect(saved.slice(before)).toEqual([]);
+
+    // As if they had never been away.
+    await view.focus();
+    await view.press({ key: 'Tab' });
+    await expect.poll(() => rows.map(({ note }) => note)).toEqual([NOTE, 'Blue', '']);
+    expect(await shown()).toEqual(left);
+  },
+);
+
+test.each([
+  ['leads to another page', 'location = this.value', 'GET'],
+  ['sends its form', 'this.form.submit()', 'POST'],
+])(
+  'a list that %s at once does so only for the person, not when Back loads it anew',
+  async (_, act, method) => {
+    const list = `<form method="post" action="/there"><select onchange="${act}"><option>/here<option>/there</select></form><input>`;
+    await using site = await startTestSite({ '/here': `<!doctype html><title>Here</title>${list}` });
+    await using stage = await openTestTabs();
+    await stage.openWindow();
+    const [here, there, other] = [`${site.origin}/here`, `${site.origin}/there`, `${site.otherOrigin}/other`];
+    const { id } = await stage.host.create({ url: here, bounds: TAB_AREA });
+    const { view } = await stage.loaded(here);
+    await view.focus();
+    await view.evaluate('document.querySelector("input").focus()');
+    await view.insertText(NOTE);
+    await view.evaluate('document.querySelector("select").focus()');
+    await view.press({ key: 'ArrowDown' });
+    await stage.loaded(there);
+    const sent = () =>
+      site.requests.filter((request) => request.url === '/there' && request.method === method);
+    expect(sent()).toHaveLength(1);
+
+    await stage.host.open({ id, url: other });
+    await stage.loaded(other);
+    // As after a restart: what lies before the page is loaded anew.
+    await view.continueHistory(view.state.history);
+    await view.goToEntry(0);
+    await stage.loaded(here);
+    const read = 'document.querySelector("input").value';
+    await expect.poll(() => view.evaluate(read)).toBe(NOTE);
+    expect(await view.evaluate('document.querySelector("select").value')).toBe('/here');
+    expect(sent()).toHaveLength(1);
+  },
+);
