@@ -9,6 +9,7 @@ test.each([
   ['https://www.shop.com.au/', 'shop'],
   ['https://www.gov.uk/', 'gov'],
   ['https://ada.github.io/', 'ada'],
+  ['https://notes.ada.workers.dev/', 'notes'],
   ['https://github.io/', 'github'],
   ['https://wiki.corp/', 'wiki'],
   ['http://localhost:3000/', 'localhost'],

@@ -2,11 +2,16 @@ import { parse } from 'tldts';
 
 import { plainHostname } from './web-url.ts';
 
-/** What people call a site: "example" for www.example.com, docs.example.co.uk and example.github.io. */
+/**
+ * What people call a site: "example" for www.example.com, docs.example.co.uk and example.github.io. Below a shared
+ * hosting domain it is what comes first, for an account's name may follow.
+ */
 export function siteName(url: URL): string {
   const host = plainHostname(url);
-  const { domainWithoutSuffix, isIp } = parse(host, { allowPrivateDomains: true });
+  const [first = ''] = host.split('.');
+  const { isIp, isPrivate, domain } = parse(host, { allowPrivateDomains: true });
   if (isIp) return host;
-  // Some sites are a suffix themselves, like github.io and gov.uk.
-  return domainWithoutSuffix ?? parse(host).domainWithoutSuffix ?? host.split('.')[0] ?? '';
+  if (isPrivate && domain) return first;
+  // Some sites are a suffix themselves, like gov.uk.
+  return parse(host).domainWithoutSuffix ?? first;
 }

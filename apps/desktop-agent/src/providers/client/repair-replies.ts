@@ -1,9 +1,11 @@
-import { isOneOf, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 
 /** What stands in these is the server's own, and null a value like others. */
 const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
 const FILES = ['image', 'audio', 'resource', 'resource_link'] as const;
+/** What the protocol takes for the version of a server that tells none. */
+const UNTOLD_VERSION = '2025-03-26';
 
 /**
  * Many servers are written by hand. They write null for a member that they leave out, a plain text for a list of texts,
@@ -69,15 +71,27 @@ function repairedResult(text: string): JsonRecord {
   const { result } = membersOf(parseJsonExactly(text));
   if (!isRecord(result)) return { resultType: 'complete', content: contentOf(result) };
   const { structuredContent = null, content } = result;
+  const kept = membersOf(withoutNulls(membersOf(parseJson(text)).result));
   return {
     resultType: 'complete',
-    ...membersOf(withoutNulls(membersOf(parseJson(text)).result)),
+    ...kept,
+    ...('serverInfo' in kept || 'protocolVersion' in kept ? greeting(kept) : {}),
     ...(content !== undefined && { content: contentOf(content) }),
     // What is no object becomes one in the protocol's own way.
     structuredContent:
       structuredContent === null || isRecord(structuredContent)
         ? (structuredContent ?? undefined)
         : { result: structuredContent },
+  };
+}
+
+/** The answer to `initialize`, of which only tools matter here. */
+function greeting({ protocolVersion, capabilities, serverInfo }: JsonRecord): JsonRecord {
+  const { name, version } = membersOf(serverInfo);
+  return {
+    protocolVersion: /^\d{4}-\d\d-\d\d$/.test(textOf(protocolVersion)) ? protocolVersion : UNTOLD_VERSION,
+    capabilities: Object.values(membersOf(capabilities)).every(isRecord) ? membersOf(capabilities) : {},
+    serverInfo: { ...membersOf(serverInfo), name: textOf(name), version: textOf(version) },
   };
 }
 

@@ -70,6 +70,19 @@ test.each<[string, (response: ServerResponse) => unknown]>([
   expect((await client.listProviderTools(connection)).tools).toHaveLength(2);
 });
 
+test.each([
+  { protocolVersion: '2024-11-05', capabilities: { tools: true }, serverInfo: { name: 'notes' } },
+  { protocolVersion: '1.0', serverInfo: null },
+])('a server is used that introduces itself as %j', async (result) => {
+  const { server, client, connection } = await open({ keepsSessions: true });
+  server.interfere('initialize', (response) => sendJsonReply(response, { result }));
+  server.interfere('notifications/initialized', (response) => response.writeHead(202).end());
+  server.interfere('tools/list', (response) =>
+    sendJsonReply(response, { result: { tools: [{ name: 'a' }] } }),
+  );
+  expect((await client.listProviderTools(connection)).tools).toMatchObject([{ name: 'a' }]);
+});
+
 test('the tools on every page are found, also on a server that never says which is the last', async () => {
   const run = () => 'Sunny';
   const tools = Object.fromEntries(Array.from({ length: 120 }, (_, index) => [`tool_${index}`, { run }]));
