@@ -1,11 +1,14 @@
 import type { IncomingMessage } from 'node:http';
 import type { Agent } from 'node:https';
+import type { Socket } from 'node:net';
 
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { onlyPublic } from './public-network.ts';
 
 const TIME_LIMIT_MS = 30_000;
+/** A server that is there can be connected to at once, however long it then thinks. */
+const CONNECTING_LIMIT_MS = 8000;
 const SIZE_LIMIT = 4 * 1024 * 1024;
 const WITHOUT_BODY = new Set([204, 205, 304]);
 
@@ -44,6 +47,7 @@ export async function publicMcpFetch(
     timeLimitMs,
   ).unref();
   request
+    .on('socket', (socket) => !request.reusedSocket && limitConnecting(socket))
     .on('response', resolve)
     .on('error', reject)
     .on('close', () => clearTimeout(timer))
@@ -65,6 +69,13 @@ export async function publicMcpFetch(
   );
   const stream = hasBody ? boundedBody(incoming, isEventStream ? measureEvents() : measureWhole()) : null;
   return new Response(stream, { status, headers: fields });
+}
+
+function limitConnecting(socket: Socket): void {
+  const unreachable = new Error('The network gives no connection to the MCP server.');
+  const timer = setTimeout(() => socket.destroy(unreachable), CONNECTING_LIMIT_MS).unref();
+  const stop = () => clearTimeout(timer);
+  socket.once('secureConnect', stop).once('close', stop);
 }
 
 function bytesOf(body: unknown): string | Uint8Array | undefined {

@@ -11,6 +11,9 @@ import { repairReplies } from './repair-replies.ts';
 /** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
 export const CALL_TIMEOUT_MS = 240_000;
 
+/** For connecting, and for a listing. Free hosting puts a server to sleep that is idle, and wakes it within a minute. */
+export const ANSWER_TIMEOUT_MS = 75_000;
+
 /** A server without a sign-in may never answer at the addresses where others describe theirs. */
 const METADATA_TIMEOUT_MS = 6000;
 
@@ -30,11 +33,8 @@ export function baseFetch({ publicNetworkOnly }: ProviderConnection): FetchLike 
 
 const publicFetch: FetchLike = (url, init) => {
   const isCall = methodOf(init) === 'tools/call';
-  return publicMcpFetch(
-    url,
-    init,
-    isCall ? CALL_TIMEOUT_MS : isMetadata(url, init) ? METADATA_TIMEOUT_MS : undefined,
-  );
+  const timeout = isMetadata(url, init) ? METADATA_TIMEOUT_MS : ANSWER_TIMEOUT_MS;
+  return publicMcpFetch(url, init, isCall ? CALL_TIMEOUT_MS : timeout);
 };
 
 const isMetadata = (url: string | URL, init: RequestInit | undefined) =>

@@ -19,9 +19,9 @@ import {
   providerAuthenticationError,
   tookTooLong,
 } from './failures.ts';
-import { CALL_TIMEOUT_MS } from './fetch-layers.ts';
+import { ANSWER_TIMEOUT_MS, CALL_TIMEOUT_MS } from './fetch-layers.ts';
 import { LONGEST_TOOL_NAME, MOST_TOOLS, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
-import { DEFAULT_TIMEOUT_MS, type ProviderSession, type Sessions } from './sessions.ts';
+import type { ProviderSession, Sessions } from './sessions.ts';
 
 const FURTHER_PAGES_MS = 20_000;
 const SHOWN_PICTURE = '[A picture. The person is shown the latest one together with your answer.]';
@@ -59,7 +59,7 @@ export function createMcpTools({
     connection: ProviderConnection,
     options: ProviderCallOptions,
   ): Promise<ProviderToolResult> {
-    const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
+    const { timeoutMs: timeout = ANSWER_TIMEOUT_MS } = options;
     return withSession(connection, options, async (session) => {
       // Held to no schema, or one malformed tool would hide all the others.
       const readPage = (params: JsonRecord) =>
@@ -136,7 +136,7 @@ export function createMcpTools({
     let session: ProviderSession | undefined;
     try {
       session = await runExternalOperation(
-        { timeoutMs: options.timeoutMs ?? DEFAULT_TIMEOUT_MS, stage: 'provider_connect' },
+        { timeoutMs: options.timeoutMs ?? ANSWER_TIMEOUT_MS, stage: 'provider_connect' },
         () => sessions.providerSession(connection, options),
       );
       return await (session.connected ? use(session) : providerAuthorizationResult(connection, session));

@@ -1,8 +1,8 @@
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import type { ProviderCallOptions } from '../types.ts';
 
-const QUEUE_WAIT_MS = 30_000;
-const OPERATION_MS = 60_000;
+const QUEUE_WAIT_MS = 120_000;
+const OPERATION_MS = 120_000;
 
 type Bounds = Pick<ProviderCallOptions, 'signal' | 'queueTimeoutMs' | 'operationTimeoutMs'>;
 

@@ -12,10 +12,13 @@ import type { OAuthRecords, SavedMcpSession } from '../oauth/oauth-records.ts';
 import type { SignIns } from '../oauth/sign-ins.ts';
 import type { ProviderCallOptions } from '../types.ts';
 import { mcpFailure } from './failures.ts';
-import { baseFetch, mcpCookieFetch, mcpSessionFetch, withoutStandingStream } from './fetch-layers.ts';
-
-/** For connecting, and for a listing. */
-export const DEFAULT_TIMEOUT_MS = 8000;
+import {
+  ANSWER_TIMEOUT_MS,
+  baseFetch,
+  mcpCookieFetch,
+  mcpSessionFetch,
+  withoutStandingStream,
+} from './fetch-layers.ts';
 
 export interface ProviderSession {
   readonly client: Client;
@@ -70,7 +73,7 @@ export function createSessions({
     connection: ProviderConnection,
     options: ProviderCallOptions,
   ): Promise<ProviderSession> {
-    const { timeoutMs: timeout = DEFAULT_TIMEOUT_MS } = options;
+    const { timeoutMs: timeout = ANSWER_TIMEOUT_MS } = options;
     const session = await createProviderSession(connection, options);
     const { client, transport, oauth } = session;
     close(connection);

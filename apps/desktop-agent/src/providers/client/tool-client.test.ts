@@ -223,17 +223,39 @@ test('an id that JavaScript would round comes and goes as it is', async () => {
   expect(server.calls.at(-1)?.arguments.id).toBeTypeOf('number');
 });
 
+/** The shortest time that any layer leaves to what is under way. */
+function watchLimits() {
+  const begun = vi.spyOn(globalThis, 'setTimeout');
+  const ended = vi.spyOn(globalThis, 'clearTimeout');
+  onTestFinished(() => {
+    begun.mockRestore();
+    ended.mockRestore();
+  });
+  return () => {
+    const over = new Set(ended.mock.calls.map(([timer]) => timer));
+    const isRunning = (index: number) => !over.has(begun.mock.results[index]?.value);
+    const delays = begun.mock.calls.map(([, delay = 0]) => delay);
+    return Math.min(...delays.filter((delay, index) => delay > 5000 && isRunning(index)));
+  };
+}
+
+test.each(['initialize', 'tools/list'])('no layer gives up %s before a server has woken', async (method) => {
+  const { server, client, connection } = await open({ keepsSessions: true });
+  server.interfere(method, () => {});
+  const shortestLimit = watchLimits();
+  client.listProviderTools(connection).catch(() => {});
+  await expect.poll(() => server.methods).toContain(method);
+  expect(shortestLimit()).toBeGreaterThanOrEqual(60_000);
+});
+
 test('no layer gives up a call before it has had some minutes', async () => {
   const reply = Promise.withResolvers<string>();
   const { server, client, connection } = await open({ tools: { report: { run: () => reply.promise } } });
   await client.listProviderTools(connection);
-  const timeouts = vi.spyOn(globalThis, 'setTimeout');
-  onTestFinished(() => timeouts.mockRestore());
+  const shortestLimit = watchLimits();
   const call = client.callProviderTool(connection, 'report', {}, { readOnly: true });
   await expect.poll(() => server.calls).toHaveLength(1);
-  // Whoever bounds the call leaves it at least that much time.
-  const limits = timeouts.mock.calls.map(([, delay = 0]) => delay).filter((delay) => delay > 10_000);
-  expect(Math.min(...limits)).toBeGreaterThanOrEqual(180_000);
+  expect(shortestLimit()).toBeGreaterThanOrEqual(180_000);
   reply.resolve('The report');
   expect((await call).result?.content).toEqual([{ type: 'text', text: 'The report' }]);
 });

@@ -137,7 +137,9 @@ export function refusesTransport(error: unknown): boolean {
 /** Whether a new session may well do better. */
 export function deservesCleanRetry({ stage, reason, httpStatus }: SiteMcpConnectionFailure): boolean {
   if (stage !== 'list_tools' && stage !== 'probe_profile') return false;
-  if (reason === 'session_expired' || reason === 'timeout') return true;
+  if (reason === 'session_expired') return true;
+  // Who has waited long enough is told.
+  if (reason === 'timeout') return httpStatus !== undefined;
   return (reason === 'network' || reason === 'provider_error') && !isIntegerWithin(httpStatus, 400, 499);
 }
 
