@@ -10,11 +10,13 @@ function Form() {
   const form = useRef<HTMLFormElement>(null);
   useUnsentFields(form, 'jira');
   return (
-    <form ref={form}>
-      <input name="siteUrl" />
-      <input name="email" type="email" />
-      <input name="apiToken" type="password" />
-    </form>
+    <details>
+      <form ref={form}>
+        <input name="siteUrl" />
+        <input name="email" type="email" />
+        <input name="apiToken" type="password" />
+      </form>
+    </details>
   );
 }
 
@@ -42,5 +44,6 @@ test('a form that is drawn again has what was typed beside what is typed by now,
   render(<Form />, document.body);
   type('email', 'new');
   await vi.waitFor(() => expect(values()).toEqual(['https://acme.example', 'new', 'secret']));
+  expect(document.querySelector('details')?.open).toBe(true);
   expect(kept).toEqual([{ siteUrl: 'https://acme.example', email: 'new' }, { apiToken: 'secret' }]);
 });

@@ -59,6 +59,7 @@ export function useUnsentFields(
         if (!text || field.value !== field.defaultValue) continue;
         field.value = text;
         field.dispatchEvent(new Event('input', { bubbles: true }));
+        field.closest('details')?.setAttribute('open', '');
       }
     }
 

@@ -241,14 +241,7 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
             Open Atlassian Admin
           </Button>
         </div>
-        <form
-          ref={jiraForm}
-          id="jira-api-form"
-          className="connection-form"
-          // What was typed earlier is put back into a closed part.
-          onInput={({ currentTarget }) => currentTarget.closest('details')?.setAttribute('open', '')}
-          onSubmit={saveJiraApiCredential}
-        >
+        <form ref={jiraForm} id="jira-api-form" className="connection-form" onSubmit={saveJiraApiCredential}>
           <Field
             label="Site URL"
             name="siteUrl"
