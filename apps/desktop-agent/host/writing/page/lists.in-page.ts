@@ -145,6 +145,9 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
       const isSingle = was.length === is.length;
       // What comes beside a cell stands outside, and two of them are never one.
       if (!isSingle && was.some((line) => line.isInTable)) return Number.NEGATIVE_INFINITY;
+      // What announces a list is no item of it.
+      if (!isSingle && isItem(was[0]) && isHeading(is[0]) && !isHeading(was[0]))
+        return Number.NEGATIVE_INFINITY;
       const alike = one === other ? 1 : likeness(one, other);
       // Two lines are parted or joined when both have a share in it.
       const isShared = () =>

@@ -618,6 +618,21 @@ test('a scope ends where the own text does, and takes nothing that plain text ca
   expect(found).toEqual(cases.map(([name, , , , , expected]) => [name, expect.objectContaining(expected)]));
 });
 
+test('a line that an answer puts above a list, to announce it, is no item', async () => {
+  const list = (...items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`;
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': rich(`<p>Thank you.</p>${list('We needs 14 chairs', 'and 3 tabels')}`),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  const answer = 'Thank you.\n\nWe need:\n- 14 chairs\n- 3 tables';
+  expect(await rewrite(editor, () => answer, 'draft')).toMatchObject({ ok: true });
+  const expected = `<p>Thank you.</p><p>We need:</p>${list('14 chairs', '3 tables')}`;
+  expect(await view.evaluate('field.innerHTML')).toBe(expected);
+});
+
 test('who writes on below a quotation is told that this is left out', async () => {
   const quote = '<blockquote>Can you come?</blockquote>';
   const [own, signature] = ['<p>Yes, at 10.</p>', '<div>-- <br>Ada</div>'];
