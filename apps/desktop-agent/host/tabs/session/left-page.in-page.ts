@@ -5,8 +5,14 @@ import type { createFieldPlaces, FieldPlace, FieldSurroundings } from './field-p
 /** Tells what the person has left in the document, whenever that has changed. */
 export type LeftPageChannel = 'orvan-browser-page:left';
 
+/** What stood in a field, and what to change there. Without changes all of it gives way. */
+export interface LeftStart {
+  readonly before?: string | undefined;
+  readonly changes?: readonly LeftChange[] | undefined;
+}
+
 /** A field that the person has filled in or chosen. */
-export interface LeftField extends FieldPlace {
+export interface LeftField extends FieldPlace, LeftStart {
   /** Of a list to choose from: the names of what is chosen, as JSON. */
   readonly value: string;
   /** The same with its formats, where an editor has any. */
@@ -15,6 +21,8 @@ export interface LeftField extends FieldPlace {
   readonly before?: string | undefined;
   /** In place of the value: what was written into an editor that had a text already, such as a quoted mail. */
   readonly changes?: readonly LeftChange[] | undefined;
+  /** The same for a page that has got what the person wrote at first. */
+  readonly later?: LeftStart | undefined;
   /** A text of several lines. */
   readonly long: boolean;
   /** It went with its form. Only Back brings it again, to be corrected. */
@@ -90,6 +98,12 @@ export function tellWhatIsLeft(
     readonly form?: never;
     readonly autocomplete?: never;
   }
+  interface Use {
+    readonly field: Field;
+    readonly time: number;
+    readonly isChange: boolean;
+    readonly state: string;
+  }
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
   /** What the person has chosen, with what was chosen before. */
   const chosen = new Map<HTMLElement, string | undefined>();
@@ -98,9 +112,9 @@ export function tellWhatIsLeft(
   const places = findPlaces<Field>((field) => isChanged(field as Field));
   const surroundings = new WeakMap<HTMLElement, FieldSurroundings | undefined>();
   /** What the person has just changed, and which changed fields they have just left. */
-  let uses: readonly { readonly field: Field; readonly time: number; readonly isChange: boolean }[] = [];
-  /** The page sends by itself what is written there. */
-  const sentByPage = new WeakSet<HTMLElement>();
+  let uses: readonly Use[] = [];
+  /** The page sends by itself what is written there, and had sent this. */
+  const sentByPage = new WeakMap<HTMLElement, string>();
   /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
   const shown = new Map<Field, string>();
   /** Fields with a text that was put back. The person has not left them yet, as far as the page knows. */
@@ -215,6 +229,7 @@ export function tellWhatIsLeft(
         // A page does that when it has sent the text.
         if (changes && !state.trim()) continue;
         const value = changes ? '' : state;
+        const sent = isChoice(field) ? undefined : sentByPage.get(field);
         for (const { text } of changes ?? []) letters += text.length;
         letters += value.length;
         const markup = isEditor(field) && !changes ? markupOf(field) : undefined;
@@ -229,6 +244,10 @@ export function tellWhatIsLeft(
             markup: hasRoom ? markup : undefined,
             before,
             changes,
+            later:
+              sent && sent !== state
+                ? { before: sent, changes: changes && changesFrom(sent, state) }
+                : undefined,
             long: field instanceof HTMLTextAreaElement || isEditor(field),
             sent: !isChanged(field),
             quiet: sentByPage.has(field),
@@ -323,7 +342,9 @@ export function tellWhatIsLeft(
   function noteUse(field: Field, isChange: boolean): void {
     const time = Date.now();
     const recent = uses.filter((use) => time < use.time + 2 * SENDS_WITHIN_MS);
-    uses = [...recent, { field, time, isChange }];
+    // Reading an editor takes too long for each letter.
+    const state = isEditor(field) && isChange ? '' : stateOf(field);
+    uses = [...recent, { field, time, isChange, state }];
   }
 
   function noteSurroundings(field: Field): void {
@@ -345,8 +366,8 @@ export function tellWhatIsLeft(
   function pageHasSent(at: number): void {
     const last = uses.findLast(({ time }) => time <= at);
     if (!last || at > last.time + SENDS_WITHIN_MS) return;
-    const { field } = last;
-    if (!isChoice(field)) sentByPage.add(field);
+    const { field, state } = last;
+    if (!isChoice(field)) sentByPage.set(field, state);
     else if (!hasSendButton(field)) choiceWasSent(field);
     tellSoon();
   }
@@ -381,7 +402,7 @@ export function tellWhatIsLeft(
     if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
     if (isEditor(field)) return linesIn(field).trimEnd() === before?.trimEnd();
     const now = stateOf(field).trim();
-    if (before !== undefined) return now === before || (shown.has(field) && now === value.trim());
+    if (before !== undefined) return now === before.trim() || (shown.has(field) && now === value.trim());
     if (!(field instanceof HTMLSelectElement))
       return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
     const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
@@ -413,7 +434,7 @@ export function tellWhatIsLeft(
     if (former !== undefined) (field as HTMLInputElement).value = former;
     shown.delete(field);
     noteSurroundings(field);
-    if (quiet) sentByPage.add(field);
+    if (quiet) sentByPage.set(field, '');
     if (isChoice(field)) chosen.set(field, before);
     else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
     if (!changes && stateOf(field) === value) return;
@@ -445,7 +466,9 @@ export function tellWhatIsLeft(
   }
 
   function pressed(event: Event): void {
-    if (!event.isTrusted) return;
+    // Most often they lead to another tab.
+    const isModifier = event instanceof KeyboardEvent && /^(?:Alt|Control|Meta|Shift)/.test(event.key);
+    if (!event.isTrusted || isModifier) return;
     const isFirst = !isPressed;
     isPressed = true;
     if (isFirst) putBackNow();
@@ -566,12 +589,13 @@ export function tellWhatIsLeft(
         const field = find(left);
         if (!field || (isEditor(field) && Date.now() < began + SITE_FIRST_MS)) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
-        if (!isAsBefore(field, left))
+        const start = [left, { ...left, ...left.later }].find((one) => isAsBefore(field, one));
+        if (!start)
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && Date.now() < until;
         const waits = left.quiet && !isPressed && !isEditor(field);
         if (waits) show(field, left.value);
-        else fill(field, left);
+        else fill(field, start);
         return waits;
       });
       // Their form may be sent at once.

@@ -34,6 +34,7 @@ import {
   type LeftDocument,
   type LeftField,
   type LeftPageChannel,
+  type LeftStart,
   notePageHasSent,
   putBackWhatWasLeft,
   tellWhatIsLeft,
@@ -506,16 +507,15 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, around, value, markup, before, changes, long, sent, quiet, awaited } =
-        membersOf(field);
+      const { kind, place, around, value, markup, later, long, sent, quiet, awaited } = membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
         around: around === undefined ? undefined : surroundingsFrom(around),
         value: textOf(value),
         markup: textOf(markup) || undefined,
-        before: before === undefined ? undefined : textOf(before),
-        changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
+        ...startFrom(field),
+        later: later === undefined ? undefined : startFrom(later),
         long: long === true,
         sent: sent === true,
         quiet: quiet === true,
@@ -539,6 +539,14 @@ function surroundingsFrom(value: unknown): FieldSurroundings {
   } satisfies EveryMember<FieldSurroundings>;
 }
 
+function startFrom(value: unknown): EveryMember<LeftStart> {
+  const { before, changes } = membersOf(value);
+  return {
+    before: before === undefined ? undefined : textOf(before),
+    changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
+  };
+}
+
 function changeFrom(value: unknown): LeftChange {
   const { start, end, text } = membersOf(value);
   return { start: Number(start) || 0, end: Number(end) || 0, text: textOf(text) };
@@ -551,7 +559,9 @@ function placeFrom(value: unknown): LeftDocument['scrolled'] {
 
 /** Nobody wants half of an address back, but a letter even without the password that it tells. */
 function withoutSecrets(left: LeftDocument): LeftDocument {
-  const told = left.fields.flatMap((field): LeftField[] => {
+  const told = left.fields.flatMap(({ later, ...rest }): LeftField[] => {
+    const isPlain = JSON.stringify(later ?? '') === maskTypedSecrets(JSON.stringify(later ?? ''));
+    const field = isPlain ? { ...rest, later } : rest;
     if (field.changes) {
       const changes = field.changes.map((change) => ({ ...change, text: maskTypedSecrets(change.text) }));
       return [{ ...field, changes }];

@@ -5,7 +5,8 @@ import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
-const NOTE = 'Ring twice, please';
+const [SAVED, UNSAVED] = ['Ring twice', ', please'];
+const NOTE = `${SAVED}${UNSAVED}`;
 const HALLS = ['None', 'East', 'West'];
 
 interface Row {
@@ -79,9 +80,15 @@ test.each(['change', 'blur', 'input'])(
     await put('P', 'p select');
     await put(' ', 'p input');
     await goTo('li:last-child label + input');
-    await view.insertText(NOTE);
+    await view.insertText(SAVED);
+    await goTo('p input');
+    await expect.poll(() => rows[2]?.note).toBe(SAVED);
+    await expect.poll(stage.leftPages).toContain('"quiet": true');
+    await goTo('li:last-child label + input');
+    await view.press({ key: 'End' });
+    await view.insertText(UNSAVED);
     await expect.poll(stage.leftPages).toContain(NOTE);
-    await expect.poll(() => rows[2]?.note).toBe(event === 'input' ? NOTE : '');
+    await expect.poll(() => rows[2]?.note).toBe(event === 'input' ? NOTE : SAVED);
 
     insideOf(stage.shell)
       .sessions.session(view)
