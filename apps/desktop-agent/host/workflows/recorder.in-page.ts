@@ -215,8 +215,9 @@ export function installWorkflowRecorder(
     if (isAfterDrag || (isAfterKey && detail === 0)) return;
     flush();
     const target = clickedAt(detail === 0 ? at : pressedAt(event, at));
-    // What is chosen in a box or a list has a step of its own. A click as well would switch the box twice.
-    const isChoice = isToggle(target) || target.localName === 'select';
+    // What is chosen so has a step of its own. A click as well would switch a box twice, and move a slider elsewhere.
+    const isChoice =
+      isToggle(target) || target.localName === 'select' || /^(range|color)$/.test(typeOf(target));
     if (isChoice || target.matches('html, body') || isSensitive(target)) return;
     const step: RecordedStep = { action: 'click', ...describe(target), recordedAt: Date.now() };
     emit(step);
@@ -328,6 +329,11 @@ export function installWorkflowRecorder(
     return Object.values(position).every((part) => part >= 0 && part < 1) ? { element, position } : null;
   }
 
+  function marksText(from: DragEnd): boolean {
+    const selection = getSelection();
+    return selection?.isCollapsed === false && from?.element.contains(selection.anchorNode) === true;
+  }
+
   function emitDrag(drag: Drag, to: DragEnd): void {
     if (!drag || !to) return;
     const source = { ...drag.source, position: drag.from.position };
@@ -360,7 +366,8 @@ export function installWorkflowRecorder(
   on('pointerdown', (event, at) => {
     isAfterKey = false;
     lastPress = { at, box: at.getBoundingClientRect(), step: describeBeforeFocus(at) };
-    if (event.button === 0) pointerStart = { event, end: dragEnd(at, event) };
+    // In a field the pointer marks text, or moves the handle of a slider. What that holds then has a step of its own.
+    if (event.button === 0 && !fieldOf(at)) pointerStart = { event, end: dragEnd(at, event) };
   });
   const isFar = (from: PointerEvent, to: PointerEvent) =>
     Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) >= DRAG_THRESHOLD_PX;
@@ -378,7 +385,7 @@ export function installWorkflowRecorder(
     const start = pointerStart;
     pointerStart = null;
     if (!start || nativeDrag || start.event.pointerId !== event.pointerId) return;
-    if (!isFar(start.event, event)) return;
+    if (!isFar(start.event, event) || marksText(start.end)) return;
     const drag = start.drag ?? beginDrag(start.end);
     emitDrag(drag, dropEnd(drag, topmostAt(event), event));
   });

@@ -56,6 +56,9 @@ const site = await startTestSite({
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
+  '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
+    <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
+    <button id="send" onclick="fetch('/requests', { method: 'PUT' })">Send</button>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -231,6 +234,39 @@ test('a field that saves itself when it is left by Tab is filled in, and no mess
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #pears', 'fill #pears 4', 'press #pears Tab', 'press #buy Tab']);
   expect(steps.filter(isFinalRecordedAction)).toEqual([]);
+});
+
+test('a draft that saves itself after a click is no message', async () => {
+  const tab = await record(false, '/wizard');
+  const sent = (path: string) => site.requests.filter(({ url }) => url === path).length;
+  await point(tab, '#city');
+  await type(tab, 'a');
+  await expect.poll(() => sent('/draft')).toBe(1);
+  await point(tab, '#on');
+  await expect.poll(() => sent('/draft')).toBe(2);
+  await point(tab, '#send');
+  await expect.poll(() => sent('/requests')).toBe(1);
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['click #city', 'fill #city Romea', 'click #on', 'click #send']);
+  expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, false, false, true]);
+});
+
+test('in a field the pointer drags nothing: a slider has a value, and text is marked', async () => {
+  const tab = await record(false, '/wizard');
+  for (const selector of ['#budget', '#city']) {
+    const { x, y } = await middleOf(tab.view, selector);
+    await tab.view.pointer({ type: 'move', x: x - 20, y });
+    await tab.view.pointer({ type: 'down', x: x - 20, y });
+    await tab.view.pointer({ type: 'move', x: x + 30, y });
+    await tab.view.pointer({ type: 'up', x: x + 30, y });
+  }
+  await type(tab, ...'Oslo');
+  const { steps } = await stop();
+  expect(steps.slice(1).map(({ action, selector }) => `${action} ${selector}`)).toEqual([
+    'fill #budget',
+    'click #city',
+    'fill #city',
+  ]);
 });
 
 test('of controls that look the same, one is recorded with the words of its card', async () => {

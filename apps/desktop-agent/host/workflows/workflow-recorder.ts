@@ -22,6 +22,7 @@ const LONGEST_REPORT = 6 * LONGEST_RECORDED_TEXT + 64_000;
 const MOST_STEPS = 1000;
 const REPEATED_CLICK_MS = 500;
 const CAUSED_WITHIN_MS = 1000;
+const AT_ONCE_MS = 250;
 const MAY_SEND: RequestFilter = {
   types: ['main-frame', 'fetch', 'websocket'],
   schemes: ['http', 'https', 'ws', 'wss'],
@@ -40,11 +41,20 @@ interface Recording {
   /** The times of the steps right after which the page told a server something, if only what it reads. */
   readonly told: Set<number>;
   /** By the time of a click or Enter: how the page then sent something to its own site. */
-  readonly sent: Map<number, { readonly formMethod: string; readonly mayBeDraft: boolean }>;
+  readonly sent: Map<number, Sending>;
+  /** Where the page sent something that nobody had asked for, as those do that save a draft from time to time. */
+  readonly unasked: Set<string>;
   /** The one in which it began, and those that the recorded pages opened. */
   readonly tabs: Map<Tab, Off>;
   /** Where the last step was made. */
   tab: Tab;
+}
+
+interface Sending {
+  readonly formMethod: string;
+  readonly mayBeDraft: boolean;
+  /** For each request where it went, if that was so late that the page may have sent it by itself. */
+  readonly late: readonly (string | null)[];
 }
 
 /** Records what the person does in one tab, and in those that it opens. There is one recording for all windows, and it never reaches the disk. */
@@ -137,7 +147,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       const prefix = `__ORVAN_WORKFLOW_EVENT__${randomUUID()}`;
       const recording: Recording = {
         ...{ prefix, startUrl, tab, steps: visitOf(startUrl) },
-        ...{ told: new Set(), sent: new Map(), tabs: new Map() },
+        ...{ told: new Set(), sent: new Map(), unasked: new Set(), tabs: new Map() },
       };
       recording.tabs.set(tab, listen(recording, tab));
       active = recording;
@@ -150,9 +160,9 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       if (!recording) throw new Error('No workflow recording is active.');
       await leave(recording, true);
       if (active === recording) cancel();
-      const { tab, sent } = recording;
+      const { tab } = recording;
       const shown = withoutSignIn(recording.steps);
-      const steps = withSending(shown, sent);
+      const steps = withSending(shown, recording);
       const endUrl = tabs.isLive(tab) ? tab.currentUrl : '';
       // One that began on a blank page starts where the person first went.
       const begun = shown === recording.steps ? recording.startUrl : '';
@@ -166,38 +176,46 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
  * Notes the step that made the page send something to its own site. Pages also ask with POST for what they show, and
  * report what people do: addresses that say so don't count.
  */
-function noteSending({ steps, told, sent }: Recording, { method, url, type }: RequestInfo): void {
+function noteSending({ steps, told, sent, unasked }: Recording, { method, url, type }: RequestInfo): void {
   const last = steps.at(-1);
   const { action, control, key, role, pageUrl = '', recordedAt = 0 } = last ?? {};
   const { tag = '', inputType = '' } = control ?? {};
   const isMessage = type === 'websocket';
   const mayChange = isMessage || /^(POST|PUT|PATCH|DELETE)$/.test(method);
-  if (!last || !mayChange || Date.now() - recordedAt > CAUSED_WITHIN_MS) return;
-  told.add(recordedAt);
-  if (isMessage) return;
+  if (!last || !mayChange) return;
+  const place = `${method} ${url.replace(/[?#].*/s, '')}`;
   const isField = /^(input|textarea|select)$/.test(tag) && !/^(submit|image|button)$/.test(inputType);
   // While somebody writes, many pages save drafts. Others save each field when it is left, by Tab or by the pointer.
-  const isCause =
-    action === 'click' ? !isField : action === 'press' && usesControl(key) && /^(input|button)$/.test(tag);
-  if (!isCause) return;
+  const mayCause = action === 'click' ? !isField : action === 'press' && usesControl(key);
+  if (!mayCause) unasked.add(place);
+  const passedMs = Date.now() - recordedAt;
+  if (passedMs > CAUSED_WITHIN_MS) return;
+  told.add(recordedAt);
+  if (isMessage || !mayCause || (action === 'press' && !/^(input|button)$/.test(tag))) return;
   const [page, asked] = [URL.parse(pageUrl), URL.parse(url)];
   const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);
   const onlyReads = method === 'POST' && (READS.test(asked?.pathname ?? '') || isReportAddress(url));
   if (type !== 'main-frame' && (!isOwn || onlyReads || role === 'link')) return;
-  const mayBeDraft = action === 'click' && type !== 'main-frame' && method !== 'DELETE';
-  sent.set(recordedAt, { formMethod: method.toLowerCase(), mayBeDraft });
+  const { mayBeDraft = true, late = [] } = sent.get(recordedAt) ?? {};
+  const mayBeToo = action === 'click' && type !== 'main-frame' && method !== 'DELETE';
+  sent.set(recordedAt, {
+    formMethod: method.toLowerCase(),
+    mayBeDraft: mayBeDraft && mayBeToo,
+    late: [...late, mayBeToo && passedMs > AT_ONCE_MS ? place : null],
+  });
 }
 
 /**
  * Marks the steps that sent something. Many sites keep a draft as soon as it is begun, and note that a welcome was
  * closed: before the person wrote anything there was nothing to send. The AI still judges such a click by its name.
  */
-function withSending(steps: readonly RecordedStep[], sent: Recording['sent']): RecordedStep[] {
+function withSending(steps: readonly RecordedStep[], { sent, unasked }: Recording): RecordedStep[] {
   const firstEntry = steps.findIndex(({ action }) => isOneOf(action, ENTRIES));
   return steps.map((step, place) => {
-    const { formMethod, mayBeDraft } = sent.get(step.recordedAt ?? 0) ?? {};
+    const { formMethod, mayBeDraft, late = [] } = sent.get(step.recordedAt ?? 0) ?? {};
     const opensDraft = mayBeDraft && step.label && place < firstEntry && steps[firstEntry]?.action === 'fill';
-    if (!formMethod || opensDraft) return step;
+    const cameByItself = step.label && late.every((where) => where && unasked.has(where));
+    if (!formMethod || opensDraft || cameByItself) return step;
     return { ...step, control: { ...step.control, submit: true, formMethod } };
   });
 }

@@ -170,7 +170,7 @@ function planForm(actions: readonly GuidedAction[], facts: JsonRecord) {
     ...(listOf(facts.savedWorkflows).length > 0 && {
       'saved_workflow_id?': told(
         remark,
-        'One of savedWorkflows that does exactly this. It can only repeat the words and values of its recording: leave it out when the person gives others, and let the steps begin at its domain. Give the steps all the same.',
+        'One of savedWorkflows that does exactly this. It can only repeat the words and values of its recording: leave it out when the person gives others, and let the steps begin at its domain. What else was entered in it is not shown to you: ask for what neither its name nor the message says. Give the steps all the same.',
       ),
     }),
   });

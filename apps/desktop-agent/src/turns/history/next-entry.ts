@@ -3,6 +3,7 @@ import { listOf, membersOf, pick } from '#shared/checks.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
 import { answerQuestion, continueConversation, joinConversations } from './join-messages.ts';
 
 export interface HistoryWriter {
@@ -44,7 +45,8 @@ export function nextHistoryEntry(
     isConnecting(stored, incoming) ||
     isSameRun(stored, incoming) ||
     endsEarlierRun(stored, incoming) ||
-    closesQuestions(stored, incoming);
+    closesQuestions(stored, incoming) ||
+    endsTeaching(stored, incoming);
   if (isOpen || !hasSettledTurn(stored, incoming, lead)) return incoming;
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
 }
@@ -137,6 +139,12 @@ function closesQuestions(stored: TaskHistoryEntry, { result }: TaskHistoryEntry)
   return (
     actionFrom(membersOf(stored.result?.execution).action) === 'workflow_input' && isUserStoppedResult(result)
   );
+}
+
+/** The page makes the recording, and has it tested. */
+function endsTeaching({ result: begun }: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
+  const isTest = actionFrom(membersOf(result?.execution).action) === 'recorded_workflow_replay';
+  return isTest && isOnlyBegun(begun);
 }
 
 const isWorking = ({ result }: TaskHistoryEntry) => result?.status === 'working';

@@ -250,6 +250,20 @@ test('an automation whose questions were closed waits for nothing', async () => 
   expect((await save(asking)).result).toEqual(closed);
 });
 
+test.each([
+  { reason: 'workflow_recording_required' },
+  { initialMessageRole: 'assistant', needsUserInput: true },
+])('a task that was begun to show something waits for nothing once that was tested: %j', async (begun) => {
+  const save = async (status: string, execution: object) => {
+    const result = { status, execution } as TaskHistoryEntry['result'];
+    const saved = entry({ lastTurnId: 'turn-one', result });
+    return (await history.saveTaskHistory(saved, { preserveExecution: true })).result?.status;
+  };
+  await save('needs_input', { action: 'sandboxed_browser_steps', ...begun });
+  expect(await save('blocked', { action: 'sandboxed_browser_steps' })).toBe('needs_input');
+  expect(await save('completed', { action: 'recorded_workflow_replay' })).toBe('completed');
+});
+
 test('an automation, which the page drives, keeps what it waits for last, and its end', async () => {
   const save = async (status: string, reason: string | null, workflowRunId = 'run') => {
     const execution = { ok: false, action: 'composed_workflow', workflowRunId, reason };

@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-page.ts';
+import { readBrowserContext } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
 import { elementLabel, isUsable, selectLetters, takeUpField } from './elements.in-page.ts';
@@ -13,6 +14,8 @@ import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 const MOST_KEYS = 500;
 /** Lists make room for what passes over their entries. */
 const DRAG_STEPS = 10;
+
+const LONGEST_QUESTION_MS = 90_000;
 
 const within = (timeout: number) => ({ timeout, signal: getRequestCancellationSignal() ?? undefined });
 
@@ -109,10 +112,18 @@ async function clickRecordedElement(target: Locator): Promise<void> {
   try {
     await target.click(within(7000));
   } catch (error) {
+    if (/performing click action/.test(errorMessage(error)) && (await hasAsked(target.page()))) return;
     const isOutside =
       /outside of the viewport/i.test(errorMessage(error)) && !getRequestCancellationSignal()?.aborted;
     if (!isOutside || !(await target.evaluate(isUsable, true, within(1000)).catch(() => false))) throw error;
   }
+}
+
+/** "Are you sure?" is for the person to answer. Until then the page stands still, and with it the click that made it ask. */
+async function hasAsked(page: Page): Promise<boolean> {
+  const answers = (timeoutMs: number) =>
+    readBrowserContext(() => page.evaluate(() => true).catch(() => true), { timeoutMs });
+  return !(await answers(1000)) && (await answers(LONGEST_QUESTION_MS)) === true;
 }
 
 /** Both ends are checked before the pointer goes down: half a drag may drop something anywhere. */

@@ -339,6 +339,15 @@ test.each([
   expect(await page.locator('#out').textContent()).toBe(saved);
 });
 
+test('a question that the page asks is left to the person, however long they take', async () => {
+  const { replay, page } = await openReplay(
+    `<button onclick="if (confirm('Sure?')) out.textContent = 'Do'">Empty</button><button onclick="out.textContent += 'ne'">Go</button>${OUT}`,
+    [click('Empty'), click('Go')],
+  );
+  page.once('dialog', (dialog) => void setTimeout(() => dialog.accept(), 9000));
+  expect(await replay()).toMatchObject({ completed: true, stepCount: 2 });
+});
+
 test('a value that the page sets back is told, and is not verified', async () => {
   const { replay, ai } = await openReplay('<input id="a" value="40" oninput="value = 40"><p>Done</p>', [
     { action: 'fill', selector: '#a', label: 'Quantity', value: '25', control: { tag: 'input' } },

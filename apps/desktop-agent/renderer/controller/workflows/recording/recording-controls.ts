@@ -1,8 +1,8 @@
 // Leads the user through teaching an automation: start, stop, save and test, all on one button.
-import { membersOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
+import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
 import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
@@ -231,7 +231,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const view: MessageAction = { label: 'View in Automations', action: 'open_automations', primary: true };
     const { output } = operation;
     // The task that was there to be taught is done. Any other keeps its own result.
-    if (output?.isAlive() && waitsForRecording(output.taskId))
+    if (output?.isAlive() && isOnlyBegun(tabs.get(output.taskId)?.snapshot?.result))
       page.outputs.commitResult(output, replay.taskResult);
     else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
     tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [view]);
@@ -247,15 +247,6 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       const why = submission.reason.replace(/\.$/, '') || 'the backend did not accept it';
       tell(operation, `The workflow was verified locally, but submission failed: ${why}.`);
     }
-  }
-
-  /** Whether it was begun for the recording, and nothing was asked in it. */
-  function waitsForRecording(taskId: string): boolean {
-    const { reason, initialMessageRole, needsUserInput } = membersOf(
-      tabs.get(taskId)?.snapshot?.result?.execution,
-    );
-    const isNew = initialMessageRole === 'assistant' && needsUserInput === true;
-    return reason === 'workflow_recording_required' || isNew;
   }
 
   function report(error: unknown, operation: Operation): void {
