@@ -32,6 +32,8 @@ export interface Modifiers {
 export interface KeyStroke extends Partial<Modifiers> {
   /** As in `KeyboardEvent.key`: `a`, `Enter`, `ArrowLeft`. */
   readonly key: string;
+  /** The key is held down, and this isn't its first press. */
+  readonly isAutoRepeat?: boolean;
 }
 
 /**

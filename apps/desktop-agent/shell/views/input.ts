@@ -69,7 +69,9 @@ export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again
 /** Into the document that has the keyboard. */
 export async function sendKey(session: EngineSession, stroke: KeyStroke, again?: 'again'): Promise<void> {
   const key = { ...describeKey(stroke), ...(again && { location: PRESSED_AGAIN }) };
-  await session.send('Input.dispatchKeyEvent', { ...key, type: key.text ? 'keyDown' : 'rawKeyDown' });
+  const { isAutoRepeat: autoRepeat = false } = stroke;
+  const type = key.text ? 'keyDown' : 'rawKeyDown';
+  await session.send('Input.dispatchKeyEvent', { ...key, type, autoRepeat });
   await session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
 }
 

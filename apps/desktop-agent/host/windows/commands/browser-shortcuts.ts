@@ -220,13 +220,17 @@ function tabStripShortcuts({ platform, commands, tabs, isDraggedOutWindow }: Sho
     // A held key would go on to close whatever comes to the front.
     if (isAutoRepeat) return;
     if (hasNoTabs(origin) || (platform === 'darwin' && !isDraggedOutWindow(window))) return window.close();
-    return commands.sendTabCommand({ action: 'close' }, window);
+    commands.sendTabCommand({ action: 'close' }, window);
+    return typeIntoChosenTab(window, tabs);
   }
 
   return [
     {
       chords: [{ ...platformModifier(platform), key: 'w', shift: false }],
       take: ({ window }) => (isDraggedOutWindow(window) ? 'before-page' : 'after-page'),
+      // What is typed next is meant for the tab that takes its place.
+      leadsAway: true,
+      repeats: true,
       run: routeCloseTabShortcut,
     },
     ...intoField('input[aria-label="Search tabs"]', send(primary('a', SHIFT), { action: 'search' })),

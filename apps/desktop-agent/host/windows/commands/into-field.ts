@@ -13,7 +13,18 @@ const LOOK_AGAIN_MS = 20;
 
 /** Runs in the window's page. */
 function leaveField(): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  const { activeElement } = document;
+  document.querySelector('[data-is-left]')?.removeAttribute('data-is-left');
+  if (!(activeElement instanceof HTMLElement)) return;
+  activeElement.toggleAttribute('data-is-left', activeElement.matches(':read-write'));
+  activeElement.blur();
+}
+
+/** Runs in the window's page. False where nobody has left one, or it is gone. */
+function returnToField(): boolean {
+  const field = document.querySelector<HTMLElement>('[data-is-left]');
+  field?.focus({ preventScroll: true });
+  return field !== null && document.activeElement === field;
 }
 
 /** Gives the window's page the keyboard, and what was typed meanwhile as soon as the person can write in this field. */
@@ -66,14 +77,19 @@ export async function typeIntoChosenTab(
   choices.set(window, epoch);
   const isLatest = epoch.begin();
   const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
-  // Who comes from a web page writes in none of this page's fields, though one may still count as focused here.
-  if (!page.state.focused) page.call(leaveField, []).catch(() => {});
+  const last = tabs.selectedIn(window);
+  const wroteHere = page.state.focused;
+  // Whoever is brought to a field there writes in it, and not whoever was in one before.
+  page.call(leaveField, []).catch(() => {});
   async function chosen(): Promise<void> {
     const writesHere = await page
       .call(whenTabIsChosen, [LIMIT_MS], { timeoutMs: LIMIT_MS })
       .catch(() => false);
     const tab = tabs.selectedIn(window);
-    if (!isLatest() || writesHere || !tab?.view.state.visible) return;
+    if (!isLatest() || writesHere) return;
+    const stays = wroteHere && tab === last;
+    if (stays && (await page.call(returnToField, []).catch(() => false))) return;
+    if (!tab?.view.state.visible) return;
     // A page that is still to come can take no letters, and the window's page the shortcuts meanwhile.
     if (tabs.awaitsDocument(tab)) await tabs.focusTab(tab);
     else await tab.view.receiveTyping();

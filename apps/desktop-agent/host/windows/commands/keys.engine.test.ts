@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import { openTestTabs, TAB_AREA, type TestTabs } from '../../tabs/testing/open-test-tabs.ts';
 import { browserShortcuts } from './browser-shortcuts.ts';
 import { createShellCommands } from './commands.ts';
@@ -35,6 +35,22 @@ function bindKeys(
     browserShortcuts: () => shortcuts,
     altTapped() {},
   });
+}
+
+/** A key with Control and then a text, as the system sends them: all are on their way before the keyboard moves. */
+async function typeAfterKey({ shell }: TestTabs, page: PageView, key: string, text: string): Promise<void> {
+  // A key can't be older than its page.
+  await expect.poll(() => page.evaluate('performance.now()')).toBeGreaterThan(1_500);
+  const keyboard = insideOf(shell).sessions.session(page);
+  const control = { key, modifiers: 2, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) };
+  const begun = Date.now() / 1_000 - 1;
+  const presses = [control, ...[...text].map((letter) => ({ key: letter, text: letter }))].flatMap(
+    (press, place) =>
+      (['keyDown', 'keyUp'] as const).map((type) =>
+        keyboard.send('Input.dispatchKeyEvent', { type, timestamp: begun + place / 20, ...press }),
+      ),
+  );
+  await Promise.all(presses);
 }
 
 test('the new-tab key reaches the window’s page once, wherever it is pressed, and never a website', async () => {
@@ -101,26 +117,38 @@ test('what is typed after the key for the history is searched for there, in plac
   for (const page of [window.page, view]) watchKeys(page);
   await expect.poll(() => view.state.focused).toBe(true);
 
-  /** As the system sends them. */
-  async function typeAfterKey(page: typeof view, text: string): Promise<void> {
-    // A key can't be older than its page.
-    await expect.poll(() => page.evaluate('performance.now()')).toBeGreaterThan(1_500);
-    const keyboard = insideOf(stage.shell).sessions.session(page);
-    const control = { key: 'h', modifiers: 2, windowsVirtualKeyCode: 72 };
-    const begun = Date.now() / 1_000 - 1;
-    // All are on their way before the keyboard moves.
-    const presses = [control, ...[...text].map((key) => ({ key, text: key }))].flatMap((press, place) =>
-      (['keyDown', 'keyUp'] as const).map((type) =>
-        keyboard.send('Input.dispatchKeyEvent', { type, timestamp: begun + place / 20, ...press }),
-      ),
-    );
-    await Promise.all(presses);
-  }
   const history = () => stage.tabs.selectedIn(window)?.view ?? view;
   const searched = () => history().evaluate('document.getElementById("search")?.value');
-  await typeAfterKey(view, 'bread');
+  await typeAfterKey(stage, view, 'h', 'bread');
   await expect.poll(searched).toBe('bread');
   expect(await view.evaluate('document.querySelector("textarea").value')).toBe('');
-  await typeAfterKey(history(), 'mill');
+  await typeAfterKey(stage, history(), 'h', 'mill');
   await expect.poll(searched).toBe('mill');
+});
+
+test('what is typed right after the key that closes a tab is written in the tab that takes its place', async () => {
+  await using site = await startTestSite({ '/ui': '', '/letter': '<textarea autofocus></textarea>' });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const window = await stage.openWindow();
+  await window.page.load(`${site.origin}/ui`);
+  const open = async (name: string) => {
+    const url = `${site.otherOrigin}/letter?${name}`;
+    await stage.host.create({ url, bounds: TAB_AREA });
+    return stage.loaded(url);
+  };
+  const [next, closing] = [await open('next'), await open('closing')];
+  const choosing = (change: string) => window.page.evaluate(change);
+  let typed: Promise<void> | undefined;
+  const { watchKeys } = bindKeys(stage, window, async () => {
+    await choosing('document.body.dataset.choosingTab = 1');
+    stage.tabs.presentBrowserView(next, { bounds: TAB_AREA });
+    // What it has yet to be sent would go with it.
+    await typed;
+    await stage.tabs.closeBrowserPage(closing.id);
+    await choosing('delete document.body.dataset.choosingTab');
+  });
+  for (const page of [window.page, next.view, closing.view]) watchKeys(page);
+  await expect.poll(() => closing.view.state.focused).toBe(true);
+  typed = typeAfterKey(stage, closing.view, 'w', 'Dear Ada');
+  await expect.poll(() => next.view.evaluate('document.querySelector("textarea").value')).toBe('Dear Ada');
 });

@@ -6,7 +6,13 @@ import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { activateTask } from './activate-task.ts';
 import { LAYOUT_MOTION_MS } from './layout.ts';
-import { abandonTaskRestores, enterBrowser, rememberPage, returnToField } from './page-steps.ts';
+import {
+  abandonTaskRestores,
+  countChoices,
+  enterBrowser,
+  rememberPage,
+  returnToField,
+} from './page-steps.ts';
 
 /** Makes a tab the selected one: Home, a page of the host, or a task. */
 export function createTabActivation(
@@ -41,8 +47,7 @@ export function createTabActivation(
   function changeDepth(change: 1 | -1): void {
     const browserTabActivationDepth = browser.snapshot().browserTabActivationDepth + change;
     browser.patch({ browserTabActivationDepth });
-    // What is typed until then waits in the host for the tab that is on screen in the end.
-    document.body.toggleAttribute('data-choosing-tab', browserTabActivationDepth > 0);
+    countChoices(change);
   }
 
   function showPending(tabId: string): void {

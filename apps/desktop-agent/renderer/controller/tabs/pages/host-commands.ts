@@ -11,6 +11,7 @@ import { directBrowserUrl, webSearchUrl } from '../../../page/utilities/url-util
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { returnToSpace } from '../chrome/closed-tabs.ts';
+import { countChoices } from './page-steps.ts';
 
 const REFERRAL_FAILED = 'Could not claim this invitation.';
 /** A window that opens on a busy machine gets its first tab no later than this after it takes keys. */
@@ -160,7 +161,8 @@ async function runTabCommand(page: PageParts, command: TabCommand): Promise<unkn
     case 'reorder':
       return browser.reorderActiveBrowserTab(command.offset);
     case 'close':
-      return browser.closeActiveBrowserTab();
+      countChoices(1);
+      return browser.closeActiveBrowserTab().finally(() => countChoices(-1));
     case 'zoom':
       return page.browserNavigation.zoomBrowserPage(command.zoom);
     default:

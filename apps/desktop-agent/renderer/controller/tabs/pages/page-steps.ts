@@ -69,6 +69,17 @@ export function markOpening(
   };
 }
 
+/**
+ * Of keys and clicks that lead to another tab, how many have yet to bring it on screen. What is typed until then waits
+ * in the host for the tab that is there in the end.
+ */
+export function countChoices(change: 1 | -1): void {
+  const { dataset } = document.body;
+  const underWay = Number(dataset.choosingTab ?? 0) + change;
+  if (underWay > 0) dataset.choosingTab = String(underWay);
+  else delete dataset.choosingTab;
+}
+
 /** The user has turned elsewhere: a task that is still being read must not take the screen back. */
 export function abandonTaskRestores({ stores: { task, workspace } }: PageParts): void {
   if (workspace.cancelTaskRestores()) task.patch({ taskRestoreEpoch: task.snapshot().taskRestoreEpoch + 1 });

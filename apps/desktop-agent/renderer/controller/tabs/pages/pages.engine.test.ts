@@ -382,8 +382,12 @@ test('Ctrl+W pressed twice closes two tabs, also while the host still asks the f
     Object.assign(window, { goOn: resolve, closedPages });
   });
   for (const action of ['close', 'close']) await push(page, 'tabCommand', { action });
+  // The host keeps what is typed for the tab that is there in the end.
+  const choosing = page.locator('body[data-choosing-tab]');
+  expect(await choosing.count()).toBe(1);
   await page.evaluate('goOn()');
   await expect.poll(() => page.evaluate('closedPages')).toEqual(['one', 'two']);
+  await expect.poll(() => choosing.count()).toBe(0);
 });
 
 /** The host takes a moment to make room for a web page. */

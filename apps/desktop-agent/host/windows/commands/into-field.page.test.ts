@@ -10,7 +10,8 @@ test('what is typed after two keys for other tabs goes to the one that is on scr
   const window = {
     page: {
       state: { focused: true },
-      call: () => opened[calls++]?.promise,
+      call: async (_script: unknown, [limitMs]: readonly unknown[]) =>
+        limitMs !== undefined && opened[calls++]?.promise,
       receiveTyping: (_: undefined, ready: Promise<unknown>) => ready,
     },
   } as unknown as ShellWindow;
@@ -31,22 +32,35 @@ test('what is typed after two keys for other tabs goes to the one that is on scr
   expect(received).toEqual(['second']);
 });
 
-test('who comes from a web page to the next writes there, and not in the field that had the keyboard here last', async () => {
-  let isInField = true;
+test.each([
+  { from: 'a web page', hadKeyboard: false, goesOnTo: 'next', writesIn: 'its page' },
+  { from: 'a field beside the last one', hadKeyboard: true, goesOnTo: 'next', writesIn: 'its page' },
+  {
+    from: 'a field, where there is no other tab',
+    hadKeyboard: true,
+    goesOnTo: 'last',
+    writesIn: 'the field',
+  },
+])('who comes from $from to the $goesOnTo tab writes in $writesIn', async (given) => {
+  document.body.innerHTML = '<textarea></textarea>';
+  const field = document.querySelector('textarea');
+  field?.focus();
   const page = {
-    state: { focused: false },
-    async call(_script: unknown, [limitMs]: readonly unknown[]) {
-      if (limitMs === undefined) isInField = false;
-      return isInField;
-    },
+    state: { focused: given.hadKeyboard },
+    call: async (script: (...args: unknown[]) => unknown, args: unknown[]) => script(...args),
     receiveTyping: (_: undefined, ready: Promise<unknown>) => ready,
   };
   const view = { state: { visible: true }, receiveTyping: vi.fn() };
-  await typeIntoChosenTab({ page } as unknown as ShellWindow, {
+  const shown = { last: { view }, next: { view } };
+  let selected = shown.last;
+  const done = typeIntoChosenTab({ page } as unknown as ShellWindow, {
     getBrowserSurfaceCoordinator: () => ({ keepKeyboard: () => () => {} }) as never,
     awaitsDocument: () => false,
-    selectedIn: () => ({ view }) as never,
+    selectedIn: () => selected as never,
     focusTab: async () => {},
   });
-  expect(view.receiveTyping).toBeCalled();
+  selected = shown[given.goesOnTo as 'next'];
+  await done;
+  expect(view.receiveTyping).toBeCalledTimes(given.writesIn === 'its page' ? 1 : 0);
+  expect(document.activeElement === field).toBe(given.writesIn === 'the field');
 });
