@@ -112,6 +112,10 @@ export interface FramePage {
   readonly session: EngineSession;
   /** Before a dialog opens that a key has asked for: call what it gives once the dialog is there. It gets what was typed. */
   receiveTyping(): Promise<() => Promise<void>>;
+  /** Before a dialog opens that comes by itself: waits while somebody is in the middle of a word. */
+  whenNobodyWrites(signal?: AbortSignal): Promise<void>;
+  /** The keys that lead from the pages on screen to another. */
+  leadingKeys(): readonly KeyRule[];
   /** Calls a self-contained function in the document, as a user gesture. Its value must be plain JSON. */
   call<Args extends unknown[], Result>(
     script: (...args: Args) => Result,

@@ -71,7 +71,7 @@ export function createShellCore(engine: Engine): ShellCore {
       options,
       engine,
       sessions: createPageSessions(views, () => windows.all),
-      framePages: createFramePages(windows, views.permissions),
+      framePages: createFramePages(windows, views),
       keys: views.keys,
       takeQuestion: messages.takeQuestion,
     }),

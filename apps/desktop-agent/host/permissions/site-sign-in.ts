@@ -18,7 +18,7 @@ export function createSiteSignIn(parts: {
   const { tabOf, getContext, dialogs } = parts;
   const sharedAnswers = createSharedAnswers<Credentials | undefined>();
   const waiting = new Map<Tab, () => void>();
-  /** Where a tab was when its question found nobody. */
+  /** Where a tab was when its question found nobody, or was put off. */
   const missed = new WeakMap<Tab, string>();
   /** What a tab was last asked and answered. The same question comes again only when that was not accepted. */
   const answered = new WeakMap<Tab, { readonly question: string; readonly username: string }>();
@@ -69,7 +69,11 @@ export function createSiteSignIn(parts: {
       refused && 'The username or password was not accepted.',
       !isSecureWebOrigin(site.origin) && 'Your connection to this site is not private.',
     ];
-    const { button, texts = [] } = await dialogs.message({
+    const {
+      button,
+      texts = [],
+      isPutOff,
+    } = await dialogs.message({
       window: context.owner,
       signal,
       message: proxy ? 'The proxy server asks you to sign in' : `${site.host} asks you to sign in`,
@@ -83,6 +87,7 @@ export function createSiteSignIn(parts: {
       cancelButton: 1,
     });
     const [username = '', password = ''] = texts;
+    if (isPutOff) missed.set(tab, tab.navigationUrl);
     if (button === 0) answered.set(tab, { question, username });
     else answered.delete(tab);
     return button === 0 ? { username, password } : undefined;

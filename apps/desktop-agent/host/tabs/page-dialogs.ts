@@ -11,12 +11,20 @@ import type { TabListener } from './tab-listeners.ts';
  */
 export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListener {
   const unseen = new WeakMap<Tab, PageDialog>();
+
+  /** One that was put off may not have been read: what it says is shown again with its tab. */
+  async function ask(tab: Tab, dialog: PageDialog): Promise<PageDialogAnswer> {
+    const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs);
+    if (isPutOff && dialog.kind === 'alert') unseen.set(tab, dialog);
+    return answer;
+  }
+
   return {
     created(tab) {
       const { view } = tab;
       view.on('committed', ({ mainFrame }) => mainFrame && unseen.delete(tab));
       view.answerDialog((dialog) => {
-        if (view.state.visible) return askPerson(tab, dialog, dialogs);
+        if (view.state.visible) return ask(tab, dialog);
         if (dialog.kind === 'alert' && tab.userVisible) unseen.set(tab, dialog);
         return { accept: false };
       });
@@ -24,7 +32,7 @@ export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListene
     shown(tab) {
       const dialog = unseen.get(tab);
       unseen.delete(tab);
-      return dialog && askPerson(tab, dialog, dialogs);
+      return dialog && ask(tab, dialog);
     },
   };
 }
@@ -34,13 +42,17 @@ async function askPerson(
   { view, currentUrl }: Tab,
   { kind, message, url, defaultText }: PageDialog,
   dialogs: Pick<Dialogs, 'message'>,
-): Promise<PageDialogAnswer> {
+): Promise<PageDialogAnswer & { readonly isPutOff: boolean }> {
   const gone = new AbortController();
   const offs = [view.on('closed', () => gone.abort()), view.on('crashed', () => gone.abort())];
   const site = isWebUrl(currentUrl) ? parseWebUrl(url)?.host : undefined;
   try {
     const hasChoice = kind !== 'alert';
-    const { button, texts } = await dialogs.message({
+    const {
+      button,
+      texts,
+      isPutOff = false,
+    } = await dialogs.message({
       window: view.window,
       signal: gone.signal,
       message: `${site ?? 'This page'} says`,
@@ -50,7 +62,7 @@ async function askPerson(
       cancelButton: hasChoice ? 1 : 0,
       ...(kind === 'prompt' && { fields: [{ label: '', value: defaultText }] }),
     });
-    return { accept: button === 0, ...(texts?.[0] !== undefined && { text: texts[0] }) };
+    return { accept: button === 0, isPutOff, ...(texts?.[0] !== undefined && { text: texts[0] }) };
   } finally {
     for (const off of offs) off();
   }

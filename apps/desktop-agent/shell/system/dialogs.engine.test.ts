@@ -77,6 +77,40 @@ test('what is typed right after Escape in a menu goes to the page that had the k
   await expect.poll(() => page.evaluate('document.querySelector("input").value')).toBe('Copy that');
 });
 
+test('a question waits for the end of a word, and gives way to a key that leads to another page', async () => {
+  const { page } = window;
+  await page.load('data:text/html,<input autofocus>');
+  await page.setKeyRules([{ key: 't', control: true, take: 'before-page', leadsAway: true }]);
+  await page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => page.state.focused).toBe(true);
+  const written = () => page.evaluate('document.querySelector("input").value');
+  const { sessions, framePages } = insideOf(started.shell);
+  const type = (text: string, to = sessions.session(page)) =>
+    [...text].map((key) => to.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key }));
+
+  const hasBegun = new Promise((resolve) => page.on('key', resolve));
+  const presses = type('Dear Ada');
+  await hasBegun;
+  const asked = started.shell.dialogs.message({
+    window,
+    message: 'Sign in',
+    buttons: ['OK'],
+    fields: [{ label: 'Name' }],
+  });
+  await Promise.all(presses);
+  await expect.poll(person.read).toContain('Sign in');
+  expect(await written()).toBe('Dear Ada');
+
+  const led = new Promise<void>((resolve) => page.on('key', ({ taken }) => taken && resolve()));
+  const { session } = framePages.any(window);
+  const control = { type: 'keyDown', key: 't', modifiers: 2, windowsVirtualKeyCode: 84 } as const;
+  await Promise.all([session.send('Input.dispatchKeyEvent', control), ...type(', hello', session)]);
+  expect(await asked).toMatchObject({ isPutOff: true });
+  await led;
+  await page.returnTyping();
+  await expect.poll(written).toBe('Dear Ada, hello');
+});
+
 test('a question is answered by mouse and by keyboard, and closing it is the careful answer', async () => {
   const { dialogs } = started.shell;
   const ask = (signal?: AbortSignal) =>

@@ -24,6 +24,7 @@ export function createDialogs(panels: Panels): Dialogs {
         cancelButton: cancelButton(options),
         fields,
         isChecked: check !== undefined,
+        leadingKeys: page.leadingKeys(),
         ...(checkbox && { checkbox: { label: checkbox.label, checked: checkbox.checked ?? false } }),
       });
       while (check && answer?.button === defaultButton) {
@@ -35,7 +36,7 @@ export function createDialogs(panels: Panels): Dialogs {
       return answer;
     }
     // Whoever sees the question gone may cause the next one at once, so by then it has to be answered.
-    const answer = await panels.show(options, ask, { waitsForKeyboard: false });
+    const answer = await panels.show(options, ask, { waitsForKeyboard: false, comesByItself: true });
     return answer ?? { button: cancelButton(options), checked: checkbox?.checked ?? false };
   }
 

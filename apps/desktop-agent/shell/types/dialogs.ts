@@ -71,6 +71,8 @@ export interface TextField {
 export interface MessageBoxAnswer {
   readonly button: number;
   readonly checked: boolean;
+  /** The person has gone on to another page by a key. They may be asked again when they come back. */
+  readonly isPutOff?: boolean;
   /** What stands in the fields; empty when the box was closed. */
   readonly texts?: readonly string[];
 }

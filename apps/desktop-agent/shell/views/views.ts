@@ -20,6 +20,7 @@ import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
 import { beginTypingAhead, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
+import { noteClick, noteKey } from './writing.ts';
 
 export interface OwnViews extends Views {
   readonly sessions: ViewSessions;
@@ -69,6 +70,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const live = views.get(view.id);
     const press = reported as ReportedKey;
     live?.own.escapedKeys.seen(press);
+    if (live) noteKey(live.own.window, press);
     if (live && press.stray) {
       if (goesOnAtOnce(live, press)) live.events.emit('key', { ...press, taken: true });
       else hearStrayKey(live, press, 'view');
@@ -102,6 +104,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
     if (report.kind === 'touched') {
+      noteClick(live.own.window);
       live.writtenIn = frame.parent && frame;
       gotKeyboard(live, frame);
     } else if (report.kind === 'focus' || report.kind === 'blur') {
@@ -152,9 +155,16 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   function hear(own: OwnWindow): void {
     own.link.onReport((report) => {
-      const live = 'view' in report ? views.get(Number(report.view)) : undefined;
+      const live = 'view' in report ? addressed(own, report) : undefined;
       if (live) tellFrameReport(live, report, popups, permissions);
     });
+  }
+
+  /** The key that was pressed while its view was closing is the window's own page's to act on or to hand on. */
+  function addressed(own: OwnWindow, { kind, view }: FrameReport & { view: string }): LiveView | undefined {
+    const live = views.get(Number(view));
+    if (live || kind !== 'stray-key' || !view || own.window.state.closed) return live;
+    return views.get(own.window.page.id);
   }
 
   return Object.freeze({

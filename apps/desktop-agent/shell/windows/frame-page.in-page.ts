@@ -182,6 +182,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   let lastFocused = '';
   let isDimmed = false;
   let keepsKeys = false;
+  let lastStrayAt = 0;
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
   /** A pause between the two readings would make it earlier than it is. */
@@ -284,6 +285,12 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     const { target, key, ctrlKey, metaKey } = event;
     if (!(target instanceof Element && target.shadowRoot) || /^F\d/.test(key)) return false;
     return !(ctrlKey || metaKey) || /^[acvxz]$/i.test(keyOf(event));
+  }
+
+  /** A question that is open may give way to it. */
+  function tellPanel(stroke: KeyStroke): void {
+    const panels = document.activeElement?.shadowRoot?.querySelectorAll('dialog[open]');
+    panels?.item(panels.length - 1)?.dispatchEvent(new CustomEvent('browser-key', { detail: stroke }));
   }
 
   function windowState(): ReportedWindow {
@@ -419,11 +426,15 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       event.preventDefault();
       if (isKept) event.stopImmediatePropagation();
       const { ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
+      const stroke = { key: keyOf(event), control, alt, shift, meta, isAutoRepeat: event.repeat };
+      if (!isKept) tellPanel(stroke);
+      // Keys are heard in order, also those that are closer to each other than the clock can tell.
+      lastStrayAt = Math.max(lastStrayAt, clockStart() + event.timeStamp);
       tell({
         kind: 'stray-key',
         view: isKept ? lastFocused : addressee(),
-        stroke: { key: keyOf(event), control, alt, shift, meta },
-        pressedAt: clockStart() + event.timeStamp,
+        stroke,
+        pressedAt: lastStrayAt,
         again,
       });
     },

@@ -1,4 +1,4 @@
-import type { MessageBoxAnswer, TextField } from '../../types/index.ts';
+import type { KeyRule, KeyStroke, MessageBoxAnswer, TextField } from '../../types/index.ts';
 import type { PanelKit } from './panel-kit.in-page.ts';
 
 export interface MessageBoxSettings {
@@ -14,6 +14,8 @@ export interface MessageBoxSettings {
   /** The answer is checked, so the box stays until somebody closes it. */
   readonly isChecked: boolean;
   readonly checkbox?: { readonly label: string; readonly checked: boolean };
+  /** Keys that lead to another page. They put the question off, and act as if it had not been there. */
+  readonly leadingKeys: readonly KeyRule[];
 }
 
 export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBoxAnswer | undefined> {
@@ -69,6 +71,20 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBox
         if (key === 'Enter' && !isComposing) press(defaultButton);
       };
     }
+    dialog.addEventListener('browser-key', (event) => {
+      const pressed = (event as CustomEvent<Required<KeyStroke>>).detail;
+      const leads = settings.leadingKeys.some(
+        ({ key, ...modifiers }) =>
+          key?.toLowerCase() === pressed.key.toLowerCase() &&
+          (['control', 'alt', 'shift', 'meta'] as const).every(
+            (name) => modifiers[name] === undefined || modifiers[name] === pressed[name],
+          ),
+      );
+      if (!leads) return;
+      answer({ button: cancelButton, checked: false, isPutOff: true });
+      // At once: what is typed next is no longer meant for it.
+      dialog.remove();
+    });
     dialog.setAttribute('role', 'alertdialog');
     dialog.setAttribute('aria-label', title || message);
     dialog.append(

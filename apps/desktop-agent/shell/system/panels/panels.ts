@@ -14,6 +14,8 @@ export interface PanelPlace {
 export interface PanelHabits {
   /** A key has asked for it, and what was typed since is meant for it. */
   readonly receivesTyping?: boolean;
+  /** It may come in the middle of a word, and waits for the end of that. */
+  readonly comesByItself?: boolean;
   /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
   readonly waitsForKeyboard?: boolean;
 }
@@ -49,12 +51,13 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
   async function show<Answer>(
     { window, title = '', signal }: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
-    { receivesTyping = false, waitsForKeyboard = true }: PanelHabits = {},
+    { receivesTyping = false, comesByItself = false, waitsForKeyboard = true }: PanelHabits = {},
   ): Promise<Answer | undefined> {
     if (signal?.aborted) return undefined;
     const shown = window ?? windows.focused ?? windows.all.find(({ state }) => state.visible);
     const own = shown ? undefined : await openOwnWindow(title);
     const page = framePages.any(shown ?? own);
+    if (comesByItself) await page.whenNobodyWrites(signal);
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
     const typedIn = page.window.views.find(({ state }) => state.focused);

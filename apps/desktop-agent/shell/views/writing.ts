@@ -1,0 +1,27 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { KeyPress, ShellWindow } from '../types/index.ts';
+
+/** Whoever types slowly presses a key about this often. */
+const PAUSE_MS = 700;
+
+/** When something was last written in each window. Any other key, and any click, ends the word. */
+const wroteAt = new WeakMap<ShellWindow, number>();
+
+export function noteKey(window: ShellWindow, { type, key, control, alt, meta }: KeyPress): void {
+  if (type !== 'keyDown') return;
+  if (key.length === 1 && !(control || alt || meta)) wroteAt.set(window, performance.now());
+  else if (key !== 'Shift') wroteAt.delete(window);
+}
+
+export function noteClick(window: ShellWindow): void {
+  wroteAt.delete(window);
+}
+
+/** A question that comes by itself must not take the keyboard in the middle of a word: waits until the person pauses. */
+export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal): Promise<void> {
+  for (;;) {
+    const pauseEndsIn = (wroteAt.get(window) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
+    if (pauseEndsIn <= 0 || signal?.aborted || window.state.closed) return;
+    await sleep(Math.min(pauseEndsIn, PAUSE_MS / 10));
+  }
+}
