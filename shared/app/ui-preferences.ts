@@ -66,8 +66,6 @@ export const UI_PREFERENCES = {
   closedConversations: { longest: 100_000, whole: true },
   /** Where the tabs stood that were closed lately. */
   closedPlaces: { longest: 100_000, whole: true },
-  /** What was typed about automations and not saved, by their id. */
-  unsavedAutomations: { longest: 100_000, whole: true },
   musicProvider: {},
   readingModePreferences: {},
   browsingTimeNoticeState: {},

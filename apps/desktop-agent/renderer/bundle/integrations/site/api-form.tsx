@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { SiteApi, SiteApiGuidance } from '#shared/providers/site-access.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
+import { unsentFormsOfSites, useUnsentFields } from '../../core/unsent-fields.ts';
 import { Alert, Field, Steps, takeFields, useReturnToField } from '../form-parts.tsx';
 import { usePanelMemoryState } from './panel-memory.ts';
 
@@ -22,17 +23,16 @@ interface SiteApiFormProps {
 
 /** The key for an API that this build knows how to use on the site. */
 export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps) {
-  const { origin, id, label, fields, savePath, credentialStatus } = api;
+  const { origin, id, label, savePath, credentialStatus } = api;
   const isConfigured = credentialStatus === 'configured';
   const [isExpanded, setExpanded] = usePanelMemoryState([origin, id, 'expanded'], embedded && !isConfigured);
-  const [typed, setTyped] = usePanelMemoryState<Record<string, string>>([origin, id, 'fields'], {});
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved' | 'failed'>('idle');
   const isSaving = phase === 'saving';
   const form = useRef<HTMLFormElement>(null);
   useReturnToField(form, isSaving);
 
   function show(expanded: boolean, next: typeof phase): void {
-    setTyped({});
+    unsentFormsOfSites.keep(unsentName(api), {});
     setExpanded(expanded);
     setPhase(next);
   }
@@ -81,26 +81,7 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
               ? 'Your API credentials are saved securely. Enter new credentials below only to replace them. Your saved access stays unchanged until you save.'
               : 'Your token will be stored securely on this device.'}
           </p>
-          <fieldset disabled={isSaving}>
-            <TokenGuide origin={origin} id={id} />
-            {fields.map(({ name, type, helpText, defaultValue = '', ...field }) => (
-              <Field
-                key={name}
-                {...{
-                  name,
-                  type,
-                  label: field.label,
-                  placeholder: field.placeholder,
-                  minLength: field.minLength,
-                }}
-                hint={helpText}
-                {...(type !== 'password' && {
-                  value: typed[name] ?? defaultValue,
-                  onInput: (event) => setTyped({ ...typed, [name]: event.currentTarget.value }),
-                })}
-              />
-            ))}
-          </fieldset>
+          <ApiFields api={api} isSaving={isSaving} />
           <Button type="submit" variant="primary" size="compact" disabled={isSaving}>
             {isSaving ? 'Saving…' : isConfigured ? 'Replace API access' : 'Save API access'}
           </Button>
@@ -110,6 +91,21 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
         </form>
       )}
     </section>
+  );
+}
+
+const unsentName = ({ origin, id }: SiteApi) => `api ${origin} ${id}`;
+
+function ApiFields({ api, isSaving }: { readonly api: SiteApi; readonly isSaving: boolean }) {
+  const own = useRef<HTMLFieldSetElement>(null);
+  useUnsentFields(own, unsentName(api), unsentFormsOfSites);
+  return (
+    <fieldset ref={own} disabled={isSaving}>
+      <TokenGuide origin={api.origin} id={api.id} />
+      {api.fields.map(({ helpText, name, type, label, placeholder, minLength, defaultValue }) => (
+        <Field key={name} {...{ name, type, label, placeholder, minLength, defaultValue }} hint={helpText} />
+      ))}
+    </fieldset>
   );
 }
 

@@ -4,6 +4,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { mountStore } from '../../core/mount.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { feature } from '../../core/registry.ts';
+import { filledFields, unsentForms } from '../../core/unsent-fields.ts';
 import { WorkflowSheet } from '../workflow-sheet.tsx';
 import { createInspection, type Inspection } from './inspection.ts';
 import {
@@ -17,7 +18,6 @@ import {
   workflowInstruction,
   workflowSourceLabel,
 } from './inspector-view.ts';
-import { createUnsavedInstructions } from './unsaved-instructions.ts';
 import './inspector.css';
 
 export const NEW_AUTOMATION: InspectedWorkflow = { source: 'new', name: 'New automation' };
@@ -40,17 +40,18 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
     ({ inspection }) => inspection && <WorkflowInspectorDialog inspection={inspection} />,
   );
   let handlers: Parameters<WorkflowInspectorFeature['configure']>[0] | undefined;
-  const unsaved = createUnsavedInstructions();
   return {
     configure(given) {
       handlers = given;
     },
-    open(workflow, { openEditor = false } = {}) {
+    async open(workflow, { openEditor = false } = {}) {
+      const form = `automation ${workflow.id ?? ''}`;
+      const { command: unsaved } = await unsentForms.read(form);
       if (!handlers) return;
       const close = () => shown.snapshot().inspection === inspection && shown.patch({ inspection: null });
-      const keep = (command: string) => unsaved.keep(command, workflow.id);
+      const keep = (command: string) => unsentForms.keep(form, filledFields({ command }));
       const sources = { ...handlers, api: window.OrvanApi, close, keep };
-      const inspection: Inspection = createInspection(workflow, openEditor, sources, unsaved.of(workflow.id));
+      const inspection: Inspection = createInspection(workflow, openEditor, sources, unsaved);
       shown.patch({ inspection });
     },
   };
