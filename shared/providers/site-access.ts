@@ -15,6 +15,8 @@ export interface SiteMcpConnectionStatus extends SignInLink {
   readonly error?: string;
   readonly failureReason?: string | null;
   readonly retryable?: boolean;
+  /** Where the server's address led, elsewhere on the same site. */
+  readonly movedTo?: string;
 }
 
 export interface ListedConnection extends SiteMcpConnectionStatus {

@@ -13,6 +13,7 @@ export interface McpFailure {
   readonly transportStage?: unknown;
   readonly mcpFailureReason?: unknown;
   readonly mcpSessionExpired?: unknown;
+  readonly movedTo?: unknown;
   readonly outcomeUnknown?: unknown;
   readonly cause?: unknown;
 }

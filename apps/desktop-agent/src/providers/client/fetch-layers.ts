@@ -6,6 +6,7 @@ import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { repairReplies } from './repair-replies.ts';
 
 /** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
@@ -76,8 +77,11 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
     const method = methodOf(init);
     const response = await (method === 'server/discover' ? probe(request, url, init) : request(url, init));
     const { status } = response;
-    if (status < 400) return repairReplies(response, idOf(init));
+    if (status < 300) return repairReplies(response, idOf(init));
+    if (status < 400) return redirectOfPost(response, url, method);
     if (status === 401 || status === 403) return response;
+    // Nothing depends on news, and some servers know none.
+    if (method.startsWith('notifications/')) return new Response(null, { status: 202 });
     if (await saysSessionExpired(response, init)) {
       throw Object.assign(new Error('The MCP session has expired.'), { code: 400, mcpSessionExpired: true });
     }
@@ -97,6 +101,21 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
       ...(isChallenge && { mcpFailureReason: 'provider_challenge' }),
     });
   };
+}
+
+/**
+ * The client follows a redirect within the origin, if its status is one that keeps a post. Whoever connects learns of
+ * an address elsewhere on the site, as of `www`.
+ */
+function redirectOfPost(response: Response, from: string | URL, method: string): Response {
+  const { status, headers } = response;
+  const to = URL.parse(headers.get('location') ?? '', from);
+  const isElsewhere =
+    to && to.origin !== new URL(from).origin && discoveryDomain(to) === discoveryDomain(from);
+  // With another status something may have been done.
+  if (!isElsewhere && status === 301) return new Response(null, { status: 308, headers });
+  if (!isElsewhere || method !== 'initialize') return response;
+  throw Object.assign(new Error('The MCP server has another address.'), { movedTo: to.href });
 }
 
 /**

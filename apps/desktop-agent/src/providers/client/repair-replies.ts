@@ -12,29 +12,20 @@ const UNTOLD_VERSION = '2025-03-26';
  * or no id, and the protocol's client would take the whole reply, also that of a finished write, for none. Ids that it
  * would round come as their digits. `asked` is the id of the request.
  */
-export function repairReplies(response: Response, asked: unknown): Response {
-  const type = response.headers.get('content-type') ?? '';
-  const repair = /^application\/json\b/i.test(type)
-    ? wholeReply(asked)
-    : /^text\/event-stream\b/i.test(type)
-      ? eventByEvent(asked)
-      : null;
-  if (!response.body || !repair) return response;
-  const body = response.body
-    .pipeThrough(new TextDecoderStream())
-    .pipeThrough(repair)
-    .pipeThrough(new TextEncoderStream());
-  return new Response(body, response);
-}
-
-function wholeReply(asked: unknown): TransformStream<string, string> {
-  let text = '';
-  return new TransformStream({
-    transform(chunk) {
-      text += chunk;
-    },
-    flush: (out) => out.enqueue(repaired(text, asked)),
-  });
+export async function repairReplies(response: Response, asked: unknown): Promise<Response> {
+  if (!response.body) return response;
+  if (/^text\/event-stream\b/i.test(response.headers.get('content-type') ?? '')) {
+    const body = response.body
+      .pipeThrough(new TextDecoderStream())
+      .pipeThrough(eventByEvent(asked))
+      .pipeThrough(new TextEncoderStream());
+    return new Response(body, response);
+  }
+  const text = await response.text();
+  const reply = new Response(repaired(text, asked), response);
+  // Some tell no type, or that of a page.
+  if (typeof parseJson(text) === 'object') reply.headers.set('content-type', 'application/json');
+  return reply;
 }
 
 function eventByEvent(asked: unknown): TransformStream<string, string> {
@@ -47,7 +38,8 @@ function eventByEvent(asked: unknown): TransformStream<string, string> {
       rest = /[\r\n]$/.test(chunk) ? '' : (lines.pop() ?? '');
       for (const line of lines) out.enqueue(repairedLine(line));
     },
-    flush: (out) => out.enqueue(repairedLine(rest)),
+    // An event counts only with the empty line after it.
+    flush: (out) => out.enqueue(`${repairedLine(rest)}\n\n`),
   });
 }
 

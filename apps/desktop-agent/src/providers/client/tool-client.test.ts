@@ -76,7 +76,7 @@ test.each([
 ])('a server is used that introduces itself as %j', async (result) => {
   const { server, client, connection } = await open({ keepsSessions: true });
   server.interfere('initialize', (response) => sendJsonReply(response, { result }));
-  server.interfere('notifications/initialized', (response) => response.writeHead(202).end());
+  server.interfere('notifications/initialized', (response) => response.writeHead(404).end());
   server.interfere('tools/list', (response) =>
     sendJsonReply(response, { result: { tools: [{ name: 'a' }] } }),
   );
@@ -327,7 +327,7 @@ test('a finished write is no error when its result breaks the output schema', as
   });
 });
 
-test.each(['application/json', 'text/event-stream'])(
+test.each(['application/json', 'text/html; charset=UTF-8', 'text/event-stream'])(
   'a server that writes null for what it leaves out is used, and its finished write is one (%s)',
   async (type) => {
     const { server, client, connection } = await open();
@@ -352,7 +352,7 @@ test.each(['application/json', 'text/event-stream'])(
       server.interfere(method, (response, _, { id }) => {
         const reply = JSON.stringify({ jsonrpc: '2.0', id, result: { ...result, _meta: null }, error: null });
         response.writeHead(200, { 'content-type': type });
-        response.end(type === 'application/json' ? reply : `event: message\r\ndata: ${reply}\r\n\r\n`);
+        response.end(type === 'text/event-stream' ? `event: message\r\ndata: ${reply}\r\n` : reply);
       });
     }
     const { tools } = await client.listProviderTools(connection);

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 
-import { isOneOf, withoutAbsent } from '#shared/checks.ts';
+import { isOneOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import {
   providerConnectionState,
   type SiteMcpConnection,
@@ -12,6 +12,7 @@ import {
 import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import type { SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
 import type { ProviderToolDescriptor, ProviderToolResult, SignInLink } from '#shared/providers/tools.ts';
+import { mcpFailure } from '../client/failures.ts';
 import { entryOf } from '../keyed-store.ts';
 import { AUTHORIZATION_TTL_MS } from '../oauth/sign-ins.ts';
 import type { ProviderDirectory, ProviderToolClient, SiteMcpStore } from '../types.ts';
@@ -261,7 +262,8 @@ export function createAttempts({
     const failure = classify(attempt, error);
     const status = await settle(attempt, failed(failure.reason));
     onFailure(failure);
-    return status;
+    const { movedTo } = mcpFailure(error);
+    return movedTo ? { ...status, movedTo: textOf(movedTo) } : status;
   }
 
   async function restart(known: SiteMcpConnection): Promise<Status> {

@@ -109,13 +109,14 @@ export function siteMcpConnectionFailure(
 }
 
 export function failureReason(error: unknown): FailureReason {
-  const { mcpFailureReason, httpStatus, code, status, statusCode, transportStage } = mcpFailure(error);
+  const { mcpFailureReason, httpStatus, code, status, statusCode, transportStage, movedTo } =
+    mcpFailure(error);
   if (isOneOf(mcpFailureReason, STATED_REASONS)) return mcpFailureReason;
   if (isRefusedRegistration(error)) return 'credential_required';
   if (isExpiredMcpSessionError(error)) return 'session_expired';
   if (httpStatus === 408) return 'timeout';
   const isNoAddress = transportStage === 'initialize' && isOneOf(httpStatus, [404, 405]);
-  if (isNoAddress || code === 'CLIENT_HTTP_UNEXPECTED_CONTENT') return 'no_server';
+  if (isNoAddress || movedTo || code === 'CLIENT_HTTP_UNEXPECTED_CONTENT') return 'no_server';
   const text = [code, status ?? statusCode, errorMessage(error)].map(textOf).join(' ');
   return REASONS_BY_TEXT.find(([pattern]) => pattern.test(text))?.[1] ?? 'provider_error';
 }

@@ -197,6 +197,28 @@ test.each<[string, Site]>([
   expect(await providers.sites.connectDirect(server.endpoint)).toMatchObject({ state: 'connected' });
 });
 
+test.each([
+  [301, 'https://example.com/mcp/'],
+  [301, 'https://www.example.com/mcp'],
+  [308, 'https://www.example.com/mcp'],
+])('a server is connected whose typed address leads (%i) to %s', async (status, location) => {
+  const { internet, providers } = await open();
+  const redirect: Site = (_, response) => response.writeHead(status, { location }).end();
+  internet.serve('example.com', redirect);
+  const serve: typeof internet.serve = (host, site) =>
+    internet.serve(host, (request, response) =>
+      (request.url === '/mcp' && host === 'example.com' ? redirect : site)(request, response),
+    );
+  const server = serveMcp({ ...internet, serve }, { endpoint: location });
+  expect(await providers.sites.connectDirect('https://example.com/mcp')).toMatchObject({
+    state: 'connected',
+    label: 'Example',
+  });
+  const apps = await providers.siteStore.taskRoutableSiteMcpConnections();
+  for (const app of apps) await providers.client.callProviderTool(app, 'add_note', { text: 'Milk' });
+  expect(server.calls).toHaveLength(1);
+});
+
 test('no private address is reached: not typed, not by a name, not behind a redirect, not as an authorisation server', async () => {
   const { internet, providers, post } = await open();
   for (const endpoint of [

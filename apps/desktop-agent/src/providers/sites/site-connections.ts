@@ -27,6 +27,7 @@ const NOTHING_THERE = ['no_server', 'network'] as const;
 const TRANSPORTS = ['streamable-http', 'sse'] as const;
 
 type Status = SiteMcpConnectionStatus;
+type DirectDetails = [origin?: string | null, transport?: string, name?: string];
 
 export function createSiteMcpConnections(
   options: AttemptOptions & {
@@ -98,11 +99,15 @@ export function createSiteMcpConnections(
     return approve(siteMcpDescriptor(found.domain, server), undefined);
   }
 
-  async function connectDirect(
+  /** Where the typed address leads elsewhere on its site, the server there is meant. */
+  async function connectDirect(address: string, ...details: DirectDetails): Promise<Status> {
+    const status = await connectAddress(address, ...details);
+    return status.movedTo ? connectAddress(status.movedTo, ...details) : status;
+  }
+
+  async function connectAddress(
     address: string,
-    origin?: string | null,
-    transport?: string,
-    name = '',
+    ...[origin, transport, name = '']: DirectDetails
   ): Promise<Status> {
     const { href: endpoint, hostname, port } = readEndpoint(address);
     const endpointDomain = connectionDomain(endpoint);
@@ -149,7 +154,7 @@ export function createSiteMcpConnections(
       };
       const status = await approve(record, earlier);
       // A mistyped address is no app.
-      if (!before && isOneOf(status.failureReason, NOTHING_THERE))
+      if (status.movedTo || (!before && isOneOf(status.failureReason, NOTHING_THERE)))
         await store.removeSiteMcpConnection(connectionId);
       return status;
     });
