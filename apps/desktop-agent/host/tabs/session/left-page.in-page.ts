@@ -421,11 +421,13 @@ export function tellWhatIsLeft(
     return wanted.every((option) => option !== undefined) ? wanted : undefined;
   }
 
-  /** For the person to see. Their next press tells the page. */
-  function show(field: Field, value: string): void {
+  /** For the person to see. Their next press tells the page. Some pages take back what they haven't heard of. */
+  function show(field: Field, value: string): boolean {
     const input = field as HTMLInputElement;
-    if (!shown.has(field)) shown.set(field, input.value);
-    if (input.value !== value) input.value = value;
+    if (shown.has(field)) return input.value === value;
+    shown.set(field, input.value);
+    input.value = value;
+    return true;
   }
 
   function fill(field: Field, left: LeftField): void {
@@ -593,18 +595,20 @@ export function tellWhatIsLeft(
         if (!start)
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && Date.now() < until;
-        const waits = left.quiet && !isPressed && !isEditor(field);
-        if (waits) show(field, left.value);
-        else fill(field, start);
-        return waits;
+        const isKnown = isPressed || isEditor(field) || !left.quiet;
+        if (!isKnown && show(field, left.value)) return true;
+        fill(field, start);
+        return false;
       });
       // Their form may be sent at once.
       remember();
       if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
       awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
       const isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
-      if ((missing.length > 0 || !isThere) && Date.now() < until) next = setTimeout(putBack, 250);
-      else awaitedParts = [];
+      const isComing = Date.now() < until && (missing.length > 0 || !isThere);
+      if (!isComing) awaitedParts = [];
+      if (isComing) next = setTimeout(putBack, 250);
+      else if (missing.length > 0 && shown.size > 0) next = setTimeout(putBack, LOOK_AGAIN_MS);
       tellSoon();
     }
     putBack();

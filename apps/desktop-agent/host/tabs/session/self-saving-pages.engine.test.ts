@@ -3,7 +3,8 @@ import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+import type { Tab } from '../contract.ts';
+import { openTestTabs, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 
 const [SAVED, UNSAVED] = ['Ring twice', ', please'];
 const NOTE = `${SAVED}${UNSAVED}`;
@@ -90,11 +91,7 @@ test.each(['change', 'blur', 'input'])(
     await expect.poll(stage.leftPages).toContain(NOTE);
     await expect.poll(() => rows[2]?.note).toBe(event === 'input' ? NOTE : SAVED);
 
-    insideOf(stage.shell)
-      .sessions.session(view)
-      .send('Page.crash')
-      .catch(() => {});
-    await expect.poll(() => view.state.crashed).toBe(true);
+    await crash(stage, tab);
     // Somebody else goes on with the order meanwhile.
     Object.assign(rows[0] ?? {}, { hall: 'None' });
     Object.assign(rows[1] ?? {}, { packed: false });
@@ -158,3 +155,31 @@ test.each([
     expect(sent()).toHaveLength(1);
   },
 );
+
+test('a text stays in a page that tells others of the typing and draws its fields anew by itself', async () => {
+  const chat = `<!doctype html><title>Chat</title><textarea oninput="draft = this.value; fetch('/typing', { method: 'POST' })"></textarea>
+    <output></output><script>let draft = ''; setInterval(() => {
+      document.querySelector('textarea').value = draft;
+      document.querySelector('output').value = draft;
+    }, 300)</script>`;
+  await using site = await startTestSite({ '/chat': chat });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/chat`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/chat`);
+  await tab.view.focus();
+  await tab.view.evaluate('document.querySelector("textarea").focus()');
+  await tab.view.insertText(NOTE);
+  await expect.poll(stage.leftPages).toContain('"quiet": true');
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await expect.poll(() => tab.view.evaluate('document.querySelector("output")?.value')).toBe(NOTE);
+});
+
+async function crash({ shell }: TestTabs, { view }: Tab): Promise<void> {
+  insideOf(shell)
+    .sessions.session(view)
+    .send('Page.crash')
+    .catch(() => {});
+  await expect.poll(() => view.state.crashed).toBe(true);
+}
