@@ -136,6 +136,16 @@ test('a step that was approved in one window is at work in the other, too', asyn
   await two.locator('#messages').getByText('It has the number 12.').first().waitFor(PATIENT);
   await stop.waitFor({ state: 'hidden' });
   expect(await two.locator('#messages').getByText('Working').count()).toBe(0);
+
+  // What is asked in one window leaves the page of the other as it is: loaded anew, it might order again.
+  await one.getByRole('tab', { name: 'Thanks' }).waitFor(PATIENT);
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Two days.'));
+  service.reply('answerAskPageWithAI', { result: { ok: true, data: { answer: 'Two days.' } } });
+  await say(two, 'How long does it take?');
+  await one.locator('#messages').getByText('Two days.').waitFor(PATIENT);
+  await one.getByRole('button', { name: 'Send follow-up' }).waitFor(PATIENT);
+  expect(await one.getByRole('tab', { name: /^(Thanks|Shop)$/ }).count()).toBe(1);
+  expect(site.requests.filter(({ url }) => url === '/order')).toHaveLength(1);
 });
 
 test('what came of an approved step is told, also when the window’s page has died meanwhile', async ({

@@ -72,8 +72,10 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     // It must not take the screen from a page that the user has turned to.
     const isShown = task.snapshot().currentTaskId === finished.id && page.browser.selectedTaskOwnsSurface();
     if (!isShown) return void page.recentTasks.refreshTaskSwitcher();
-    // Its page stays as it is, unless it has to give way to one on which something is asked.
-    const preserveBrowser = finished.result?.status !== 'needs_input' && browser.isBrowserPanelVisible();
+    // Its page stays as it is, unless it has to give way to one on which something is asked. A plain answer opens none:
+    // the one that an order was sent from would come up empty, as if nothing had been ordered.
+    const { mode, status } = finished.result ?? {};
+    const preserveBrowser = status !== 'needs_input' && (mode === 'chat' || browser.isBrowserPanelVisible());
     await page.history.restoreTaskHistory(finished.id, { taskTab: true, preserveBrowser });
     showInterruptedTaskStatus((finished.result ?? {}) as TaskResult, browserPanel);
   }

@@ -63,6 +63,8 @@ export function createTaskPresentation(page: PageParts) {
     /** The pill beside the title, and the task's row in the list of recent ones. */
     setTaskState(text: string, className = '') {
       header.patch('task-state', { children: text, className: `pill ${className}` });
+      // Above the page there would else stand the last step of what was done before, such as a wait for approval.
+      if (className === 'is-working') feature('browserExecutionStatus').setText('Working…', '');
       syncTaskPresentation();
       page.recentTasks.updateCurrentTaskSwitcherItem();
     },

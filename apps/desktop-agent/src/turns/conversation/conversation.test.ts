@@ -4,6 +4,7 @@ import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { type ProposalStanding, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
+import { withApprovedRuns } from './approved-runs.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
 import { getCurrentTime } from './current-time.ts';
 import { questionNumber, withDecidedProposals } from './decided-proposals.ts';
@@ -242,4 +243,28 @@ test('what was done stays known in a conversation of any length, which stays wit
   expect(told[0]?.text.split('\n')).toEqual(expect.arrayContaining(doneFirst.slice(0, 2)));
   expect(told.map(({ text }) => text).join('\n')).toContain(doneFirst[2]);
   expect(told.at(-1)).toEqual(said.at(-1));
+});
+
+test('what an approved automation has done is told like any other step', () => {
+  const decision = (isApproved: boolean, what = 'Send a meeting invitation') => ({
+    ...{ role: 'assistant', text: 'Review it.', decision: { isApproved, what } },
+  });
+  const planSteps = [
+    { title: 'Invite Bo', status: 'done' },
+    { title: 'Invite Kim', status: 'blocked' },
+  ];
+  const ended = { role: 'assistant', text: 'Kim was not invited.', planSteps };
+  const run = [{ role: 'user', text: '@Invite' }, decision(true), ended];
+  const later = { role: 'user', text: 'Thanks' };
+  const proposal = {
+    state: 'refused',
+    question: 2,
+    subject: { what: 'Send', where: 'Mail', toWhom: [] },
+  } as const;
+  const told = withApprovedRuns([...run, later, decision(true, 'Send'), ended], [proposal]);
+  expect(told).toEqual([
+    { state: 'done', question: 1, subject: { what: 'Invite Bo', where: '', toWhom: [] } },
+    proposal,
+  ]);
+  expect(withApprovedRuns([later, decision(false), ended], [])).toEqual([]);
 });

@@ -1,12 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
-import {
-  type ProposalStanding,
-  type ProposalState,
-  type ProposalSubject,
-  TOLD_AS_DONE,
-} from '#shared/turns/proposal.ts';
+import { type ProposalState, type ProposalSubject, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import type { DecidedStep } from './approved-runs.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
 /** Of the latest decisions so many are told, and of what was done before them. */
@@ -36,11 +32,11 @@ export function questionNumber(conversation: readonly unknown[]): number {
  */
 export function withDecidedProposals(
   said: readonly SaidMessage[],
-  proposals: readonly ProposalStanding[],
+  proposals: readonly DecidedStep[],
   question: number,
   mostMessages: () => number,
 ): SaidMessage[] {
-  const isProposedAgain = ({ subject }: ProposalStanding, at: number) =>
+  const isProposedAgain = ({ subject }: DecidedStep, at: number) =>
     proposals.slice(at + 1).some((later) => isDeepStrictEqual(later.subject, subject));
   // What was done stays done, whatever became of the next one like it.
   const decided = proposals.filter(
@@ -62,13 +58,13 @@ export function withDecidedProposals(
 
 function withDecisions(
   messages: readonly SaidMessage[],
-  decided: readonly ProposalStanding[],
+  decided: readonly DecidedStep[],
   question: number,
 ): SaidMessage[] {
   const questions = messages.flatMap(({ role }, at) => (role === 'user' ? at : []));
   if (messages.at(-1)?.role !== 'user') questions.push(messages.length);
   /** Where the next question stands, or at the beginning when its own is left out. */
-  const placeOf = ({ question: asked = question }: ProposalStanding) =>
+  const placeOf = ({ question: asked = question }: DecidedStep) =>
     question - asked >= questions.length
       ? 0
       : (questions[questions.length - Math.max(1, question - asked)] ?? 0);
