@@ -24,8 +24,9 @@ const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHER
 const LOOKS_BACK =
   /^[^\p{L}]*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 
-/** "It has been sent already": not now. */
-const EARLIER = /(?<!\p{L})(?:already|earlier|bereits|schon|vorhin|déjà|ya|già)(?!\p{L})/iu;
+/** "It has been sent already", "It has been sent, so I can’t take it back": not now. */
+const EARLIER =
+  /(?<!\p{L})(?:already|earlier|can(?:not|['’]t)|bereits|schon|vorhin|kann|déjà|ne peux|ya|no puedo|già|non posso)(?!\p{L})/iu;
 /** "Wait, don't send it" */
 const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
 

@@ -336,6 +336,7 @@ test.each<[string, object, object, JsonRecord?]>([
   ...[
     ['Wait, do not send it', 'It has been sent.'],
     ['Bitte doch nicht senden', 'Die E-Mail wurde bereits gesendet.'],
+    ['Undo that', 'The email has been sent, so I can’t take it back.'],
   ].map(([message, answer]): [string, object, object, JsonRecord] => [
     `who calls off what was done is told so: ${answer}`,
     { answer },
