@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 
 import { parsePlannedTurn } from '#shared/turns/plan.ts';
-import { type ProposalStanding, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import { DISCARDED, type ProposalStanding, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
-import { withApprovedRuns } from './approved-runs.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
 import { getCurrentTime } from './current-time.ts';
 import { questionNumber, withDecidedProposals } from './decided-proposals.ts';
+import { withDecidedRuns } from './decided-runs.ts';
 import {
   mergePlannedPendingTask,
   normalizePendingTaskRelationship,
@@ -245,9 +245,9 @@ test('what was done stays known in a conversation of any length, which stays wit
   expect(told.at(-1)).toEqual(said.at(-1));
 });
 
-test('what an approved automation has done is told like any other step', () => {
-  const decision = (isApproved: boolean, what = 'Send a meeting invitation') => ({
-    ...{ role: 'assistant', text: 'Review it.', decision: { isApproved, what } },
+test('what became of an automation’s steps is told like any other step', () => {
+  const decision = (isApproved: boolean, what = 'Send a meeting invitation', text: string = DISCARDED) => ({
+    ...{ role: 'assistant', text: 'Review it.', decision: { isApproved, text, what } },
   });
   const planSteps = [
     { title: 'Invite Bo', status: 'done' },
@@ -261,10 +261,13 @@ test('what an approved automation has done is told like any other step', () => {
     question: 2,
     subject: { what: 'Send', where: 'Mail', toWhom: [] },
   } as const;
-  const told = withApprovedRuns([...run, later, decision(true, 'Send'), ended], [proposal]);
+  const told = withDecidedRuns([...run, later, decision(true, 'Send'), ended], [proposal]);
   expect(told).toEqual([
     { state: 'done', question: 1, subject: { what: 'Invite Bo', where: '', toWhom: [] } },
     proposal,
   ]);
-  expect(withApprovedRuns([later, decision(false), ended], [])).toEqual([]);
+  const lapsed = decision(false, 'Send an email', 'Expired');
+  expect(withDecidedRuns([later, lapsed, decision(false), ended], [])).toEqual([
+    { state: 'refused', question: 1, subject: { what: 'Send a meeting invitation', where: '', toWhom: [] } },
+  ]);
 });

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
 import { type ProposalState, type ProposalSubject, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
-import type { DecidedStep } from './approved-runs.ts';
+import type { DecidedStep } from './decided-runs.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
 /** Of the latest decisions so many are told, and of what was done before them. */

@@ -19,8 +19,8 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
-import { withApprovedRuns } from '../conversation/approved-runs.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
+import { withDecidedRuns } from '../conversation/decided-runs.ts';
 import { type SaidMessage, sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
 import { listWaitingTasks, type WaitingTask } from '../conversation/waiting-tasks.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
@@ -106,7 +106,7 @@ export async function readTurnInputs(
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
-    withApprovedRuns(said, await proposals.standings(turn.threadId)),
+    withDecidedRuns(said, await proposals.standings(turn.threadId)),
     question,
     () => budget().messages,
   );
