@@ -60,6 +60,19 @@ test('a site’s servers are those it publishes and those of its owner in the re
   expect(asked()).toHaveLength(2);
 });
 
+test('a site under a hosting service’s name has its owner’s servers, and none of its neighbours’', async () => {
+  const { internet, discover } = await open();
+  const servers = ['ada', 'bob'].map((name) =>
+    remote(`io.github.${name}/notes`, `https://${name}-notes.vercel.app/mcp`),
+  );
+  internet.serve('registry.modelcontextprotocol.io', (_, response) => sendJsonReply(response, { servers }));
+  internet.serve('ada.github.io', (_, response) => response.writeHead(404).end());
+  expect(await discover('https://ada.github.io/blog')).toMatchObject({
+    domain: 'ada.github.io',
+    servers: [{ endpoint: 'https://ada-notes.vercel.app/mcp' }],
+  });
+});
+
 test('a site that could not be asked is not taken for one without servers', async () => {
   const { internet, service, discover } = await open();
   const lifetime = ({ expiresAt, checkedAt, status }: Record<string, unknown>) => [
