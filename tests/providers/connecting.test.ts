@@ -60,7 +60,7 @@ test(
   SLOW,
   async ({ launch, service, userDataFolder }) => {
     const internet = await openTestInternet();
-    const oauth = serveOAuth(internet);
+    const oauth = serveOAuth(internet, { host: 'ada-login.vercel.app' });
     const server = serveMcp(internet, { oauth, endpoint: 'https://mcp.github.com/mcp' });
     const plan = {
       status: 'ready',
