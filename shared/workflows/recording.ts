@@ -69,6 +69,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly twice?: true;
   /** Of Enter that left the text in its field and led to another one, as between the paragraphs of some editors. */
   readonly nextLine?: true;
+  /** Of Enter with which its field was left at once. Many of those save what stands in them however they are left. */
+  readonly leaves?: true;
   /** Where a drag ends. */
   readonly destination?: RecordedTarget;
   /** These come from the recorder and are never stored. A sensitive step has no value. */

@@ -68,6 +68,8 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
         by(name, (value) => !/[\d\p{Sc}]/u.test(value)),
       ),
       structuralPath(one),
+      // The same path may lead to others further down.
+      `body > ${structuralPath(one)}`,
     ];
     return [...new Set(candidates)]
       .filter((selector) => selector && selector.length <= 500 && isOnly(one, selector))

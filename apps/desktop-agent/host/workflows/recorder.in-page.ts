@@ -47,6 +47,7 @@ export function installWorkflowRecorder(
   let enter: { readonly step: RecordedStep; readonly field: HTMLElement } | null = null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
   let isAfterKey = false;
+  let isInKey = false;
   let isAfterDrag = false;
   let pointerStart: { readonly event: PointerEvent; readonly end: DragEnd; drag?: Drag } | null = null;
   let nativeDrag: { readonly drag: Drag } | null = null;
@@ -269,6 +270,13 @@ export function installWorkflowRecorder(
     emit(step);
     if (key === 'Enter' && field && textIn(field).trim()) enter = { step, field };
     isAfterKey = true;
+    isInKey = true;
+    setTimeout(() => (isInKey = false));
+  });
+
+  on('blur', (_event, at) => {
+    if (isInKey && enter && at === enter.field && at.localName === 'input')
+      emit({ ...enter.step, leaves: true });
   });
 
   /** Describing an element walks the whole document, so it waits until a press has turned out to be a drag. */

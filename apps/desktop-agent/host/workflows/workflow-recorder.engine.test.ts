@@ -56,6 +56,8 @@ const site = await startTestSite({
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
+  '/rename': `<!doctype html><input id="name" value="My list" onkeydown="if (event.key === 'Enter') blur()" onblur="fetch('/rename', { method: 'POST' }); remove()">`,
+  '/bare': '<!doctype html><p><input></p><input>',
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
     <button id="send" onclick="fetch('/requests', { method: 'PUT' })">Send</button>`,
@@ -234,6 +236,26 @@ test('a field that saves itself when it is left by Tab is filled in, and no mess
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #pears', 'fill #pears 4', 'press #pears Tab', 'press #buy Tab']);
   expect(steps.filter(isFinalRecordedAction)).toEqual([]);
+});
+
+test('a field without any name is told from others by where it stands', async () => {
+  const tab = await record(false, '/bare');
+  await point(tab, 'body > input');
+  await type(tab, 'a');
+  expect((await stop()).brief).toEqual(['click body > input', 'fill body > input a']);
+});
+
+test('Enter that only leaves its field is recorded as that', async () => {
+  const tab = await record(false, '/rename');
+  await point(tab, '#name');
+  await type(tab, 's', 'Enter');
+  await expect.poll(() => site.requests.some(({ url }) => url === '/rename')).toBe(true);
+  const { steps } = await stop();
+  expect(steps.slice(1)).toMatchObject([
+    { action: 'click' },
+    { action: 'fill' },
+    { action: 'press', leaves: true },
+  ]);
 });
 
 test('a draft that saves itself after a click is no message', async () => {

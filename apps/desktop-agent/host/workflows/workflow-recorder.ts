@@ -257,7 +257,7 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     steps[reported] = step;
     return;
   }
-  if (step.nextLine) {
+  if (step.nextLine || step.leaves) {
     const place = steps.findLastIndex(({ recordedAt }) => recordedAt === step.recordedAt);
     if (place >= 0) steps[place] = step;
     return;

@@ -18,6 +18,11 @@ test.each<[string, number, RecordedStep[]]>([
   ['a second one is sent', 1, [type('Hi'), enter, type('You there?'), enter]],
   ['lines are written', 3, [type('Dear all,'), enter, type('Dear all,\nplease read')]],
   ['paragraphs are written', 3, [type('Dear all,'), { ...enter, nextLine: true }, type('please read')]],
+  [
+    'a field is left by Enter, and saves itself in any case',
+    1,
+    [{ action: 'click', selector: '#name' }, type('New name'), { ...enter, leaves: true, control: post }],
+  ],
 ])('where %s, %i steps may run at most, whatever the AI says', (_what, most, steps) => {
   expect(recordingBeforeApproval({ steps }, 99, 'form_fill').steps).toHaveLength(most);
 });

@@ -98,6 +98,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
       key: action === 'press' ? pressedKey(step.key) : undefined,
       twice: action === 'click' && step.twice === true ? true : undefined,
       nextLine: action === 'press' && step.nextLine === true ? true : undefined,
+      leaves: action === 'press' && step.leaves === true ? true : undefined,
     } satisfies EveryMember<Omit<RecordedStep, keyof RecordedTarget | OfOthers>>),
   };
 }
@@ -271,17 +272,28 @@ export function recordingBeforeApproval(
     (step, place, all) => isFinalRecordedAction(step) || enterInText(all, place) === 'sent',
   );
   const most = sending < 0 ? recording.steps.length : sending;
-  const steps = recording.steps.slice(0, Math.min(most, Math.max(0, Math.floor(Number(safeStepCount)) || 0)));
+  const safe = Math.min(most, Math.max(0, Math.floor(Number(safeStepCount)) || 0));
+  const steps = recording.steps.slice(0, beforeLeftField(recording.steps, safe));
   if (steps.length === recording.steps.length) return { ...recording, risk };
   const lastPage = steps.map(({ pageUrl, url }) => pageUrl || url).findLast(Boolean);
   return { ...recording, risk, steps, endUrl: lastPage ?? recording.startUrl };
 }
 
 /** A step for the user: by its control's name, else by what stands in that or beside it. */
-export function stepName({ action, label, selectors = [], beside, scope }: RecordedStep): string {
+export function stepName({ action, key, label, selectors = [], beside, scope }: RecordedStep): string {
   const hints = selectors.map((one) => /\[(?:placeholder|title)="([^"\\]+)"\]$/.exec(one)?.[1]);
   const name = label || hints.find(Boolean) || beside?.words || scope?.label;
-  return name ? `“${oneLine(name, 160)}”` : `a ${action} without a name`;
+  if (name) return `“${oneLine(name, 160)}”`;
+  if (action === 'press') return `pressing ${key || 'Enter'}`;
+  return action === 'fill' ? 'filling in a field without a name' : `a ${action} without a name`;
+}
+
+/** What is typed into a field that saves itself is sent as soon as the person turns elsewhere, without its Enter. */
+function beforeLeftField(steps: readonly RecordedStep[], end: number): number {
+  const held = steps[end];
+  if (!held?.leaves) return end;
+  const isOther = ({ selector, frame }: RecordedStep) => selector !== held.selector || frame !== held.frame;
+  return steps.slice(0, end).findLastIndex(isOther) + 1;
 }
 
 type Named = Pick<WorkflowDefinition, 'originalQuery' | 'command' | 'name' | 'recording'>;

@@ -27,8 +27,8 @@ export async function noteEntered(
 ): Promise<void> {
   const isEntry = isOneOf(step.action, ['fill', 'select', 'check']);
   const staysInForm = isEntry || (isOneOf(step.control?.tag, ['input', 'textarea']) && step.key !== 'Enter');
-  // A field that takes one entry after the other empties itself when it is left.
-  for (const [field, { before }] of entered) if (!staysInForm || !before) entered.delete(field);
+  if (staysInForm) forgetTaken(entered);
+  else entered.clear();
   if (!isEntry) return void (await act());
 
   const before = await read(target);
@@ -46,14 +46,28 @@ export async function leaveLastField(entered: Entered): Promise<void> {
   const last = [...entered.values()].at(-1);
   const field = last && !last.page.isClosed() && (await recordedElementLocator(last.page, last.step));
   if (field) await field.blur({ timeout: 1000 }).catch(() => {});
+  forgetTaken(entered);
 }
+
+/** A field that takes one entry after the other empties itself when it is left. */
+function forgetTaken(entered: Entered): void {
+  for (const [field, { before }] of entered) if (!before) entered.delete(field);
+}
+
+/** Many fields put a value into their own form: "25" becomes "€ 25.00". After an earlier run it stands there so. */
+const plain = (value: string) =>
+  value
+    .toLowerCase()
+    .replace(/([.,]\d*?)0+$/, '$1')
+    .replace(/(?<!\d)0+(?=\d)/g, '')
+    .replace(/[^\p{L}\p{N}]/gu, '');
 
 /** The step whose entry is gone: the field shows again what stood there before. */
 export async function findUndone(entered: Entered): Promise<RecordedStep | null> {
   for (const { page, step, before, after } of entered.values()) {
     // Lists that add what is chosen go back to their first entry, which says nothing.
     const saysNothing = before === '' && step.action === 'select';
-    if (before === after || saysNothing || page.isClosed()) continue;
+    if (plain(before) === plain(after) || saysNothing || page.isClosed()) continue;
     const now = await recordedElementLocator(page, step);
     if (now && (await read(now)) === before) return step;
   }

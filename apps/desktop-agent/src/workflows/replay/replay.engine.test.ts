@@ -339,6 +339,17 @@ test.each([
   expect(await page.locator('#out').textContent()).toBe(saved);
 });
 
+test.each([
+  ['takes its text when it is left', 'Milk', '', "out.textContent = value; value = ''"],
+  ['shows a price in its own form, as after the last run', '25', '€ 25.00', "value = '€ 25.00'"],
+])('a field that %s has not lost it', async (_what, value, before, onLeave) => {
+  const { replay } = await openReplay(
+    `<input id="a" value="${before}" onchange="${onLeave}"><p>Done</p>${OUT}`,
+    [{ action: 'fill', selectors: ['#a'], value, control: { tag: 'input' } }],
+  );
+  expect(await replay()).toMatchObject({ completed: true });
+});
+
 test('a question that the page asks is left to the person, however long they take', async () => {
   const { replay, page } = await openReplay(
     `<button onclick="if (confirm('Sure?')) out.textContent = 'Do'">Empty</button><button onclick="out.textContent += 'ne'">Go</button>${OUT}`,

@@ -202,16 +202,23 @@ async function reachOutcome(
   walk: Walk,
 ): Promise<Outcome> {
   const { approvalStep, facts } = plan;
-  const verify = async (details: { failure?: string; adaptiveStepCount?: number }) => {
-    await comeToRest(stage.traffic, tools.patience, tools.patience.settling);
+  const { settling, typing } = tools.patience;
+  const settle = async (reactionMs: number) => {
+    await comeToRest(stage.traffic, tools.patience, reactionMs);
     const undone = await findUndone(walk.entered);
     if (undone) throw undoneError(undone);
+  };
+  const verify = async (details: { failure?: string; adaptiveStepCount?: number }) => {
+    await settle(settling);
     const leftOut = leftOutSteps(plan, walk, details);
     const replayed = { ...plan, ...walk, leftOut, traffic: stage.traffic, ...details };
     return verifyRecordedWorkflowOutcome(tools, stage.page, replayed);
   };
   // What is held back may be sent by that, too.
-  if (!approvalStep && !walk.failure) await leaveLastField(walk.entered);
+  if (!approvalStep && !walk.failure && walk.entered.size > 0) {
+    await settle(typing);
+    await leaveLastField(walk.entered);
+  }
   const verification = await verify({});
   throwIfRequestCancelled();
   if (!verification.verified && approvalStep && !walk.failure)

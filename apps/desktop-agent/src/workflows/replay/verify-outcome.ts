@@ -59,7 +59,7 @@ export async function verifyRecordedWorkflowOutcome(
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
-  const missing = [...leftOut, ...notDone].map(stepName);
+  const missing = [...new Set([...leftOut, ...notDone].map(stepName))];
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
   const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : '';
   const goal = recordedWorkflowOutcomeGoal(workflow);
