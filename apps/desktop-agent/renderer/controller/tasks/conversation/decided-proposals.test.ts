@@ -119,9 +119,12 @@ test('somebody who looks at another tab is told what waits for their approval, b
 });
 
 test('the tabs tell what has waited since before the window was opened', async () => {
-  const { draw, needsAnswer } = openPage();
+  const { draw, needsAnswer, tell } = openPage();
   await vi.waitFor(() => expect(draw).toHaveReturnedWith(['earlier']));
   await vi.waitFor(() => expect([needsAnswer('asked'), needsAnswer('answered')]).toEqual([true, false]));
+  // While what was approved runs, nobody is asked.
+  tell('approved', 'runs', 'asked');
+  expect(needsAnswer('asked')).toBe(false);
 });
 
 test('what a private task wants to do stands in no notification', async () => {

@@ -21,6 +21,8 @@ export function followProposals(page: PageParts): void {
   /** Tasks whose last answer was a question. Nobody may have looked at their tabs since the application was started. */
   let askedBefore: readonly string[] = [];
   const asks = (taskId: string) => {
+    // The question is answered, and what was approved has no outcome yet.
+    if (proposals.isRunning(taskId)) return false;
     const { snapshot } = tabs.get(taskId) ?? {};
     return snapshot ? snapshot.result?.status === 'needs_input' : askedBefore.includes(taskId);
   };
