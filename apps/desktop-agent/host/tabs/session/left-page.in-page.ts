@@ -75,6 +75,8 @@ export function tellWhatIsLeft(
   const SOON_MS = 300;
   /** Nothing tells when a page has sent a text and emptied its field. */
   const LOOK_AGAIN_MS = 1_500;
+  /** A page that goes on drawing its fields anew has to know what stands there. */
+  const MOST_TAKEN_BACK = 3;
   const MOST_FIELDS = 200;
   const MOST_LETTERS = 200_000;
   const MOST_PARTS = 20;
@@ -118,7 +120,7 @@ export function tellWhatIsLeft(
   /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
   const shown = new Map<Field, string>();
   /** Fields with a text that was put back. The person has not left them yet, as far as the page knows. */
-  const entered = new Set<Field>();
+  const entered = new Map<Field, { readonly left: LeftField; readonly former: string; takenBack: number }>();
   /** The text before in an editor as `linesIn` gives it. */
   const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
@@ -331,6 +333,7 @@ export function tellWhatIsLeft(
     if (!(field instanceof HTMLElement) || (!event.isTrusted && !isChosenForPerson)) return;
     noteSurroundings(field);
     noteUse(field, true);
+    if (!isEditor(field)) entered.delete(field);
     if (isChoice(field) && !chosen.has(field))
       chosen.set(field, field instanceof HTMLInputElement ? String(!field.checked) : found.get(field));
     remember();
@@ -390,7 +393,7 @@ export function tellWhatIsLeft(
   }
 
   function submitted({ target }: Event): void {
-    for (const field of entered) leave(field);
+    for (const field of entered.keys()) leave(field);
     for (const field of chosen.keys()) if ((field as Field).form === target) chosen.delete(field);
     tellSoon();
   }
@@ -439,7 +442,8 @@ export function tellWhatIsLeft(
     if (quiet) sentByPage.set(field, '');
     if (isChoice(field)) chosen.set(field, before);
     else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
-    if (!changes && stateOf(field) === value) return;
+    const now = stateOf(field);
+    if (!changes && now === value) return;
     if (isEditor(field)) {
       writeInto(field, left);
       return;
@@ -455,11 +459,32 @@ export function tellWhatIsLeft(
     } else field.value = value;
     field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
     if (isChoice(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
-    else entered.add(field);
+    else entered.set(field, { left, former: now, takenBack: 0 });
+  }
+
+  /** Until a field is left, some pages draw it anew without a text that they haven't heard of, or make another one. */
+  function keepEntered(): void {
+    for (const [field, text] of entered) {
+      if (!field.isConnected) {
+        entered.delete(field);
+        missing = [...missing, text.left];
+      }
+      if (isEditor(field) || !putAgain(field)) continue;
+      text.takenBack += 1;
+      if (text.takenBack > MOST_TAKEN_BACK) leave(field);
+    }
+  }
+
+  function putAgain(field: Field): boolean {
+    const text = entered.get(field);
+    if (!text || isEditor(field) || field.value !== text.former) return false;
+    field.value = text.left.value;
+    return true;
   }
 
   /** Many pages send a text when its field is left. That is for the person to do. */
   function leave(field: Field): void {
+    putAgain(field);
     entered.delete(field);
     if (!isEditor(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
     if (document.activeElement === field) return;
@@ -476,7 +501,7 @@ export function tellWhatIsLeft(
     if (isFirst) putBackNow();
     const [target] = event.composedPath();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
-    for (const field of entered) if (field !== target || (isEnter && !isEditor(field))) leave(field);
+    for (const field of entered.keys()) if (field !== target || (isEnter && !isEditor(field))) leave(field);
   }
 
   function wentFrom(event: Event): void {
@@ -489,7 +514,8 @@ export function tellWhatIsLeft(
       field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  function writeInto(editor: Editor, { value, markup, before = '', changes }: LeftField): void {
+  function writeInto(editor: Editor, left: LeftField): void {
+    const { value, markup, before = '', changes } = left;
     const focused = document.activeElement;
     let isTaken = false;
     editor.focus({ preventScroll: true });
@@ -505,7 +531,7 @@ export function tellWhatIsLeft(
     if (focused === editor) return;
     // An editor that keeps a text of its own has to know where the keyboard is.
     staysEntered = !isTaken;
-    if (staysEntered) entered.add(editor);
+    if (staysEntered) entered.set(editor, { left, former: '', takenBack: 0 });
     editor.blur();
     staysEntered = false;
     if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
@@ -580,6 +606,7 @@ export function tellWhatIsLeft(
     const until = began + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
     let next: ReturnType<typeof setTimeout> | undefined;
+    let isThere = false;
     missing = fields;
     awaitedParts = parts;
     putBackNow = putBack;
@@ -600,15 +627,19 @@ export function tellWhatIsLeft(
         fill(field, start);
         return false;
       });
+      keepEntered();
       // Their form may be sent at once.
       remember();
-      if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
-      awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
-      const isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
-      const isComing = Date.now() < until && (missing.length > 0 || !isThere);
-      if (!isComing) awaitedParts = [];
-      if (isComing) next = setTimeout(putBack, 250);
-      else if (missing.length > 0 && shown.size > 0) next = setTimeout(putBack, LOOK_AGAIN_MS);
+      if (!isThere) {
+        if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
+        awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
+        isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
+      }
+      const isOver = Date.now() >= until;
+      if (isOver) [isThere, awaitedParts] = [true, []];
+      const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
+      if (isWatched || !isThere || (missing.length > 0 && !isOver))
+        next = setTimeout(putBack, isOver ? LOOK_AGAIN_MS : 250);
       tellSoon();
     }
     putBack();

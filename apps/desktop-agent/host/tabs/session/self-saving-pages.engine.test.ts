@@ -156,24 +156,51 @@ test.each([
   },
 );
 
-test('a text stays in a page that tells others of the typing and draws its fields anew by itself', async () => {
-  const chat = `<!doctype html><title>Chat</title><textarea oninput="draft = this.value; fetch('/typing', { method: 'POST' })"></textarea>
-    <output></output><script>let draft = ''; setInterval(() => {
-      document.querySelector('textarea').value = draft;
-      document.querySelector('output').value = draft;
-    }, 300)</script>`;
-  await using site = await startTestSite({ '/chat': chat });
+const TELLS = `oninput="draft = this.value; fetch('/typing', { method: 'POST' })"`;
+const LEARNS_LATE = 'onchange="draft = this.value"';
+
+test.each([
+  ['tells others of the typing, and draws its field again and again', TELLS, 'setInterval(draw, 300)'],
+  ['learns of a text when the field is left, and draws it anew', LEARNS_LATE, 'setTimeout(draw, 1000)'],
+  [
+    'makes another field when it has loaded',
+    LEARNS_LATE,
+    'setTimeout(() => field().outerHTML = field().outerHTML, 1000)',
+  ],
+])('a text stays in a page that %s', async (_, events, act) => {
+  const chat = (
+    script: string,
+  ) => `<!doctype html><title>Chat</title><textarea ${events}></textarea><button onclick="sent.value = draft">Send</button>
+    <output id="sent"></output><script>
+      let draft = '';
+      const field = () => document.querySelector('textarea');
+      const draw = () => field() !== document.activeElement && (field().value = draft);
+      ${script};
+    </script>`;
+  let visits = 0;
+  await using site = await startTestSite({
+    '/chat': (_, response) => response.end(chat(visits++ === 0 ? '' : act)),
+  });
   await using stage = await openTestTabs();
   await stage.openWindow();
   await stage.host.create({ url: `${site.origin}/chat`, bounds: TAB_AREA });
   const tab = await stage.loaded(`${site.origin}/chat`);
-  await tab.view.focus();
-  await tab.view.evaluate('document.querySelector("textarea").focus()');
-  await tab.view.insertText(NOTE);
-  await expect.poll(stage.leftPages).toContain('"quiet": true');
+  const { view } = tab;
+  await view.focus();
+  await view.evaluate('document.querySelector("textarea").focus()');
+  await view.insertText(NOTE);
+  await expect.poll(stage.leftPages).toContain(NOTE);
   await crash(stage, tab);
   await stage.tabs.reloadBrowserPage(tab);
-  await expect.poll(() => tab.view.evaluate('document.querySelector("output")?.value')).toBe(NOTE);
+  await stage.loaded(`${site.origin}/chat`);
+  const read = 'document.querySelector("textarea").value';
+  await expect.poll(() => view.evaluate(read)).toBe(NOTE);
+  await view.evaluate('new Promise((drawn) => setTimeout(drawn, 1000))');
+  await expect.poll(() => view.evaluate(read)).toBe(NOTE);
+  await view.focus();
+  await view.evaluate('document.querySelector("button").focus()');
+  await view.press({ key: 'Enter' });
+  await expect.poll(() => view.evaluate('sent.value')).toBe(NOTE);
 });
 
 async function crash({ shell }: TestTabs, { view }: Tab): Promise<void> {
