@@ -16,6 +16,7 @@ async function record(steps: object[]) {
   const seen = {
     ...{ card: null as RecordingCard | null, status: '', told: [] as string[], viewId: 'page' },
     mayRecord: true,
+    pages: { page: {}, other: {}, linked: { openerId: 'page' } } as Record<string, object>,
   };
   const replay = vi.fn(async (_signal?: AbortSignal): Promise<object> => verified);
   const request = vi.fn(async (path: string, { signal }: RequestInit) => {
@@ -33,7 +34,7 @@ async function record(steps: object[]) {
   vi.stubGlobal('OrvanApi', { request });
   vi.stubGlobal('orvanBrowser', {
     getAppInfo: async () => ({ workflowRecordingEnabled: true }),
-    startWorkflowRecording: async () => ({ ok: true }),
+    startWorkflowRecording: async () => ({ ok: true, startUrl }),
     stopWorkflowRecording: async () => ({
       recording: { startUrl, steps: [{ action: 'goto', url: startUrl }, ...steps] },
     }),
@@ -50,7 +51,7 @@ async function record(steps: object[]) {
     stores: {
       browser: {
         snapshot: () => ({ directBrowseMode: true, activeBrowserViewId: seen.viewId }),
-        listedPage: (id: string) => ({ id, openerId: id === 'linked' ? 'page' : null }),
+        listedPage: (id: string) => seen.pages[id],
       },
       workspace: { snapshot: () => ({}) },
       tabs: { ownerOfNative: (id: string) => (id === 'other' ? '' : 'task') },
@@ -58,6 +59,7 @@ async function record(steps: object[]) {
     browser: idle({
       updateBrowserToolbarActions: redraw,
       openExistingBrowserPage: (viewId: string) => void Object.assign(seen, { viewId }),
+      openNewBrowserTab: ({ url }: { url: string }) => void Object.assign(seen, { viewId: `new ${url}` }),
     }),
     browserEvents: { on: listeners.set.bind(listeners) },
     taskLifecycle: {
@@ -121,9 +123,11 @@ test('a failed test is tried again without asking or saving again, and only on i
 test.each([
   ['another tab', 'other', 'page'],
   ['a tab that the recorded page has opened', 'linked', 'linked'],
-])('stopped from %s, it is tested where it was recorded', async (_what, shown, expected) => {
+  ['another tab, once its own was closed', 'other', `new ${startUrl}`],
+])('stopped from %s, it is tested where nothing else stands', async (_what, shown, expected) => {
   const { seen, press, request } = await record([click]);
   seen.viewId = shown;
+  if (expected.startsWith('new')) delete seen.pages.page;
   await press();
   const run = request.mock.calls.find(([path]) => path.endsWith('run-recorded'));
   expect(run).toMatchObject([expect.any(String), { body: { activeBrowserPageId: expected } }]);

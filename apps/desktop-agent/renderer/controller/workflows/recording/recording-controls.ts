@@ -29,6 +29,8 @@ const TEACH_LABELS = {
 const SIGN_IN_FIRST =
   'Use the address bar above. When the account is ready, choose Start recording. Login details are not recorded.';
 
+type RecordingUnderWay = Extract<RecordingPhase, { name: 'recording' }>;
+
 /** One press of the button, with all that follows from it. */
 interface Operation {
   /** Aborts when the recording is cancelled. */
@@ -136,7 +138,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     underWay = own;
     renderCard();
     if (phase.name === 'teaching') await handPageToTask();
-    if (phase.name === 'recording') await returnToRecorded(phase.pageId);
+    if (phase.name === 'recording') await returnToRecorded(phase);
     const owner = tabs.ownerOfNative(shownPage().browserViewId);
     const operation = {
       signal: own.signal,
@@ -164,14 +166,17 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   }
 
   /** The test works in the page on screen. In another than the recorded one it would take away what stands there. */
-  async function returnToRecorded(pageId: string): Promise<void> {
+  async function returnToRecorded({ pageId, startUrl }: RecordingUnderWay): Promise<void> {
     const seen = new Set<string>();
     let id = shownPage().browserViewId;
     while (id && id !== pageId && !seen.has(id)) {
       seen.add(id);
       id = browser.listedPage(id)?.openerId ?? '';
     }
-    if (id !== pageId && browser.listedPage(pageId)) await page.browser.openExistingBrowserPage(pageId);
+    if (id === pageId) return;
+    if (browser.listedPage(pageId)) await page.browser.openExistingBrowserPage(pageId);
+    // It was closed meanwhile.
+    else await page.browser.openNewBrowserTab({ url: startUrl });
   }
 
   async function start({ signal }: Operation): Promise<void> {
@@ -179,7 +184,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (!started)
       throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
     signal.throwIfAborted();
-    const recording = { name: 'recording', pageId: shownPage().browserViewId } as const;
+    const { startUrl } = started;
+    const recording = { name: 'recording', pageId: shownPage().browserViewId, startUrl } as const;
     enter(recording, 'Recording automation', 'Demonstrate each step, then choose Stop.');
     page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
   }

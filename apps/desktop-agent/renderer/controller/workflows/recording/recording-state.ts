@@ -6,8 +6,8 @@ export type RecordingPhase =
   | { readonly name: 'idle' }
   /** Waits for the user to start. `wasEmpty`: the last try captured nothing. */
   | { readonly name: 'teaching'; readonly wasEmpty?: boolean }
-  /** Of the page in which it began. */
-  | { readonly name: 'recording'; readonly pageId: string }
+  /** With the page in which it began. */
+  | { readonly name: 'recording'; readonly pageId: string; readonly startUrl: string }
   | PendingRecording;
 
 /** A recording that waits for its verified save. A retry goes on with what it already has. */
