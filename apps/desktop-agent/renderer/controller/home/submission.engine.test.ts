@@ -140,6 +140,40 @@ test('follow-ups typed while a turn runs are answered in order, each after the o
   expect(surfaces).toEqual(['home', 'task_follow_up', 'task_follow_up']);
 });
 
+/** A browser that takes its time to tell whether another window asks the same task something. */
+function slowLine(): void {
+  const told = Promise.withResolvers<void>();
+  const { request } = LockManager.prototype;
+  LockManager.prototype.request = async function (this: LockManager, ...given: unknown[]) {
+    await told.promise;
+    return Reflect.apply(request, this, given);
+  };
+  Object.assign(window, { tellLine: told.resolve });
+}
+
+test('what is sent before it is known whether another window asks is kept, and asked in order', async () => {
+  const page = await openHome(slowLine);
+  await type(page, 'first');
+  await answer(page);
+  await expect.poll(() => messages(page)).toEqual(['first', 'To: first']);
+  const field = page.locator('#command:focus');
+  for (const text of ['second', 'third']) {
+    await field.waitFor();
+    await type(page, text);
+    await expect.poll(() => field.inputValue()).toBe('');
+  }
+  expect(await page.evaluate(() => window.name)).toMatch(/second.*third/);
+  await page.evaluate(() => Reflect.get(window, 'tellLine')());
+  for (const text of ['second', 'third']) {
+    await expect
+      .poll(async () => (await told<{ message: string }[]>(page, 'asked')).at(-1)?.message)
+      .toBe(text);
+    await answer(page);
+  }
+  await expect.poll(() => messages(page)).toHaveLength(6);
+  await expect.poll(() => page.evaluate(() => window.name)).toBe('[]');
+});
+
 test('from Enter on, what is typed and sent on Home belongs to the task that begins, in order', async () => {
   const page = await openHome();
   const messagesSent = ['slow to begin', 'second', 'third'];

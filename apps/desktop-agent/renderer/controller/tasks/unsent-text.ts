@@ -27,6 +27,8 @@ export interface UnsentText {
   keep(): void;
   /** To be called with what is saved of a task; gives what to call once it is. */
   sending(entry: TaskTabSnapshot): () => void;
+  /** To be called before the composer of a task is emptied. Gives what to call once the message is asked or waits. */
+  leavingTask(taskId: string, text: string, files: readonly ChatAttachment[]): () => void;
   /**
    * To be called before Home's composer is emptied for a task that has yet to begin. Gives what to call with the result
    * of its launch: without one the text is back on Home.
@@ -83,6 +85,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   const drafts = new Map<string, Draft>();
   /** By the id of the task. */
   const onTheWay = new Map<string, WithAttachments<Unsent>>();
+  /** Sent to a task, which first learns whether another window asks it something. */
+  const leaving = new Set<WithAttachments<TextInTasks>>();
   /** Sent from Home, and not yet a task. */
   const launching: Launch[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
@@ -107,6 +111,7 @@ export function createUnsentText(page: PageParts): UnsentText {
       ...launched,
       ...(isHomeLeftOut ? [] : [home]),
       ...onTheWay.values(),
+      ...leaving,
       ...ofTasks(),
       todo,
     ];
@@ -221,6 +226,16 @@ export function createUnsentText(page: PageParts): UnsentText {
   function isUnheardOf(taskId: string): boolean {
     const question = onTheWay.get(taskId);
     return question !== undefined && !isInTask(question);
+  }
+
+  function leavingTask(taskId: string, text: string, attached: readonly ChatAttachment[]): () => void {
+    const unsent = { taskId, text, attachments: attached };
+    if (!privacy.isCurrent() && !isPrivateTask(taskId)) leaving.add(unsent);
+    return () => {
+      leaving.delete(unsent);
+      // By then it counts as a question that is on its way, or that waits.
+      setTimeout(keep);
+    };
   }
 
   function leavingHome(text: string, attached: readonly ChatAttachment[]): (result: unknown) => void {
@@ -371,6 +386,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   return Object.freeze({
     keep,
     sending,
+    leavingTask,
     leavingHome,
     moveFromHome,
     isLeftIn,

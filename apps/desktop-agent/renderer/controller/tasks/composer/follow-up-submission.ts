@@ -1,7 +1,6 @@
 import { createEpoch } from '#shared/epoch.ts';
 import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
-import type { ChatAttachment } from '../../../contracts/tasks/composer/chat-attachments.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -14,14 +13,6 @@ const GUIDED =
 const ANSWER_ABOVE = 'Answer above first. Your text stays here until then.';
 const GONE = 'This task is no longer available. Reopen it before sending your follow-up.';
 
-/** What was in the field at Enter, and goes along or is meant by it. */
-interface Message {
-  readonly taskId: string | null;
-  readonly atEnter: string;
-  readonly files: readonly ChatAttachment[];
-  readonly automation: Awaited<ReturnType<PageParts['composer']['resolveWorkflowForSubmission']>>;
-}
-
 /** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
 export function createFollowUpSubmission(page: PageParts) {
   const { task, tabs } = page.stores;
@@ -30,10 +21,12 @@ export function createFollowUpSubmission(page: PageParts) {
   const field = document.querySelector<HTMLTextAreaElement>('#command');
 
   const submissions = createEpoch();
+  /** Settles when the message sent last is asked, or waits. The next one comes after it. */
+  let leaving: Promise<void> | undefined;
   const forgetAnswered = () => attachments.snapshot().error === ANSWER_ABOVE && attachments.setError('');
   page.lifetime.add(feature('taskInput').subscribe(forgetAnswered));
 
-  async function submitFollowUp(event: SubmitEvent): Promise<void> {
+  return async function submitFollowUp(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     // Whoever presses Enter again while a file is still being read means the same message.
     const isLatest = submissions.begin();
@@ -65,14 +58,6 @@ export function createFollowUpSubmission(page: PageParts) {
     if (hasAttachments && isGuidedStep()) return attachments.setError(GUIDED);
     const files = await resolving;
     if (!files || isOvertaken()) return;
-    const message = { taskId, atEnter, files, automation };
-    // The answer to a question is what those in the line wait for.
-    if (!taskId || hasPendingTurn(page, taskId) || page.followUps.waitsForAnswer(taskId)) void send(message);
-    else void page.followUps.askAlone(taskId, async (isTaken) => !isOvertaken() && send(message, isTaken));
-  }
-
-  /** Settles with the turn, if it begins one. */
-  async function send({ taskId, atEnter, files, automation }: Message, isLineTaken = false) {
     const isWorking = hasPendingTurn(page, taskId);
     if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
 
@@ -80,17 +65,45 @@ export function createFollowUpSubmission(page: PageParts) {
     if (!text && files.length === 0) return;
     if (taskId && feature('taskInput').canAnswer(taskId, text) === false)
       return attachments.setError(ANSWER_ABOVE);
+    const endpoint = files.length === 0 && nextServerAddress(page, text);
+    const isLaunch = files.length === 0 && Boolean(automation || endpoint);
+    // The answer to a question is what those in the line wait for.
+    const isKnownToWait = !leaving && (isWorking || (taskId && page.followUps.waitsForAnswer(taskId)));
+    const mayAsk = !taskId || isLaunch || isKnownToWait;
+    const hasLeft = mayAsk ? () => {} : page.unsentText.leavingTask(taskId, text, files);
     attachments.clear(files);
     composer.patch('command', { value: next });
     page.taskView.resizeFollowupComposer();
     page.turns.syncWorkspaceGenerationControl();
-    if (automation && files.length === 0) return void page.workflows.launchSavedWorkflow(automation);
-
-    const endpoint = files.length === 0 && nextServerAddress(page, text);
-    if (endpoint) return void page.connections.beginMcpConnectionTask({ endpoint });
+    if (automation && isLaunch) return void page.workflows.launchSavedWorkflow(automation);
+    if (endpoint) return page.connections.beginMcpConnectionTask({ endpoint });
 
     if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
-    return askNext(page, text || FILES_ONLY_MESSAGE, { attachments: files }, isLineTaken);
+    const message = text || FILES_ONLY_MESSAGE;
+    if (mayAsk) return void askNext(page, message, { attachments: files });
+    askInLine(taskId, async (isTaken) => {
+      hasLeft();
+      if (task.snapshot().currentTaskId === taskId)
+        return askNext(page, message, { attachments: files }, isTaken);
+      // The person has turned to another task since.
+      page.followUps.enqueue(taskId, message, { attachments: files });
+      return page.followUps.drain(taskId);
+    });
+  };
+
+  function askInLine(taskId: string, ask: (isTaken: boolean) => Promise<unknown>): void {
+    const { promise: hasBegun, resolve } = Promise.withResolvers<void>();
+    const begin = (isTaken: boolean) => {
+      // By then it is known to be at work.
+      setTimeout(() => {
+        if (leaving === hasBegun) leaving = undefined;
+        resolve();
+      });
+      return ask(isTaken);
+    };
+    const before = leaving ?? Promise.resolve();
+    leaving = hasBegun;
+    void before.then(() => page.followUps.askAlone(taskId, begin));
   }
 
   /** A question of the task that only its own answer can settle. */
@@ -99,8 +112,6 @@ export function createFollowUpSubmission(page: PageParts) {
     if (currentTaskId && feature('taskInput').describe(currentTaskId)) return true;
     return Boolean(currentExecution?.jobSearchState) || currentExecution?.action === 'personal_agent_builder';
   }
-
-  return submitFollowUp;
 }
 
 /** Lets the styles know how much room the follow-up composer takes. */
