@@ -219,7 +219,7 @@ test('what is typed at once after the key for a new tab is its address, also ove
   }
 });
 
-test('Home is enlarged by the keys that enlarge a web page, each by itself, and has room for its text then', async ({
+test('Home is enlarged by the keys and the wheel that enlarge a web page, each by itself, and has room for its text then', async ({
   desk,
 }) => {
   const { ui } = desk;
@@ -245,4 +245,15 @@ test('Home is enlarged by the keys that enlarge a web page, each by itself, and 
   await ui.locator('#browser-address:focus').waitFor();
   await ui.keyboard.press('Control+0');
   await expect.poll(shownLarge).toEqual([1, false]);
+
+  // Left to the engine, the wheel would enlarge the whole window.
+  const isHeldBack = ui.evaluate(
+    () => new Promise((resolve) => addEventListener('wheel', (turn) => resolve(turn.defaultPrevented))),
+  );
+  await field.hover();
+  await ui.keyboard.down('Control');
+  await ui.mouse.wheel(0, -120);
+  await ui.keyboard.up('Control');
+  expect(await isHeldBack).toBe(true);
+  await expect.poll(shownLarge).toEqual([1.1, false]);
 });

@@ -101,6 +101,11 @@ export function create(host: Host): HostArea<AppWindows> {
         recoverPage(window);
         publishWindowState(window, bridge.events);
         keys.watchKeys(window.page);
+        // Over Home as over a website; what lies around that has no zoom.
+        window.page.on('zoom-requested', (zoom) => {
+          const isWebsite = areas.tabs.selectedIn(window)?.view.state.visible;
+          if (!isWebsite) commands.sendTabCommand({ action: 'zoom', zoom }, window);
+        });
         // A page can say that it is ready while it still counts as loading.
         window.page.on('loading', queue.flushStartupNavigations);
       },

@@ -10,7 +10,7 @@ import { engineGone, shellError } from './errors.ts';
 import { BLANK_PATH } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
 import { canHaveSandbox, ENGINE_FOLDER } from './launch.ts';
-import { allowPointerLock } from './pointer-lock.ts';
+import { prepareProfile } from './profile-preferences.ts';
 
 /** The oldest engine with everything the shell rests on. */
 const OLDEST_MAJOR_VERSION = 150;
@@ -54,7 +54,7 @@ export function createEngine(options: ShellOptions): Engine {
   async function send(): Promise<EngineProcess> {
     wasInUse = isProfileInUse(options.folder);
     // Only the first start writes, and everything else works if that fails.
-    if (!wasInUse) await allowPointerLock(options.folder).catch(() => {});
+    if (!wasInUse) await prepareProfile(options.folder).catch(() => {});
     return startEngineProcess(options, switches);
   }
 

@@ -77,6 +77,7 @@ export function observePage(
   document.documentElement?.addEventListener('mouseleave', showLink, { passive: true });
 
   let pinched = 0;
+  const holdBack = () => {};
   end.listen(
     'wheel',
     (event) => {
@@ -91,6 +92,10 @@ export function observePage(
     },
     { passive: false },
   );
+
+  // Where a document has taken over the globals of the blank one before it, the engine overlooks the window's listener, and
+  // zooms the whole window. One of the root is enough for both to count.
+  end.onRewritten(() => document.documentElement?.addEventListener('wheel', holdBack, { passive: false }));
 
   /** Between two fingers on a touch screen, when the zoom last changed. */
   let spread = 0;

@@ -155,10 +155,14 @@ function pageShortcuts({ platform, commands, tabs, offered }: ShortcutParts): Sh
     }
     return [{ chords, run }];
   }
-  /** A tab may be hidden behind what the window's own page draws, as a new one is behind Home. */
+  /**
+   * A tab may be hidden behind what the window's own page draws, as a new one is behind Home. From the find bar, too, the
+   * words that it has found can be enlarged.
+   */
   const zoom = (chords: Chord[], action: ZoomAction): Shortcut[] => [
     {
       chords,
+      take: (origin) => (hasNoTabs(origin) ? undefined : 'before-page'),
       run: ({ tab, window }) =>
         tab?.view.state.visible
           ? tabs.browserPageZoom(tab, action)

@@ -118,14 +118,16 @@ test.each([
 test.each([
   ['a tab', true],
   ['the window’s own page', false],
-])('a card over %s lets the keys through that lead to another tab, and no others', (_, hasTab) => {
-  const { done, press } = open('linux', { inCard: true, hasTab });
-  expect(['control+Tab', 'control+l', 'control+r', 'alt+ArrowLeft'].map((keys) => press(keys))).toEqual([
-    ...['host', 'host'],
-    ...['page', 'page'],
-  ]);
-  expect(done).toEqual([strip({ action: 'cycle', offset: 1 })]);
-});
+])(
+  'a card over %s lets the keys through that lead to another tab or enlarge this one, and no others',
+  (_, hasTab) => {
+    const { done, press } = open('linux', { inCard: true, hasTab });
+    const keys = ['control+Tab', 'control+l', 'control+=', 'control+r', 'alt+ArrowLeft'];
+    expect(keys.map((one) => press(one))).toEqual(['host', 'host', 'host', 'page', 'page']);
+    const zoomed = hasTab ? ['zoom', 'in'] : strip({ action: 'zoom', zoom: 'in' });
+    expect(done).toEqual([strip({ action: 'cycle', offset: 1 }), zoomed]);
+  },
+);
 
 test.each([
   ['control+h', 'History'],
