@@ -57,7 +57,7 @@ export function createTabShowing(parts: {
   readonly pageList: PageList;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly navigation: Pick<TabNavigation, 'restoreDiscardedBrowserView'>;
-  readonly keyboard: Pick<TabKeyboard, 'focusTab'>;
+  readonly keyboard: TabKeyboard;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
 }): TabShowing {
   const { store, workspace, coordinators, pageList, listeners } = parts;
@@ -130,6 +130,8 @@ export function createTabShowing(parts: {
     // Showing a tab never takes the keyboard from another program.
     const takesKeyboard = focus && window.state.focused && !waitsForAddress;
     if (waitsForAddress) unlessGone(transferBrowserFocusToShell(window));
+    // A list over the same page was put aside, and they go on typing.
+    else if (takesKeyboard && tab === last) unlessGone(parts.keyboard.returnToTab(tab));
     else if (takesKeyboard) unlessGone(parts.keyboard.focusTab(tab));
     listeners.tell('shown', tab, { focus: takesKeyboard });
   }
