@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { knownMachineUrl } from './address-rows.ts';
+import { knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
 
 test('a machine where the person has been and a path on it are addresses, and other words are none', async () => {
   const visited = [
@@ -26,4 +26,18 @@ test('a machine where the person has been and a path on it are addresses, and ot
   expect(await open('or/other')).toBe('');
   expect(await open('wiki/team plan')).toBe('');
   expect(await open('wiki/team', true)).toBe('');
+});
+
+test.each([
+  { typed: 'myserver/wiki', isKnown: false, offered: ['search', 'http://myserver/wiki'] },
+  { typed: 'myserver/wiki', isKnown: true, offered: ['http://myserver/wiki', 'search'] },
+  { typed: '12/24', isKnown: false, offered: ['search'] },
+  { typed: 'myserver/wiki plan', isKnown: false, offered: ['search'] },
+])('beside the search, $typed can be opened as a page of a machine (known: $isKnown)', (given) => {
+  const row = (source: string, url: string) =>
+    suggestionRow({ source, url, highConfidenceNavigation: false });
+  const known = given.isKnown ? [row('direct', 'http://myserver/wiki')] : [];
+  const rows = withActionRows([...known, row('search', 'https://search.example/')], given.typed);
+  const offered = rows.filter(({ source }) => ['search', 'direct'].includes(source));
+  expect(offered.map(({ source, url }) => (source === 'search' ? source : url))).toEqual(given.offered);
 });

@@ -212,6 +212,7 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
   return expanded.toSpliced(
     expanded.findIndex(({ source }) => source === 'search') + 1 || expanded.length,
     0,
+    ...machineRows(typed, expanded),
     {
       source: 'orvanta',
       title: brandText('Ask {{BRAND_NAME}}'),
@@ -228,6 +229,16 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
       url: chatUrl,
     },
   );
+}
+
+/** "wiki/team" is searched for where nobody has been on such a machine yet. This row is the way there. */
+function machineRows(typed: string, rows: readonly AddressSuggestion[]): AddressSuggestion[] {
+  const mayBeMachine = /^\p{L}[\p{L}\p{N}_-]*\/\p{L}\S*$/u.test(typed);
+  const isKnown = rows.some(({ source }) => source === 'direct');
+  const url = mayBeMachine && !isKnown ? directBrowserUrl(`http://${typed}`) : '';
+  return url
+    ? [{ ...suggestionRow({ source: 'direct', url, highConfidenceNavigation: false }), sourceLabel: '' }]
+    : [];
 }
 
 function hostAndPath(address: string): string {
