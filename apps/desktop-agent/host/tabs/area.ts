@@ -129,7 +129,7 @@ export function create(host: Host): HostArea<Tabs> {
     dialogs: shell.dialogs,
     isKnownSecure: (url) => history.knows(url.origin),
   });
-  const keyboard = createTabKeyboard({ store, navigation });
+  const keyboard = createTabKeyboard({ store, navigation, surfaceOf });
   const showing = createTabShowing({ ...ground, coordinators, pageList, navigation, keyboard });
   const arranging = createTabArranging({ ...ground, pageList });
   const closeTab = (tab: Tab) => (tab.userVisible ? closing.closeBrowserPage(tab.id) : views.removeTab(tab));

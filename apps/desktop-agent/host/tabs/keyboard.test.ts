@@ -25,6 +25,7 @@ test('what was typed while another tab came on screen is for that one', async ()
   const keyboard = createTabKeyboard({
     store: { selectedIn: () => selected },
     navigation: { awaitsDocument: () => false },
+    surfaceOf: () => undefined,
   });
   await keyboard.returnToTab(last);
   expect(last.view.receiveTyping).not.toBeCalled();
@@ -60,7 +61,16 @@ test('what is typed while a page gets the keyboard for its new document is kept 
   const keyboard = createTabKeyboard({
     store: { selectedIn: () => tab },
     navigation: { awaitsDocument: () => isAwaited },
+    surfaceOf: () => ({ isKeyboardKept }),
   });
+  // A key leads to another tab when the document comes.
+  const isKeyboardKept = vi.fn(() => true);
+  await keyboard.focusTab(tab);
+  committed({ mainFrame: true });
+  await expect.poll(() => isKeyboardKept.mock.results.length).toBe(1);
+  expect(keeps).toBe(false);
+
+  isKeyboardKept.mockReturnValue(false);
   await keyboard.focusTab(tab);
   isAwaited = false;
   committed({ mainFrame: true });

@@ -2,6 +2,7 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { TabNavigation } from './navigation.ts';
+import type { SurfaceCoordinator } from './surface-coordinator.ts';
 import { keptUrl, type Tab } from './tab.ts';
 import type { TabStore } from './tab-store.ts';
 
@@ -23,9 +24,11 @@ const wanted = new WeakMap<ShellWindow, PageView>();
 export function createTabKeyboard({
   store,
   navigation,
+  surfaceOf,
 }: {
   readonly store: Pick<TabStore, 'selectedIn'>;
   readonly navigation: Pick<TabNavigation, 'awaitsDocument'>;
+  readonly surfaceOf: (window: ShellWindow) => Pick<SurfaceCoordinator, 'isKeyboardKept'> | undefined;
 }): TabKeyboard {
   const { awaitsDocument } = navigation;
 
@@ -52,7 +55,11 @@ export function createTabKeyboard({
     const { view } = tab;
     const { window } = view;
     const isWaiting = () =>
-      store.selectedIn(window) === tab && view.state.visible && window.page.state.focused;
+      store.selectedIn(window) === tab &&
+      view.state.visible &&
+      window.page.state.focused &&
+      // A key leads elsewhere already, such as from the tab that it closes.
+      !surfaceOf(window)?.isKeyboardKept();
     await view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
     // Whoever opens the next tab just now types its address already.
     if (isWaiting()) await returnToTab(tab);

@@ -38,6 +38,7 @@ export interface SurfaceCoordinator {
   cancel(token: string): SurfaceResult;
   /** The person is on the way to the UI's address box: until then pages come without the keyboard. Gives what ends that. */
   keepKeyboard(): () => void;
+  isKeyboardKept(): boolean;
   suspend(options?: { readonly reason?: string | undefined }): SurfaceResult;
   resume(options?: { readonly bounds?: Place; readonly focus?: boolean | undefined }): SurfaceResult;
   resize(options: { readonly pageId?: string | undefined; readonly bounds?: Place }): SurfaceResult;
@@ -168,6 +169,7 @@ export function createBrowserSurfaceCoordinator(native: NativeSurface): SurfaceC
       keyboardClaims++;
       return () => void keyboardClaims--;
     },
+    isKeyboardKept: () => keyboardClaims > 0,
 
     suspend({ reason } = {}) {
       if (state.mode !== 'native') return unchanged();

@@ -123,6 +123,16 @@ export async function untilTyped({ own }: LiveView, limitMs: number): Promise<vo
     await sleep(LOOK_AGAIN_MS);
 }
 
+/** What a page still keeps for another would go with it. */
+export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.keepers.has(live) === true;
+
+/** Settles when the keyboard has left such a page, and all that was typed there is known here. */
+export async function untilAllIsTold(live: LiveView): Promise<void> {
+  for (const end = performance.now() + PATIENCE_MS; live.state.current.focused && performance.now() < end; )
+    await sleep(LOOK_AGAIN_MS);
+  await ask(live, 'true');
+}
+
 /** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
 export async function receiveTyping(
   live: LiveView,

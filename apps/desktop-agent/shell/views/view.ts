@@ -30,7 +30,7 @@ import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createSound } from './sound.ts';
 import { createTools } from './tools.ts';
-import { receiveTyping, returnTyping } from './typing-ahead.ts';
+import { keepsTyping, receiveTyping, returnTyping, untilAllIsTold } from './typing-ahead.ts';
 import { createPlace } from './view-place.ts';
 
 export interface ViewParts {
@@ -200,6 +200,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   }
 
   async function close(): Promise<void> {
+    if (!state.current.closed && keepsTyping(live)) await untilAllIsTold(live);
     if (!state.change({ closed: true, focused: false, visible: false })) return;
     own.remove(view);
     parts.closed(live);

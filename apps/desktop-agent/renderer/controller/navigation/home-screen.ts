@@ -57,7 +57,8 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     // Beside a page the list of recent tasks is neither shown nor kept up.
     void page.history.refreshTaskSwitcher({ collapseOnHome: true });
     // While the page opens it takes no focus yet, and to try has the engine work out every style.
-    const takesFocus = !newTabPage && !view.app?.inert && !page.guidedTour.isOpen();
+    const isElsewhere = page.guidedTour.isOpen() || page.addressFocus.isWanted();
+    const takesFocus = !newTabPage && !view.app?.inert && !isElsewhere;
     if (takesFocus) view.startInput?.focus({ preventScroll: true });
     return true;
   };

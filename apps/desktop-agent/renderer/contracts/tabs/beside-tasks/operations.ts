@@ -86,6 +86,8 @@ export interface AddressFocus {
   start(request: AddressFocusRequest): void;
   bind(request: AddressFocusRequest, pageId: string): Promise<void>;
   finishCreation(request: AddressFocusRequest): void;
+  /** The person has opened a new tab, and types its address. */
+  isWanted(): boolean;
   release(): void;
 }
 

@@ -100,6 +100,7 @@ export function createAddressFocus(page: PageParts): AddressFocus {
     finishCreation(request) {
       if (request === current && !current.pageId) current = null;
     },
+    isWanted: () => live(current) !== null,
     release() {
       current = null;
       box?.blur();
