@@ -192,6 +192,40 @@ test.each([...withMarkup, ...withLists.filter((name) => name === 'trix')])(
   },
 );
 
+test.each([...withMarkup, ...withLists].filter((name) => !['slate', 'tinymce in the page'].includes(name)))(
+  'in %s a mail that is written anew keeps its links and formats, and all of it comes back',
+  async (name) => {
+    const draft = `<p>Hi Anna,</p><p>thank you for <strong>yor</strong> mail. I has read
+      <a href="https://a.example/">the plan</a> and it look good.</p>
+      <ul><li>We needs 14 chairs</li><li>and 3 <strong>tabels</strong></li></ul><p>See you on monday,</p><p>Bo</p>`;
+    const answer = `Dear Anna,\n\nMany thanks for your mail. The plan is good.\n
+We need:\n- 14 chairs\n- 3 tables\n- 2 lamps\n\nSee you on Monday.\n\nBest,\nBo`;
+    const { site, view, openEditor, rewrite } = await openWritingPage({
+      '/': await editorPage(
+        name,
+        [],
+        draft.replace(/\s*\n\s*(<[^a])?/g, (_, tag) => tag ?? ' '),
+      ),
+    });
+    const markup = async () =>
+      String(await view.evaluate('globalThis.markupOfModel?.() ?? ""', { world: 'page' }));
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    await vi.waitFor(async () => expect(await markup()).toContain('monday'));
+    await view.evaluate(`${select('chairs')} getSelection().collapseToEnd()`);
+    const before = await markup();
+    const editor = await openEditor();
+    const written = await rewrite(editor, () => answer, 'draft');
+    expect(written).toMatchObject({ ok: true });
+    expect(written).not.toHaveProperty('formatsLost');
+    const plain = (await markup()).replace(/&nbsp;/g, ' ').replace(/<\/?(?:span|b)\b[^>]*>/g, '');
+    expect(plain).toMatch(/<a [^>]*>The plan<\/a> is good/);
+    expect(plain).toMatch(/3 <strong[^>]*>tables<\/strong>/);
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await markup()).toBe(before);
+  },
+);
+
 const withFormats = (['quill', 'trix', 'tinymce in the page', 'ckeditor'] as const).filter((name) =>
   names.includes(name),
 );

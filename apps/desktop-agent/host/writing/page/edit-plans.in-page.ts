@@ -163,10 +163,12 @@ export function createEditPlans(
       if (!parts) return true;
       const [from, to] = [start + one.start, start + other.end];
       const part = parts.find((each) => each.from <= from && to <= each.to);
-      // New words on both sides of a link or format are no part of it.
+      // New words on both sides of a link or format are no part of it, nor is a new line below.
       const isAround =
         from === part?.from && to === part.to && one.end === one.start && other.end === other.start;
-      return part !== undefined && !(isAround && part.node.parentElement?.closest(INLINE_FORMATS));
+      const isBelow = replacement.slice(other.newStart, other.newEnd).includes('\n');
+      const isFormatted = part?.node.parentElement?.closest(INLINE_FORMATS);
+      return part !== undefined && !((isAround || isBelow) && isFormatted);
     }
     const found: Difference[] = [];
     for (const difference of differing) {

@@ -70,7 +70,7 @@ export function createTextChanges(
   const DICTATION_LASTS_MS = 180_000;
   /** The host waits longer, so that it hears whether the old text is back. */
   const LONGEST_ENTRY_MS = 20_000;
-  const WORD_FORMATS = 'a[href], b, strong, i, em, u, s, code';
+  const WORD_FORMATS = ['a[href]', 'b, strong', 'i, em', 'u', 's', 'code'];
   const LINE_FORMATS = 'li, h1, h2, h3, h4, h5, h6';
 
   const MARK = /^(?:[-*•–]|\d{1,3}[.)])[^\S\n]+/;
@@ -233,7 +233,7 @@ export function createTextChanges(
     const count = (formats: string) => field.element.querySelectorAll(formats).length;
     const lines = text.read(field).split(/\n+/).length;
     return {
-      words: count(WORD_FORMATS),
+      words: WORD_FORMATS.map(count),
       lines: count(LINE_FORMATS),
       plainLines: lines - count(LINE_FORMATS),
     };
@@ -241,7 +241,8 @@ export function createTextChanges(
 
   /** Not where an item of a list or a heading went with its words. */
   function areLost(before: ReturnType<typeof formatsOf>, after: ReturnType<typeof formatsOf>): boolean {
-    return after.words < before.words || (after.lines < before.lines && after.plainLines > before.plainLines);
+    const isFewer = after.words.some((count, format) => count < (before.words[format] ?? 0));
+    return isFewer || (after.lines < before.lines && after.plainLines > before.plainLines);
   }
 
   /** A new text begins a paragraph of its own. */

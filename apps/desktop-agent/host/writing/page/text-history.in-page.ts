@@ -44,27 +44,31 @@ export function createTextHistory(
     const hasWords = () => text.isAlike(text.read(field), before);
     const isBack = () => hasWords() && text.shapeOf(field) === steps.shape;
     const look = () => text.read(field) + text.shapeOf(field);
-    async function go(way: HistoryWay): Promise<{ isTaken: boolean } | undefined> {
+    async function go(way: HistoryWay): Promise<{ isTaken: boolean; isChanged: boolean }> {
       const now = look();
       const isTaken = goInHistory(field, way, steps.areInBrowserHistory);
-      if (!(await becomes(field, () => look() !== now))) return undefined;
+      const isChanged = await becomes(field, () => look() !== now);
       // Some draw it in more than one go.
-      if (!isBack() && isTaken) await settled();
-      return { isTaken };
+      if (isChanged && !isBack() && isTaken) await settled();
+      return { isTaken, isChanged };
     }
 
     let step = 0;
     let stepOfWords: number | undefined;
+    let wasChanged = true;
     // The browser counts as we do, and what comes before may be of another field.
     for (let most = steps.count; step < most && !isBack(); step++) {
       const gone = await go('historyUndo');
-      if (!gone) break;
+      // An editor may also have kept a step in which nothing changed.
+      if (!gone.isChanged && !(gone.isTaken && wasChanged)) break;
+      wasChanged = gone.isChanged;
       if (gone.isTaken) most = steps.count + MOST_STEPS_BESIDES;
       if (hasWords()) stepOfWords ??= step + 1;
     }
     if (isBack()) return 'all';
     // What the person did before that is theirs.
-    for (const last = stepOfWords ?? steps.count; step > last; step--) if (!(await go('historyRedo'))) break;
+    for (const last = stepOfWords ?? steps.count; step > last; step--)
+      if (!(await go('historyRedo')).isChanged) break;
     if (!hasWords() && !(await putBack(field, before))) return undefined;
     return isBack() ? 'all' : 'words';
   }

@@ -633,6 +633,20 @@ test('a line that an answer puts above a list, to announce it, is no item', asyn
   expect(await view.evaluate('field.innerHTML')).toBe(expected);
 });
 
+test('a link that went is told of, also where another format came', async () => {
+  const link = '<p><a href="https://a.example/">Our shop</a></p>';
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': rich(`<p>The plan is good.</p>${link}<ul><li>one</li><li><b>two</b></li></ul>`),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  // The new item is as bold as the one above it.
+  const lost = await rewrite(editor, () => 'The plan is good.\none\ntwo\nthree', 'draft');
+  expect(lost).toMatchObject({ ok: true, formatsLost: true });
+});
+
 test('who writes on below a quotation is told that this is left out', async () => {
   const quote = '<blockquote>Can you come?</blockquote>';
   const [own, signature] = ['<p>Yes, at 10.</p>', '<div>-- <br>Ada</div>'];
