@@ -93,7 +93,9 @@ export function installWorkflowRecorder(
     pending.delete(field);
     const value = textIn(field);
     const { checked } = field as HTMLInputElement;
-    if (isSensitive(field)) emit({ action: 'fill', ...describe(field), sensitive: true });
+    // No replay can choose a file again.
+    if (isSensitive(field) || typeOf(field) === 'file')
+      emit({ action: 'fill', ...describe(field), sensitive: true });
     else if (field instanceof HTMLSelectElement) {
       const values = [...field.selectedOptions].map((option) => option.value);
       emit({ action: 'select', ...describe(field), value, ...(field.multiple && { values }) });
@@ -218,7 +220,7 @@ export function installWorkflowRecorder(
     const target = clickedAt(detail === 0 ? at : pressedAt(event, at));
     // What is chosen so has a step of its own. A click as well would switch a box twice, and move a slider elsewhere.
     const isChoice =
-      isToggle(target) || target.localName === 'select' || /^(range|color)$/.test(typeOf(target));
+      isToggle(target) || target.localName === 'select' || /^(range|color|file)$/.test(typeOf(target));
     if (isChoice || target.matches('html, body') || isSensitive(target)) return;
     const step: RecordedStep = { action: 'click', ...describe(target), recordedAt: Date.now() };
     emit(step);

@@ -57,7 +57,7 @@ const site = await startTestSite({
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
   '/rename': `<!doctype html><input id="name" value="My list" onkeydown="if (event.key === 'Enter') blur()" onblur="fetch('/rename', { method: 'POST' }); remove()">`,
-  '/bare': '<!doctype html><p><input></p><input>',
+  '/bare': '<!doctype html><p><input></p><input><i><input type="file"></i>',
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
     <button id="send" onclick="fetch('/requests', { method: 'PUT' })">Send</button>`,
@@ -243,6 +243,16 @@ test('a field without any name is told from others by where it stands', async ()
   await point(tab, 'body > input');
   await type(tab, 'a');
   expect((await stop()).brief).toEqual(['click body > input', 'fill body > input a']);
+});
+
+test('a file that was chosen is told as something that is not kept', async () => {
+  const tab = await record(false, '/bare');
+  const { permissions } = stage.shell.partitions.get(tab.view.partition);
+  permissions.answerFileChooser(() => [import.meta.filename]);
+  await point(tab, '[type=file]');
+  const isChosen = () => tab.view.evaluate('document.querySelector("[type=file]").files.length');
+  await expect.poll(isChosen).toBe(1);
+  expect((await stop()).steps.slice(1)).toMatchObject([{ action: 'fill', sensitive: true }]);
 });
 
 test('Enter that only leaves its field is recorded as that', async () => {

@@ -55,7 +55,7 @@ import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
   'Not all of the text has the format that you gave it, such as links or lists: check it before you use it.';
-const LEFT_OUT_SECRETS = 'Passwords, codes and card numbers aren’t kept: fill them in yourself.';
+const LEFT_OUT_SECRETS = 'Passwords, codes, card numbers and files aren’t kept: fill them in yourself.';
 
 export interface ReplayTools extends VerificationTools {
   readonly analyze: AnalyzeRecording;
