@@ -41,6 +41,13 @@ test.each([
     goesOnTo: 'last',
     writesIn: 'the field',
   },
+  {
+    from: 'the address box of a tab that never came, back',
+    hadKeyboard: true,
+    goesOnTo: 'last',
+    writesIn: 'its page',
+    showsAddress: true,
+  },
 ])('who comes from $from to the $goesOnTo tab writes in $writesIn', async (given) => {
   document.body.innerHTML = '<textarea></textarea>';
   const field = document.querySelector('textarea');
@@ -60,6 +67,7 @@ test.each([
     focusTab: async () => {},
   });
   selected = shown[given.goesOnTo as 'next'];
+  if (field && given.showsAddress) field.value = 'https://example.com/';
   await done;
   expect(view.receiveTyping).toBeCalledTimes(given.writesIn === 'its page' ? 1 : 0);
   expect(document.activeElement === field).toBe(given.writesIn === 'the field');

@@ -11,20 +11,25 @@ import { whenWriting } from './when-writing.in-page.ts';
 const LIMIT_MS = 8_000;
 const LOOK_AGAIN_MS = 20;
 
-/** Runs in the window's page. */
-function leaveField(): void {
+/** Runs in the window's page. Gives what stands in the field. */
+function leaveField(): string | undefined {
   const { activeElement } = document;
   document.querySelector('[data-is-left]')?.removeAttribute('data-is-left');
-  if (!(activeElement instanceof HTMLElement)) return;
+  if (!(activeElement instanceof HTMLElement)) return undefined;
   activeElement.toggleAttribute('data-is-left', activeElement.matches(':read-write'));
   activeElement.blur();
+  return (activeElement as Partial<HTMLInputElement>).value;
 }
 
-/** Runs in the window's page. False where nobody has left one, or it is gone. */
-function returnToField(): boolean {
+/**
+ * Runs in the window's page. False where nobody has left one, or it is gone. With another text it is that of another tab:
+ * the address box of one that was closed before it had come.
+ */
+function returnToField(text: string | undefined): boolean {
   const field = document.querySelector<HTMLElement>('[data-is-left]');
-  field?.focus({ preventScroll: true });
-  return field !== null && document.activeElement === field;
+  if (!field || (field as Partial<HTMLInputElement>).value !== text) return false;
+  field.focus({ preventScroll: true });
+  return document.activeElement === field;
 }
 
 /** Gives the window's page the keyboard, and what was typed meanwhile as soon as the person can write in this field. */
@@ -80,7 +85,7 @@ export async function typeIntoChosenTab(
   const last = tabs.selectedIn(window);
   const wroteHere = page.state.focused;
   // Whoever is brought to a field there writes in it, and not whoever was in one before.
-  page.call(leaveField, []).catch(() => {});
+  const leaving = page.call(leaveField, []).catch(() => undefined);
   async function chosen(): Promise<void> {
     const writesHere = await page
       .call(whenTabIsChosen, [LIMIT_MS], { timeoutMs: LIMIT_MS })
@@ -88,7 +93,7 @@ export async function typeIntoChosenTab(
     const tab = tabs.selectedIn(window);
     if (!isLatest() || writesHere) return;
     const stays = wroteHere && tab === last;
-    if (stays && (await page.call(returnToField, []).catch(() => false))) return;
+    if (stays && (await page.call(returnToField, [await leaving]).catch(() => false))) return;
     if (!tab?.view.state.visible) return;
     // A page that is still to come can take no letters, and the window's page the shortcuts meanwhile.
     if (tabs.awaitsDocument(tab)) await tabs.focusTab(tab);
