@@ -1,3 +1,4 @@
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type {
   BrowserComposerFacts,
   BrowserEpochName,
@@ -64,6 +65,7 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     browserPreparedExecutions: new WeakSet(),
     pendingAppSaveIntents: new Map(),
     pendingAppSaveTimers: new Map(),
+    addressedTabIds: new Set<string>(),
     closingBrowserTabIds: new Set<string>(),
     exitingBrowserTabIds: new Set<string>(),
   });
@@ -86,6 +88,10 @@ export function createBrowserPageSessionState(): BrowserPageSessionState {
     },
     watchEpoch,
     listedPage,
+    isBlank(pageId: string) {
+      const listed = listedPage(pageId);
+      return listed?.url === BLANK_URL && !listed.loading && !resources.addressedTabIds.has(pageId);
+    },
     isPageShown(pageId: string) {
       const { activeBrowserViewId, browserPanelVisible } = store.snapshot();
       return browserPanelVisible && activeBrowserViewId === pageId;

@@ -127,6 +127,8 @@ export interface BrowserPageResources {
     string,
     { readonly timer: ReturnType<typeof setTimeout>; readonly url: string }
   >;
+  /** Tabs that were asked for a page, until the host's list tells of it. */
+  readonly addressedTabIds: Set<string>;
   /** Tabs being closed: none of them is selected again. */
   readonly closingBrowserTabIds: Set<string>;
   /** Tabs that play their closing animation. */
@@ -145,6 +147,8 @@ export interface BrowserPageSessionState extends ObservableStore<BrowserPageSess
   watchEpoch(name: BrowserEpochName): () => boolean;
   /** The entry of the host's last list. */
   listedPage(pageId: string | null | undefined): PageListEntry | undefined;
+  /** Whether the tab has no page and was asked for none, so that it may serve for something else. */
+  isBlank(pageId: string): boolean;
   /** Whether it is the active page of a visible panel. */
   isPageShown(pageId: string): boolean;
   /** Has the end of every sign-in wait until this one's page is there. */

@@ -36,7 +36,7 @@ test('an empty tab that a task replaces is none that could be shown again, also 
   await expect.poll(() => closing.size).toBe(0);
 });
 
-test('an empty tab stays while something is written in its address box', () => {
+test('an empty tab stays while something is written in its address box, or a page was asked for', () => {
   const closePage = vi.fn(async () => ({}));
   const { workspace, resources, openDocument } = showEmptyTab(closePage);
   resources.typedAddresses.set('empty', 'half a search');
@@ -45,6 +45,11 @@ test('an empty tab stays while something is written in its address box', () => {
   expect(closePage).not.toHaveBeenCalled();
 
   resources.typedAddresses.delete('empty');
+  resources.addressedTabIds.add('empty');
+  openDocument();
+  expect(closePage).not.toHaveBeenCalled();
+
+  resources.addressedTabIds.delete('empty');
   openDocument();
   expect(closePage).toHaveBeenCalledExactlyOnceWith('empty');
 });

@@ -1,4 +1,3 @@
-import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from './tab-order.ts';
 
@@ -14,7 +13,7 @@ export function replaceEmptyTabs({ stores, browser, browserEvents, lifetime }: P
     const isFree = !listed?.taskOwnerId && !tabs.ownerOfNative(id);
     // What is still being written in its address box would be lost with it.
     const isUsed = pages.resources.typedAddresses.has(id);
-    return listed?.url === BLANK_URL && !listed.loading && !listed.openerId && isFree && !isUsed;
+    return pages.isBlank(id) && !listed?.openerId && isFree && !isUsed;
   };
 
   function follow(): void {

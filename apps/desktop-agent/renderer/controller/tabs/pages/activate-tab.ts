@@ -66,7 +66,7 @@ export function createTabActivation(
     const { browserSurface: surface } = page;
     abandonTaskRestores(page);
     if (options.focusPage !== false && !options.preserveAddressEntry) leaveAddressBox(page);
-    if (entry.url === BLANK_URL && !entry.incognito && !entry.loading) return showNewTabPage(entry, options);
+    if (browser.isBlank(entry.id) && !entry.incognito) return showNewTabPage(entry, options);
     const transition = await surface.begin({
       tabId: entry.id,
       documentKind: entry.internal ? 'internal' : 'web',

@@ -168,9 +168,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const ofSpace = openBrowserPageState.filter(
       (one) => spaceOfPage(one) === workspace.snapshot().activeSpaceId,
     );
-    return ofSpace.find(
-      ({ id, url, incognito, loading }) => url === BLANK_URL && !incognito && !loading && isFree(id),
-    )?.id;
+    return ofSpace.find(({ id, incognito }) => browser.isBlank(id) && !incognito && isFree(id))?.id;
   }
 
   async function showBlankPage(pageId: string, focus: AddressFocusRequest, options: NewTabOptions) {

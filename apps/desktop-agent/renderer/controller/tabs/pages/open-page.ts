@@ -98,6 +98,18 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   }
 
   async function openPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {
+    const { activeBrowserViewId: id } = browser.snapshot();
+    const { addressedTabIds } = browser.resources;
+    if (!id || !options.reuseActivePage) return bringPage(address, title, options, attachTo);
+    addressedTabIds.add(id);
+    try {
+      return await bringPage(address, title, options, attachTo);
+    } finally {
+      void page.browser.refreshOpenBrowserPages().finally(() => addressedTabIds.delete(id));
+    }
+  }
+
+  async function bringPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {
     const writesElsewhere = watchFields();
     const isAskedAbout = attachTo !== '' && page.websiteQuestion.waitsForWebsite();
     const takesKeyboard = () => !isAskedAbout && !writesElsewhere();
@@ -105,19 +117,22 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const { activeBrowserViewId: id } = browser.snapshot();
     const isTypedInTab = options.manualNavigation && options.reuseActivePage && !attachTo;
     const typed = isTypedInTab && id ? { ...hostRequest(address, title, options), id } : undefined;
+    // On Home there is no tab yet, and the address gets one.
+    const isTypedOnHome = isTypedInTab && !id && !ownerId;
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, address)).catch(() => null);
-    const isBehind = () => typed !== undefined && isLeftBehind(typed.id);
+    const isBehind = () => (typed !== undefined || isTypedOnHome) && isLeftBehind(id);
     const wasBehind = !transition && isBehind();
     const url = (await options.knownPlace) || address;
     if (!transition || !page.browserSurface.isCurrent(transition)) {
       // The tab in which it was typed goes there all the same.
-      if (typed && (wasBehind || isBehind())) {
+      const isLeft = wasBehind || isBehind();
+      if (typed && isLeft) {
         await openAtHost(url, { ...typed, url, key: browserViewKey(url) });
         return false;
       }
       const { taskOwnerId, isOwedTab, incognito, spaceId } = options;
       if (taskOwnerId) return openBehindTask(taskOwnerId, url, title);
-      if (!isOwedTab) return false;
+      if (!isOwedTab && !isLeft) return false;
       return page.browser.openNewBrowserTab({
         url,
         title,
@@ -158,10 +173,11 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   }
 
   /** Open, while the person has gone on to another tab, which may be on its way. */
-  function isLeftBehind(pageId: string): boolean {
+  function isLeftBehind(pageId: string | null): boolean {
     const { activeBrowserViewId, pendingAddressEntry } = browser.snapshot();
     const { pendingTabId } = workspace.snapshot();
-    const isOpen = browser.listedPage(pageId) && !browser.resources.closingBrowserTabIds.has(pageId);
+    const isOpen =
+      !pageId || (browser.listedPage(pageId) && !browser.resources.closingBrowserTabIds.has(pageId));
     const hasGoneOn = pendingAddressEntry !== null || pendingTabId !== '' || activeBrowserViewId !== pageId;
     return Boolean(isOpen) && hasGoneOn;
   }

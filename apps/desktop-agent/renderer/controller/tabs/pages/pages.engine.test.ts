@@ -283,6 +283,29 @@ test('a known site opens in its own tab, though Enter and another tab come befor
     .toContainEqual(expect.objectContaining({ id: 'one', url: 'https://news.example', activate: false }));
 });
 
+test('an address that is typed on Home comes in a tab of its own, though a new tab is opened before it is known', async () => {
+  const page = await pages.open({ before: `${readyHost()};(${host})()` });
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<object>();
+    const created: object[] = [];
+    const create = async (request: object) => {
+      created.push(request);
+      return { id: `tab-${created.length}`, title: '', loading: false, incognito: false, ...request };
+    };
+    Object.assign(window.orvanBrowser!, { getAddressSuggestions: () => promise, create });
+    const known = { source: 'history', url: 'https://news.example/', title: 'News' };
+    Object.assign(window, { created, answer: () => resolve({ suggestions: [known] }) });
+  });
+  await page.locator('#start-command:focus').waitFor();
+  await page.locator('#browser-address').fill('new');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+t');
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await expect
+    .poll(() => page.evaluate('created'))
+    .toContainEqual(expect.objectContaining({ url: 'https://news.example', activate: false }));
+});
+
 test('an address is opened without its password, and never taken for a tab on the same site', async () => {
   const page = await openSite();
   await page.locator('#browser-address').fill('https://ann:secret@a.example/inside');
