@@ -22,8 +22,8 @@ import type { InstanceLock, Launch, Off, TakeInstanceLock } from '../types/index
 /** The holder answers on its socket a moment after it has the lock, and no more while it quits. */
 const RETRY_MS = 50;
 
-/** Long enough for an application that is quitting to be gone, on a busy machine too. */
-const HAND_OVER_LIMIT_MS = 30_000;
+/** An application that is quitting is gone by then, also when its engine hangs and is given its 30 seconds. */
+const HAND_OVER_LIMIT_MS = 60_000;
 
 /** Names the holder's socket when that cannot lie in the data folder. */
 const ADDRESS_FILE = 'instance.address';
