@@ -36,11 +36,6 @@ export const skillsArea: ControllerArea<SkillsParts> = {
 };
 
 function configurePersonalAgents(page: PageParts): void {
-  // Another window may have changed the open draft. What went wrong stays to be read.
-  page.lifetime.listen(window, 'focus', () => {
-    const { activeDraft, error } = feature('personalAgents').snapshot();
-    if (activeDraft && !error) void feature('personalAgents').refresh();
-  });
   feature('personalAgents').configure({
     api: window.OrvanApi,
     confirmOrvanAction: (options) => page.dialogs.confirmOrvanAction(options),

@@ -115,6 +115,20 @@ test('the open draft shows the name that another window has given it since', asy
   expect(store.snapshot().activeDraft?.profile.name).toBe('Theirs');
 });
 
+test('what is typed in one window is at once in the other ones that show the draft', async () => {
+  const named = (name: string, updatedAt: string) => ({ ...draft, updatedAt, profile: { ...profile, name } });
+  const { store } = openStore({ '/api/personal-agents/draft/update': { draft: named('Tutor One', '2') } });
+  const { store: other, page } = openStore();
+  await store.open(named('Tutor', '1') as never);
+  await other.open(named('Tutor', '1') as never);
+  store.update({ name: 'Tutor One' }, profile);
+  store.leave();
+  await expect.poll(() => other.snapshot().activeDraft?.profile.name).toBe('Tutor One');
+  expect(page.renderBuilder).toHaveBeenLastCalledWith({
+    builder: expect.objectContaining({ draft: named('Tutor One', '2') }),
+  });
+});
+
 test('who types into a draft that another window has discarded is told', async () => {
   const { store, known } = openStore({ '/api/personal-agents/draft/update': new Error('Not found.') });
   await store.open(draft as never);

@@ -57,6 +57,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   /** The open draft. */
   let edited: EditedDraft | null = null;
   let keeping: TypedSave | undefined;
+  /** They may have the same draft open, and nobody should type over a text there that is no longer the newest. */
+  let otherWindows: BroadcastChannel | undefined;
   /** What is typed waits for no answer of the Agent Builder, which may take long. */
   const queueTyped = createSequence();
   /** The Agent Builder changes a draft, and drafts are saved and deleted, one after the other. */
@@ -146,9 +148,14 @@ export function createPersonalAgents(): PersonalAgentsFeature {
 
   /** An answer that concerns a draft which is no longer open changes nothing here. */
   function takeDraft(draft: PersonalAgentDraft): void {
-    if (!edited || !activeDraftIs(draft.id)) return;
-    edited.take(draft);
+    if (!activeDraftIs(draft.id)) return;
     patch({ error: '' });
+    showNewest(draft);
+  }
+
+  function showNewest(draft: PersonalAgentDraft): void {
+    if (!activeDraftIs(draft.id)) return;
+    edited?.take(draft);
     showEdits();
   }
 
@@ -167,6 +174,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       own.written(changes.profile);
       own.take(draft);
       if (own === edited) showEdits();
+      otherWindows?.postMessage(draft);
     });
   }
 
@@ -267,6 +275,8 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     snapshot,
     configure(given) {
       configured = given;
+      otherWindows ??= new BroadcastChannel('orvanta-agent-drafts');
+      otherWindows.onmessage = ({ data }) => showNewest(data);
     },
     setLibraryFilter: (libraryFilter) => void patch({ libraryFilter }),
     refresh,
@@ -338,6 +348,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
             }),
           );
           takeDraft(draft);
+          otherWindows?.postMessage(draft);
           const said = draft.messages.at(-1)?.text || 'I updated the draft.';
           return builderTurnResult(draft, status === 'ready' ? 'completed' : 'needs_input', said);
         },
