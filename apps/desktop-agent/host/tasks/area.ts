@@ -43,15 +43,20 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
   });
   const unsentFields = createUnsentFields<PageView>({
     keyOf: ({ window }) => keyOf(window),
-    isOfAnother({ window }, { form, windowKey }) {
-      // A task's forms bear its id, and go where its tab goes.
-      const hasTask = (key: string) => areas.tabs.conversations()[key]?.some(({ id }) => form.includes(id));
+    taskOf: ({ window }) => tasksOf(keyOf(window)).find(({ isOnScreen }) => isOnScreen)?.id ?? '',
+    isOfAnother({ window }, { form, windowKey, taskId }) {
+      // Its old window still lists the tab while the new one shows it.
+      if (sessions.get(taskId)?.ownerWindowId === sessionIdOf(window)) return false;
+      // The forms of a task's own panel bear its id.
+      const hasTask = (key: string) => tasksOf(key).some(({ id }) => id === taskId || form.includes(id));
       if (hasTask(keyOf(window)) && !hasTask(windowKey)) return false;
       // What closed windows have left waits in the first one, which has another key after every start.
       return isKeyOfAnother(window, windowKey) || window !== areas.windows.workspace.registry.primary;
     },
     ...{ tellPerson, storage },
   });
+
+  const tasksOf = (key: string) => areas.tabs.conversations()[key] ?? [];
 
   function isKeyOfAnother(window: ShellWindow, key: string): boolean {
     const { registry, contextOf } = areas.windows.workspace;

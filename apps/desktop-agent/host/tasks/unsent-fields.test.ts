@@ -17,7 +17,9 @@ async function openProfile() {
   function start() {
     const fields = createUnsentFields<Page>({
       keyOf: ({ window }) => window,
-      isOfAnother: (page, { windowKey }) => page.window !== windowKey && openWindows.has(windowKey),
+      taskOf: ({ window }) => tasks.get(window) ?? '',
+      isOfAnother: ({ window }, { windowKey, taskId }) =>
+        window !== windowKey && openWindows.has(windowKey) && !(taskId && tasks.get(window) === taskId),
       tellPerson: () => {},
       storage: () => storage,
     });
@@ -28,11 +30,13 @@ async function openProfile() {
 }
 
 interface Page {
-  readonly window: string;
+  window: string;
 }
 const page: Page = { window: 'first' };
 const other: Page = { window: 'second' };
 const openWindows = new Set([page.window, other.window]);
+/** On screen, by window. */
+const tasks = new Map<string, string>();
 
 test('what was typed into a form is there after a restart until it is sent, and no secret of it on the disk', async () => {
   const { start, file } = await openProfile();
@@ -86,6 +90,31 @@ test('what was typed in a window that is gone comes back in the next one, after 
   // Nothing has shown it yet, so nobody means it.
   await fields.keep(page, 'jira', {});
   expect(await fields.read(page, 'jira')).toEqual({ email: 'ada@acme.example' });
+});
+
+test('what was typed into a tab goes with it to another window, and is no longer in its old one', async () => {
+  onTestFinished(() => tasks.clear());
+  const { start } = await openProfile();
+  const first = start();
+  tasks.set(page.window, 'settings');
+  const typed = { policy: 'Accept on banking sites' };
+  await first.keep(page, 'cookies', typed);
+  expect(await first.read({ ...other }, 'cookies')).toEqual({});
+  tasks.delete(page.window);
+  tasks.set(other.window, 'settings');
+  expect(await first.read(other, 'cookies')).toEqual(typed);
+  expect(await first.read(page, 'cookies')).toEqual({});
+  await first.saved();
+  expect(await start().read(other, 'cookies')).toEqual(typed);
+});
+
+test('a page that has gone to another window takes along what was typed in it', async () => {
+  const fields = (await openProfile()).start();
+  const moving = { ...page };
+  await fields.keep(moving, 'builder', { name: 'Digest' });
+  moving.window = other.window;
+  expect(await fields.read(moving, 'builder')).toEqual({ name: 'Digest' });
+  expect(await fields.read(page, 'builder')).toEqual({});
 });
 
 test('two pages of a window share a draft until one of them has sent it', async () => {

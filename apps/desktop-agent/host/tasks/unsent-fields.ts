@@ -33,6 +33,8 @@ interface Stored {
 interface Draft {
   readonly form: string;
   readonly windowKey: string;
+  /** On screen there while it was typed, or empty. The draft goes where its tab goes. */
+  readonly taskId: string;
   readonly fields: UnsentFieldTexts;
   /** Ends with the application. */
   readonly secret: UnsentFieldTexts;
@@ -54,6 +56,7 @@ export interface UnsentFields<Page> {
 
 export function createUnsentFields<Page extends object>(parts: {
   readonly keyOf: (page: Page) => string;
+  readonly taskOf: (page: Page) => string;
   /** Whether the draft waits for another window, in which the page would not look for it. */
   readonly isOfAnother: (page: Page, draft: Draft) => boolean;
   readonly tellPerson: (notice: string) => void;
@@ -89,19 +92,27 @@ export function createUnsentFields<Page extends object>(parts: {
       const before = drafts.indexOf(shown.get(page)?.get(form) as Draft);
       if (before >= 0) drafts.splice(before, 1);
       const [fields, secret] = [textsFrom(typed), textsFrom(typedSecret)];
-      const draft = { form, windowKey: parts.keyOf(page), fields, secret };
+      const draft = { form, windowKey: parts.keyOf(page), taskId: parts.taskOf(page), fields, secret };
       if (Object.keys({ ...fields, ...secret }).length > 0) drafts.push(draft);
       show(page, form, draft);
       drafts.splice(0, drafts.length - MOST_DRAFTS);
       saves.soon();
     },
     async read(page, form) {
-      const drafts = (await all()).filter((draft) => draft.form === form);
-      const key = parts.keyOf(page);
-      const draft =
-        drafts.find((one) => one === shown.get(page)?.get(form)) ??
-        drafts.findLast(({ windowKey }) => windowKey === key) ??
-        drafts.findLast((one) => !parts.isOfAnother(page, one));
+      const drafts = await all();
+      const ofForm = drafts.filter((draft) => draft.form === form);
+      const windowKey = parts.keyOf(page);
+      const found =
+        ofForm.find((one) => one === shown.get(page)?.get(form)) ??
+        ofForm.findLast((one) => one.windowKey === windowKey) ??
+        ofForm.findLast((one) => !parts.isOfAnother(page, one));
+      const hasMoved = found && found.windowKey !== windowKey;
+      const draft = hasMoved ? { ...found, windowKey, taskId: parts.taskOf(page) || found.taskId } : found;
+      if (hasMoved && draft) {
+        // From now on it is this window's alone.
+        drafts.splice(drafts.indexOf(found), 1, draft);
+        saves.soon();
+      }
       show(page, form, draft);
       return { ...draft?.fields, ...draft?.secret };
     },
@@ -120,8 +131,11 @@ export function createUnsentFields<Page extends object>(parts: {
 function draftsFrom({ drafts, forms }: Stored): Draft[] {
   const earlier = Object.entries(membersOf(forms)).map(([form, fields]) => ({ form, fields }));
   return [...earlier, ...listOf(drafts)].map((stored) => {
-    const { form, windowKey, fields } = membersOf<unknown>(stored);
-    return { form: textOf(form), windowKey: textOf(windowKey), fields: textsFrom(fields), secret: {} };
+    const { form, windowKey, taskId, fields } = membersOf<unknown>(stored);
+    return {
+      ...{ form: textOf(form), windowKey: textOf(windowKey), taskId: textOf(taskId) },
+      ...{ fields: textsFrom(fields), secret: {} },
+    };
   });
 }
 

@@ -46,7 +46,8 @@ interface PanelProps {
 /** What may happen in website forms, and the details that are offered there. */
 export function AutofillSignInPanel({ renderHeader }: PanelProps) {
   const { settings, isBusy, error, save, openDocuments } = useFormAssistance();
-  const [showsDetails, setShowsDetails] = useState(hasUnsavedDetails);
+  const [showsDetails, setShowsDetails] = useState(false);
+  useEffect(() => void hasUnsavedDetails().then((isBegun) => isBegun && setShowsDetails(true)), []);
   const isLoading = !settings && !error;
 
   return (

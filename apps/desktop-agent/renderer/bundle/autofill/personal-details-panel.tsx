@@ -7,6 +7,7 @@ import {
 } from '#shared/autofill/personal-details-fields.ts';
 import { pick } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Button } from '../core/controls/button.tsx';
 import { CompactSwitch } from '../core/controls/compact-switch.tsx';
@@ -160,10 +161,15 @@ let unsaved: Partial<PersonalDetails> = {};
 
 /** What is no secret outlives the application, too. */
 const UNSENT_FORM = 'personal-details';
-const LASTING = profileFieldCatalog.filter(({ sensitive }) => !sensitive).map(({ key }) => key);
-const keepUnsaved = () => unsentForms.keep(UNSENT_FORM, pick(unsaved, LASTING) as Partial<PersonalDetails>);
+const unsavedOf = (isSecret: boolean) =>
+  pick(
+    unsaved,
+    profileFieldCatalog.filter(({ sensitive }) => sensitive === isSecret).map(({ key }) => key),
+  ) as Partial<PersonalDetails>;
+const keepUnsaved = () => unsentForms.keep(UNSENT_FORM, unsavedOf(false), unsavedOf(true));
 
-export const hasUnsavedDetails = () => Object.keys(unsaved).length > 0;
+const readUnsaved = () => unsentForms.read(UNSENT_FORM, unsaved as UnsentFieldTexts);
+export const hasUnsavedDetails = async () => Object.keys(await readUnsaved()).length > 0;
 
 function usePersonalDetails() {
   const host = window.orvanBrowser;
@@ -177,7 +183,7 @@ function usePersonalDetails() {
     setError('');
     const saved = await host?.getPersonalDetails?.().catch(() => undefined);
     if (!saved) return setError(NOT_LOADED);
-    if (!hasUnsavedDetails()) unsaved = await unsentForms.read(UNSENT_FORM);
+    unsaved = await readUnsaved();
     const loaded = { ...saved, ...unsaved };
     setDetails(loaded);
     setKeepsCode(loaded.cardSecurityCode !== '');

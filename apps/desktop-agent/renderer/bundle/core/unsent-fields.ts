@@ -10,15 +10,16 @@ export interface UnsentForms {
    * the application.
    */
   keep(form: string, fields: UnsentFieldTexts, secret?: UnsentFieldTexts): void;
-  read(form: string): Promise<UnsentFieldTexts>;
+  /** The newest: it may have gone to another window with its tab. `own` is what the page knows, if nobody can tell. */
+  read(form: string, own?: UnsentFieldTexts): Promise<UnsentFieldTexts>;
 }
 
 /** With the host, so that they outlive their page and the application. */
 export const unsentForms: UnsentForms = {
   keep: (form, fields, secret = {}) => void window.orvanBrowser?.keepUnsentFields?.(form, fields, secret),
-  async read(form) {
+  async read(form, own = {}) {
     const answer = await window.orvanBrowser?.readUnsentFields?.(form).catch(() => null);
-    return answer?.fields ?? {};
+    return answer?.fields ?? own;
   },
 };
 

@@ -180,3 +180,20 @@ test('a rule that is half-written is there again after a restart', async () => {
   await vi.waitFor(() => expect(sent()).toMatchObject({ 'shop.example': 'approve' }));
   expect(site().value).toBe('');
 });
+
+test('a policy that has gone to another window with its tab is no longer written here', async () => {
+  let kept: UnsentFieldTexts | undefined;
+  vi.stubGlobal('orvanBrowser', {
+    keepUnsentFields(form: string, fields: UnsentFieldTexts) {
+      if (form === 'cookie-policy') kept = fields;
+    },
+    readUnsentFields: async () => ({ ok: kept !== undefined, fields: kept }),
+  });
+  const { store } = await open({ ...OFF, enabled: true });
+  store.writePolicy('Reject all.');
+  await store.reload();
+  await vi.waitFor(() => expect(store.snapshot().policyDraft).toBe('Reject all.'));
+  kept = {};
+  await store.reload();
+  await vi.waitFor(() => expect(store.snapshot().policyDraft).toBeNull());
+});

@@ -11,6 +11,7 @@ import {
   type SiteAnswer,
 } from '#shared/privacy/cookie-settings.ts';
 import { createSequence } from '#shared/sequence.ts';
+import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 import { unsentForms } from '../../core/unsent-fields.ts';
@@ -126,20 +127,22 @@ export function createCookieControlsStore({
     return true;
   }
 
-  /** From before the application ended. */
   async function readDrafts(): Promise<void> {
-    const { policyDraft, policyShown = '' } = await unsentForms.read(UNSENT_POLICY);
+    const before = store.snapshot().policyDraft;
+    const { policyDraft = null, policyShown = '' } = await unsentForms.read(UNSENT_POLICY, unsentPolicy());
     const { ruleAnswer } = await unsentForms.read(UNSENT_RULE);
     if (disposed) return;
-    if (policyDraft !== undefined && store.snapshot().policyDraft === null)
-      store.patch({ policyDraft, policyShown });
+    // Somebody may be typing already.
+    if (store.snapshot().policyDraft === before) store.patch({ policyDraft, policyShown });
     if (isOneOf(ruleAnswer, SITE_ANSWERS)) store.patch({ ruleAnswer });
   }
 
-  function keepPolicy(): void {
+  function unsentPolicy(): UnsentFieldTexts {
     const { policyDraft, policyShown } = store.snapshot();
-    unsentForms.keep(UNSENT_POLICY, policyDraft === null ? {} : { policyDraft, policyShown });
+    return policyDraft === null ? {} : { policyDraft, policyShown };
   }
+
+  const keepPolicy = () => unsentForms.keep(UNSENT_POLICY, unsentPolicy());
 
   async function checkAiAccess(): Promise<void> {
     if (!apiRequest || disposed) return;
