@@ -40,7 +40,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 /** One window, with the test in the place of the person. */
 function openWindow() {
   const window = { ...createEmitter(), page: createEmitter(), state: {} } as unknown as ShellWindow;
-  const person = { selected: undefined as Tab | undefined, button: 0, meanwhile() {} };
+  const person = { selected: undefined as Tab | undefined, button: 0, isPutOff: false, meanwhile() {} };
   const questions: PermissionQuestion[] = [];
   const boxes: MessageBoxOptions[] = [];
   const opened: string[] = [];
@@ -65,7 +65,8 @@ function openWindow() {
       async message(box: MessageBoxOptions) {
         boxes.push(box);
         person.meanwhile();
-        return { button: person.button, checked: false, texts: box.fields?.map(({ label }) => label) };
+        const { button, isPutOff } = person;
+        return { button, isPutOff, checked: false, texts: box.fields?.map(({ label }) => label) };
       },
     },
   };
@@ -355,6 +356,24 @@ test.each([
   comesBack.resolve();
   await asking;
   expect(answered).toBeCalledWith(true);
+});
+
+test('whoever puts a login off for another tab finds what they had typed when they are asked again', async () => {
+  const { openTab, system, boxes, person } = openWindow();
+  const { tab } = openTab();
+  const signIn = createSiteSignIn({ ...system, tabOf: () => tab, reload: async () => true });
+  const ask = (realm: string) =>
+    signIn.answer({ view: tab.view, url: `${SITE}/staff`, realm, scheme: 'basic', proxy: false });
+  Object.assign(person, { button: 1, isPutOff: true });
+  await ask('staff');
+  person.isPutOff = false;
+  await ask('staff');
+  await ask('staff');
+  person.isPutOff = true;
+  await ask('staff');
+  await ask('guests');
+  const shown = boxes.map(({ fields }) => fields?.map(({ value }) => value).join());
+  expect(shown).toEqual([',', 'Username,Password', ',', ',', ',']);
 });
 
 test('a server may ask for a login on the page that the person is visiting, not for what that embeds', async () => {

@@ -20,6 +20,8 @@ export function createSiteSignIn(parts: {
   const waiting = new Map<Tab, () => void>();
   /** Where a tab was when its question found nobody, or was put off. */
   const missed = new WeakMap<Tab, string>();
+  /** What was typed into a question that was put off. */
+  const begun = new WeakMap<Tab, { readonly question: string; readonly texts: readonly string[] }>();
   /** What a tab was last asked and answered. The same question comes again only when that was not accepted. */
   const answered = new WeakMap<Tab, { readonly question: string; readonly username: string }>();
 
@@ -65,6 +67,9 @@ export function createSiteSignIn(parts: {
     }
     const last = answered.get(tab);
     const refused = last?.question === question ? last : undefined;
+    const left = begun.get(tab);
+    const [name = '', secret = ''] = left?.question === question ? left.texts : [];
+    begun.delete(tab);
     const details = [
       refused && 'The username or password was not accepted.',
       !isSecureWebOrigin(site.origin) && 'Your connection to this site is not private.',
@@ -75,19 +80,23 @@ export function createSiteSignIn(parts: {
       isPutOff,
     } = await dialogs.message({
       window: context.owner,
+      page: tab.view,
       signal,
       message: proxy ? 'The proxy server asks you to sign in' : `${site.host} asks you to sign in`,
       detail: details.filter(Boolean).join(' '),
       fields: [
-        { label: 'Username', value: refused?.username ?? '' },
-        { label: 'Password', secret: true },
+        { label: 'Username', value: name || (refused?.username ?? ''), isBegun: name !== '' },
+        { label: 'Password', secret: true, value: secret, isBegun: secret !== '' },
       ],
       buttons: ['Sign in', 'Cancel'],
       defaultButton: 0,
       cancelButton: 1,
     });
     const [username = '', password = ''] = texts;
-    if (isPutOff) missed.set(tab, tab.navigationUrl);
+    if (isPutOff) {
+      missed.set(tab, tab.navigationUrl);
+      begun.set(tab, { question, texts });
+    }
     if (button === 0) answered.set(tab, { question, username });
     else answered.delete(tab);
     return button === 0 ? { username, password } : undefined;

@@ -31,3 +31,36 @@ test('what a page has said behind another tab is shown once, with its own tab, u
   shown?.(tab, { focus: true });
   expect(said).toEqual(['Your time is up']);
 });
+
+test('what was typed into a question that was put off stands there when the page asks it again', async () => {
+  const shown: unknown[] = [];
+  const answers = [
+    { button: 1, isPutOff: true, texts: ['Ann of Green'] },
+    { button: 0, texts: ['Ann of Green Gables'] },
+    { button: 1, texts: ['Bob'] },
+  ];
+  const { created } = createPageDialogs({
+    async message({ fields }: MessageBoxOptions) {
+      shown.push(fields?.[0]?.value);
+      return { checked: false, button: 1, ...answers[shown.length - 1] };
+    },
+  });
+  let ask: ((dialog: PageDialog) => PageDialogAnswer | Promise<PageDialogAnswer>) | undefined;
+  const view = {
+    on: () => () => {},
+    state: { visible: true },
+    answerDialog: (answer: typeof ask) => (ask = answer),
+  };
+  created?.({ view, userVisible: true, currentUrl: 'https://a.example/' } as unknown as Tab);
+  const question = {
+    kind: 'prompt',
+    message: 'Who?',
+    defaultText: 'Bob',
+    url: 'https://a.example/',
+  } as const;
+
+  expect(await ask?.(question)).toMatchObject({ accept: false });
+  expect(await ask?.(question)).toEqual({ accept: true, text: 'Ann of Green Gables' });
+  await ask?.(question);
+  expect(shown).toEqual(['Bob', 'Ann of Green', 'Bob']);
+});

@@ -11,11 +11,20 @@ import type { TabListener } from './tab-listeners.ts';
  */
 export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListener {
   const unseen = new WeakMap<Tab, PageDialog>();
+  /** What was typed into a question that was put off. The page stands still no longer, and may ask it once more. */
+  const begun = new WeakMap<Tab, { readonly question: string; readonly text: string }>();
 
   /** One that was put off may not have been read: what it says is shown again with its tab. */
   async function ask(tab: Tab, dialog: PageDialog): Promise<PageDialogAnswer> {
-    const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs);
+    const question = JSON.stringify([dialog.url, dialog.message, dialog.defaultText]);
+    const last = begun.get(tab);
+    const typed = last?.question === question ? last.text : undefined;
+    const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs, typed);
     if (isPutOff && dialog.kind === 'alert') unseen.set(tab, dialog);
+    if (dialog.kind !== 'prompt') return answer;
+    const { text = '' } = answer;
+    if (isPutOff && text !== dialog.defaultText) begun.set(tab, { question, text });
+    else if (last?.question === question) begun.delete(tab);
     return answer;
   }
 
@@ -42,6 +51,7 @@ async function askPerson(
   { view, currentUrl }: Tab,
   { kind, message, url, defaultText }: PageDialog,
   dialogs: Pick<Dialogs, 'message'>,
+  typed: string | undefined,
 ): Promise<PageDialogAnswer & { readonly isPutOff: boolean }> {
   const gone = new AbortController();
   const offs = [view.on('closed', () => gone.abort()), view.on('crashed', () => gone.abort())];
@@ -54,13 +64,16 @@ async function askPerson(
       isPutOff = false,
     } = await dialogs.message({
       window: view.window,
+      page: view,
       signal: gone.signal,
       message: `${site ?? 'This page'} says`,
       detail: message,
       buttons: hasChoice ? ['OK', 'Cancel'] : ['OK'],
       defaultButton: 0,
       cancelButton: hasChoice ? 1 : 0,
-      ...(kind === 'prompt' && { fields: [{ label: '', value: defaultText }] }),
+      ...(kind === 'prompt' && {
+        fields: [{ label: '', value: typed ?? defaultText, isBegun: typed !== undefined }],
+      }),
     });
     return { accept: button === 0, isPutOff, ...(texts?.[0] !== undefined && { text: texts[0] }) };
   } finally {

@@ -111,6 +111,28 @@ test('a question waits for the end of a word, and gives way to a key that leads 
   await expect.poll(written).toBe('Dear Ada, hello');
 });
 
+test('a click beside the page that asks gets there, and puts the question off with what was typed', async () => {
+  const { shell } = started;
+  await window.page.load('data:text/html,<button style="position: fixed; inset: 0 0 auto; height: 50px">');
+  await window.page.evaluate(
+    'onclick = ({ clientX, clientY }) => { clicked = [clientX, clientY] }; clicked = null',
+  );
+  const bounds = { x: 0, y: 50, width: 2_000, height: 2_000 };
+  const page = await shell.views.create({ window, partition: 'web', visible: true, bounds });
+  const fields = [{ label: 'Name', value: 'ann', isBegun: true }];
+  const asked = shell.dialogs.message({ window, page, message: 'Sign in', buttons: ['OK'], fields });
+  await expect.poll(person.read).toContain('Sign in');
+  await person.type(' b');
+  const { session, call } = insideOf(shell).framePages.any(window);
+  const top = await call(() => document.querySelector('main')?.getBoundingClientRect().y ?? 0);
+  for (const y of [top + 60, top + 20])
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await session.send('Input.dispatchMouseEvent', { type, x: 30, y, button: 'left', clickCount: 1 });
+  expect(await asked).toEqual({ button: 0, checked: false, isPutOff: true, texts: ['ann b'] });
+  await expect.poll(() => window.page.evaluate('clicked')).toEqual([30, 20]);
+  await page.close();
+});
+
 test('a question is answered by mouse and by keyboard, and closing it is the careful answer', async () => {
   const { dialogs } = started.shell;
   const ask = (signal?: AbortSignal) =>

@@ -1,8 +1,8 @@
-import { hasCode } from '../engine/errors.ts';
+import { hasCode, ignoreGone } from '../engine/errors.ts';
 import type { FramePage } from '../internals.ts';
 import type { Dialogs, MessageBoxAnswer, MessageBoxOptions } from '../types/index.ts';
 import { createFileChoice } from './file-choice.ts';
-import { askAgain, showMessageBox } from './panels/message-box.in-page.ts';
+import { askAgain, type GivenAnswer, showMessageBox } from './panels/message-box.in-page.ts';
 import { closePanel } from './panels/panel-kit.in-page.ts';
 import type { Panels } from './panels/panels.ts';
 
@@ -10,9 +10,9 @@ export function createDialogs(panels: Panels): Dialogs {
   async function message(options: MessageBoxOptions): Promise<MessageBoxAnswer> {
     const { kind = 'plain', title = '', detail = '', buttons, checkbox, fields = [], check } = options;
     const shown = buttons.length > 0 ? buttons : ['OK'];
-    const { defaultButton = 0 } = options;
+    const { defaultButton = 0, page: asking } = options;
 
-    async function ask(page: FramePage, id: string): Promise<MessageBoxAnswer | undefined> {
+    async function ask(page: FramePage, id: string): Promise<GivenAnswer | undefined> {
       let answer = await page.call(showMessageBox, {
         id,
         kind,
@@ -25,6 +25,7 @@ export function createDialogs(panels: Panels): Dialogs {
         fields,
         isChecked: check !== undefined,
         leadingKeys: page.leadingKeys(),
+        ...(asking && { pageArea: asking.state.bounds }),
         ...(checkbox && { checkbox: { label: checkbox.label, checked: checkbox.checked ?? false } }),
       });
       while (check && answer?.button === defaultButton) {
@@ -36,8 +37,11 @@ export function createDialogs(panels: Panels): Dialogs {
       return answer;
     }
     // Whoever sees the question gone may cause the next one at once, so by then it has to be answered.
-    const answer = await panels.show(options, ask, { waitsForKeyboard: false, comesByItself: true });
-    return answer ?? { button: cancelButton(options), checked: checkbox?.checked ?? false };
+    const given = await panels.show(options, ask, { waitsForKeyboard: false, comesByItself: true });
+    const closed = { button: cancelButton(options), checked: checkbox?.checked ?? false };
+    const { clickedAt, ...answer }: GivenAnswer = given ?? closed;
+    if (clickedAt) asking?.window.page.pointer({ type: 'click', ...clickedAt }).catch(ignoreGone);
+    return answer;
   }
 
   async function error(title: string, text: string): Promise<void> {

@@ -1,3 +1,4 @@
+import type { PageView } from './view.ts';
 import type { ShellWindow } from './window.ts';
 
 /** Questions to the person. With a window they belong to it; without one they stand alone. */
@@ -44,6 +45,8 @@ export interface SaveFileOptions extends PathDialogOptions {
 }
 
 export interface MessageBoxOptions extends DialogOptions {
+  /** The page that asks. Whoever clicks at something beside it goes on there, and has put the question off. */
+  readonly page?: PageView;
   readonly kind?: 'plain' | 'info' | 'question' | 'warning' | 'error';
   readonly message: string;
   readonly detail?: string;
@@ -63,6 +66,8 @@ export interface TextField {
   /** May be empty where the message itself asks for the text. */
   readonly label: string;
   readonly value?: string;
+  /** The person has written that themselves, and goes on behind it. */
+  readonly isBegun?: boolean;
   /** Doesn't show what is typed. */
   readonly secret?: boolean;
   readonly maxLength?: number;
@@ -71,7 +76,7 @@ export interface TextField {
 export interface MessageBoxAnswer {
   readonly button: number;
   readonly checked: boolean;
-  /** The person has gone on to another page by a key. They may be asked again when they come back. */
+  /** The person has gone on to another page by a key or a click. They may be asked again when they come back. */
   readonly isPutOff?: boolean;
   /** What stands in the fields; empty when the box was closed. */
   readonly texts?: readonly string[];

@@ -1,4 +1,4 @@
-import type { KeyRule, KeyStroke, MessageBoxAnswer, TextField } from '../../types/index.ts';
+import type { Bounds, KeyRule, KeyStroke, MessageBoxAnswer, Point, TextField } from '../../types/index.ts';
 import type { PanelKit } from './panel-kit.in-page.ts';
 
 export interface MessageBoxSettings {
@@ -16,19 +16,28 @@ export interface MessageBoxSettings {
   readonly checkbox?: { readonly label: string; readonly checked: boolean };
   /** Keys that lead to another page. They put the question off, and act as if it had not been there. */
   readonly leadingKeys: readonly KeyRule[];
+  /** Of the page that asks, in the window. A click beside it does the same. */
+  readonly pageArea?: Bounds;
 }
 
-export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBoxAnswer | undefined> {
+export interface GivenAnswer extends MessageBoxAnswer {
+  /** The click was meant for what is there in the window. */
+  readonly clickedAt?: Point;
+}
+
+export function showMessageBox(settings: MessageBoxSettings): Promise<GivenAnswer | undefined> {
   const { open, element, retries } = (globalThis as unknown as { shellPanels: PanelKit }).shellPanels;
   const { id, kind, title, message, detail, buttons, defaultButton, cancelButton, checkbox } = settings;
   // As in the application's own dialogs: the way out comes first, and what Enter does last.
   const place = (button: number) => (button === cancelButton ? -1 : Number(button === defaultButton));
   const order = [...buttons.keys()].sort((one, other) => place(one) - place(other));
 
-  let pressed = Promise.withResolvers<MessageBoxAnswer>();
+  let pressed = Promise.withResolvers<GivenAnswer>();
   const next = () => Promise.race([pressed.promise, closed]);
+  const isIn = (area: Bounds, { x, y }: Point) =>
+    x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height;
 
-  const closed: Promise<MessageBoxAnswer | undefined> = open(id, `message-box ${kind}`, (panel) => {
+  const closed: Promise<GivenAnswer | undefined> = open(id, `message-box ${kind}`, (panel) => {
     const { dialog, answer } = panel;
     const box = element('input', { type: 'checkbox', checked: checkbox?.checked ?? false });
     const inputs = settings.fields.map(({ label, value = '', secret = false, maxLength = 10_000 }) =>
@@ -66,7 +75,8 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBox
     for (const [index, input] of inputs.entries()) {
       input.autofocus = index === 0;
       // Typing replaces what is proposed.
-      input.addEventListener('focus', () => input.select(), { once: true });
+      if (!settings.fields[index]?.isBegun)
+        input.addEventListener('focus', () => input.select(), { once: true });
       input.onkeydown = ({ key, isComposing }) => {
         if (key === 'Enter' && !isComposing) press(defaultButton);
       };
@@ -80,11 +90,32 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<MessageBox
             (name) => modifiers[name] === undefined || modifiers[name] === pressed[name],
           ),
       );
-      if (!leads) return;
-      answer({ button: cancelButton, checked: false, isPutOff: true });
+      if (leads) putOff();
+    });
+    dialog.addEventListener(
+      'click',
+      ({ target, clientX, clientY }) => {
+        const { pageArea } = settings;
+        const pointer = { x: clientX, y: clientY };
+        const window = document.querySelector('main')?.getBoundingClientRect();
+        if (target !== dialog || !pageArea || !window || !isIn(window, pointer)) return;
+        const at = { x: clientX - window.x, y: clientY - window.y };
+        if (!isIn(pageArea, at) && !isIn(dialog.getBoundingClientRect(), pointer)) putOff(at);
+      },
+      true,
+    );
+    function putOff(clickedAt?: Point): void {
+      const texts = inputs.map(({ value }) => value);
+      answer({
+        button: cancelButton,
+        checked: false,
+        isPutOff: true,
+        texts,
+        ...(clickedAt && { clickedAt }),
+      });
       // At once: what is typed next is no longer meant for it.
       dialog.remove();
-    });
+    }
     dialog.setAttribute('role', 'alertdialog');
     dialog.setAttribute('aria-label', title || message);
     dialog.append(
