@@ -57,8 +57,10 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const isFromHome = !options.preserveBrowser && (kind === 'home' || kind === 'internal');
     // A turn that ends brings its task back, too.
     const wasOnScreen = task.snapshot().currentTaskId === loaded.entry.id;
-    const followReader = wasOnScreen ? conversation.placeOfReader() : null;
-    const answerRead = wasOnScreen && !followReader ? shownAnswer() : undefined;
+    // Nobody reads what a page has taken the place of.
+    const isRead = wasOnScreen && Boolean(taskView.taskViewportScroller()?.clientHeight);
+    const followReader = isRead ? conversation.placeOfReader() : null;
+    const answerRead = isRead && !followReader ? shownAnswer() : undefined;
     const leftTaskId = leaveTask(loaded.entry.id, options);
     // Now: while the window is laid out, the conversation stands at its top, and that is noted like any other place.
     const place = placeOf(loaded.entry.id);

@@ -412,6 +412,20 @@ it('takes along who reads at the end of an answer until it is complete', async (
   expect(showEnd).toHaveBeenCalledOnce();
 });
 
+it('shows what another window has added while a page stood in the place of a task that was read to its end', async () => {
+  const { restore, placeOfReader, scroller, showEnd } = openRestore({
+    a: { ...working, result: { status: 'completed' } },
+  });
+  await restore('a');
+  showEnd.mockClear();
+  scroller.clientHeight = 0;
+  const stay = vi.fn();
+  placeOfReader.mockReturnValue(stay);
+  await restore('a');
+  expect(showEnd).toHaveBeenCalledOnce();
+  expect(stay).not.toHaveBeenCalled();
+});
+
 it('tells an answer that is new when its turn ends from one that another window has told, and that is read', async () => {
   const { restore, showEnd } = openRestore({ a: { ...working, result: { status: 'completed' } } });
   /** What is on screen each time somebody looks. */
