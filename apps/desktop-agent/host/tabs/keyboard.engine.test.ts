@@ -43,3 +43,22 @@ test('the keyboard goes to whom it was asked for last, and never away from the a
   await completion;
   await expect.poll(hasKeyboard).toBe('tab');
 });
+
+test("what is typed before the host hears that the window's page lets go of the keyboard is for the tab, too", async () => {
+  await using site = await startTestSite({ '/ui': '<title>Window</title>', '/letter': LETTER });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const { host } = stage;
+  const { page } = await stage.openWindow();
+  await page.load(`${site.origin}/ui`);
+  await host.create({ url: `${site.otherOrigin}/letter`, bounds: TAB_AREA });
+  const { view } = await stage.loaded(`${site.otherOrigin}/letter`);
+  await expect.poll(() => view.state.focused).toBe(true);
+  await host.focusShell();
+  await expect.poll(() => page.state.focused).toBe(true);
+
+  await page.evaluate('document.body.dataset.givesKeyboard = "1"');
+  for (const key of 'Dear') await page.press({ key });
+  await host.focusPage();
+  for (const key of ' Ada') await view.press({ key });
+  await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe('Dear Ada');
+});

@@ -11,6 +11,8 @@ export interface ReportedKey extends KeyPress {
   readonly stray?: number;
   /** Of a stray one: when it was pressed, by the clock that all pages share. Busy pages tell of theirs late. */
   readonly pressedAt?: number;
+  /** The window's page is just giving the keyboard back: the view that gets it asks for this key, too. */
+  readonly isAwaited?: boolean;
   /** So is what follows. */
   readonly leadsAway?: boolean;
   /** Pressed again before anything was typed, it acts at once. */
@@ -125,6 +127,15 @@ export function watchKeys(
     return false;
   }
 
+  /** The window's page has let go of the keyboard, and the host has yet to take it along. */
+  function isAwaitedElsewhere({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+    const { body, activeElement } = document;
+    const isLetGo = body?.dataset.givesKeyboard !== undefined && activeElement === body;
+    if (!isLetGo || ctrlKey || altKey || metaKey || Date.now() <= (loans[loanName]?.until ?? 0)) return false;
+    loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
+    return true;
+  }
+
   function hide(event: KeyboardEvent): void {
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -147,9 +158,10 @@ export function watchKeys(
 
   function down(event: KeyboardEvent): void {
     settleLast();
+    const isAwaited = isAwaitedElsewhere(event);
     if (isStray(event)) {
       hide(event);
-      report(describeStray(event, ++(loans[loanName] as KeyboardLoan).kept));
+      report({ ...describeStray(event, ++(loans[loanName] as KeyboardLoan).kept), isAwaited });
       return;
     }
     const { index, key } = findRule(event);

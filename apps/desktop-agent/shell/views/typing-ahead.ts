@@ -14,6 +14,8 @@ const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 const MOST_MISSES = 20;
 const PATIENCE_MS = 500;
 const LOOK_AGAIN_MS = 5;
+/** The window's page asks the host at once to give the keyboard to another view. */
+const AWAITED_LIMIT_MS = 2_000;
 /** A page that hangs must not keep the others from what was typed; one that is only busy tells in time. */
 const TELLING_LIMIT_MS = 2_000;
 
@@ -41,7 +43,7 @@ interface TypingAhead {
  * Where a key came that was meant for another view: to some view's page, or to the frame page, which has the keyboard
  * for an instant on its way. `missed`: there, too, when it was pressed again.
  */
-export type StrayKey = KeyStroke & Pick<ReportedKey, 'stray' | 'pressedAt'>;
+export type StrayKey = KeyStroke & Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'>;
 export type StrayPlace = 'view' | 'frame-page' | 'missed';
 
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
@@ -83,11 +85,18 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   }
   const isUnderWay = underWay.has(live.own);
   const last = lastReceivers.get(live.own);
-  const { strokes, keepers } = typingIn(live);
+  const typing = typingIn(live);
+  const { strokes, keepers } = typing;
   // Each of a page's documents counts its own.
   if (stroke.stray) keepers.set(live, Math.max(stroke.stray, keepers.get(live) ?? 0));
   if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
   if (isUnderWay) return;
+  if (stroke.isAwaited && live.view === live.own.window.page) {
+    void sleep(AWAITED_LIMIT_MS).then(() => {
+      if (underWay.get(live.own) === typing) returnTyping(live).catch(ignoreGone);
+    });
+    return;
+  }
   // A late one follows the others. From the frame page the engine would never bring it to its view.
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
 }

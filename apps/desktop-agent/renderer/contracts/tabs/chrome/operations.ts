@@ -55,12 +55,15 @@ export interface PageOverlayOperations {
   /** The same afresh, also when the page counts as hidden already. */
   forceSuspendEmbeddedBrowserForOverlay(options?: SuspendOptions): Promise<void>;
   /** Shows the page again on the next frame, unless something still covers it. */
-  resumeEmbeddedBrowserAfterOverlay(options?: {
-    readonly force?: boolean;
-    readonly focus?: boolean;
-  }): Promise<boolean>;
+  resumeEmbeddedBrowserAfterOverlay(options?: ResumeOptions): Promise<boolean>;
   /** Takes a new picture of the hidden page, as after a change of its zoom. */
   refreshBrowserOverlaySnapshot(): Promise<boolean>;
+}
+
+export interface ResumeOptions {
+  readonly force?: boolean;
+  /** False leaves the keyboard where it is. */
+  readonly focus?: boolean;
 }
 
 export interface SuspendOptions {

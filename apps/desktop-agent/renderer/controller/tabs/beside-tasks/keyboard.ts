@@ -3,6 +3,7 @@ import type { WindowStateMessage } from '#shared/windows/contract.ts';
 import type { Keyboard } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { whileGivingKeyboard } from '../pages/page-steps.ts';
 
 /** The browser's own controls, which are only ever used for the page below them. */
 const BROWSER_BARS = '.browser-top-row, .browser-panel-bar';
@@ -47,7 +48,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (!showsWebPage()) return false;
     // The host leaves the keyboard to whoever is in a field by then: they have come back to it.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    const answer = await host?.focusPage?.().catch(() => null);
+    const answer = await whileGivingKeyboard(async () => host?.focusPage?.().catch(() => null));
     return answer?.ok === true;
   }
 

@@ -1,10 +1,15 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
-import type { PageOverlayOperations, SuspendOptions } from '../../../contracts/tabs/chrome/operations.ts';
+import type {
+  PageOverlayOperations,
+  ResumeOptions,
+  SuspendOptions,
+} from '../../../contracts/tabs/chrome/operations.ts';
 import { sleep } from '../../../page/utilities/text-utils.ts';
 import { feature } from '../../feature.ts';
 import { isSeen } from '../../is-seen.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { whileGivingKeyboard } from '../pages/page-steps.ts';
 
 /** A page that takes longer to have its picture taken is hidden without one. */
 const SNAPSHOT_LIMIT_MS = 900;
@@ -58,7 +63,13 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
     return isDone ? Promise.resolve() : suspend('overlay', options);
   }
 
-  async function resume({ force = false, focus = true } = {}): Promise<boolean> {
+  function resume(options: ResumeOptions = {}): Promise<boolean> {
+    const isOnScreen = presentedPage() !== '' && browser.isBrowserPanelVisible();
+    const givesKeyboard = options.focus !== false && isOnScreen && !page.browserSurface.isPending();
+    return givesKeyboard ? whileGivingKeyboard(() => uncover(options)) : uncover(options);
+  }
+
+  async function uncover({ force = false, focus = true }: ResumeOptions): Promise<boolean> {
     const isSuspended = () => browser.snapshot().browserViewSuspendedForOverlay || isHidden() || suspension;
     if (!force && !isSuspended()) return !cover.isClaimed();
     // One popover may be making way for the next.

@@ -74,10 +74,25 @@ export function markOpening(
  * in the host for the tab that is there in the end.
  */
 export function countChoices(change: 1 | -1): void {
+  countSteps('choosingTab', change);
+}
+
+/** What is typed until the host has given the web page the keyboard comes along, and isn't lost between the two. */
+export async function whileGivingKeyboard<Result>(give: () => Promise<Result>): Promise<Result> {
+  countSteps('givesKeyboard', 1);
+  try {
+    return await give();
+  } finally {
+    countSteps('givesKeyboard', -1);
+  }
+}
+
+/** The host reads these marks. */
+function countSteps(mark: 'choosingTab' | 'givesKeyboard', change: 1 | -1): void {
   const { dataset } = document.body;
-  const underWay = Number(dataset.choosingTab ?? 0) + change;
-  if (underWay > 0) dataset.choosingTab = String(underWay);
-  else delete dataset.choosingTab;
+  const underWay = Number(dataset[mark] ?? 0) + change;
+  if (underWay > 0) dataset[mark] = String(underWay);
+  else delete dataset[mark];
 }
 
 /** The user has turned elsewhere: a task that is still being read must not take the screen back. */
