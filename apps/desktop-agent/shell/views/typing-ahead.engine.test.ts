@@ -112,6 +112,24 @@ test('a key that leads on takes along what was typed after it, and acts at once 
   expect([await written(window.page), await written(letter)]).toEqual(['a', 'b']);
 });
 
+test('what is typed after the key that closes a page goes to the one that takes its place', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await letter.setKeyRules([{ key: 'w', control: true, take: 'before-page', leadsAway: true }]);
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+  const keyboard = sessions.session(letter);
+  const press = (key: string, how: object = { text: key }) =>
+    keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+
+  const led = new Promise((resolve) => letter.on('key', resolve));
+  await press('w', { modifiers: 2, windowsVirtualKeyCode: 87 });
+  await led;
+  const presses = [...'Dear'].map((key) => press(key));
+  await Promise.allSettled([letter.close(), window.page.receiveTyping(), ...presses]);
+  await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('Dear');
+});
+
 test('what is typed on the way to a page arrives in the embedded document in which the person wrote', async () => {
   await using site = await startTestSite({
     '/field': FIELD,

@@ -203,6 +203,19 @@ test('news of a page leaves alone what is being typed into the address box', asy
   expect(await box.inputValue()).toBe(`${SITE}further`);
 });
 
+test('what is half typed into the address box stays with its tab', async () => {
+  const page = await openSite(BESIDE);
+  const box = page.locator('#browser-address');
+  await box.fill('half a wor');
+  const goTo = async (name: string) => {
+    await page.getByRole('tab', { name }).click();
+    await page.getByRole('tab', { name, selected: true }).waitFor();
+    return expect.poll(() => box.inputValue());
+  };
+  await (await goTo('Two')).not.toContain('half');
+  await (await goTo('One')).toBe('half a wor');
+});
+
 test('an address that is typed before its new tab is there stays, wherever the keyboard is by then', async () => {
   const page = await openSite();
   await page.evaluate(async () => {
