@@ -1,6 +1,7 @@
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import type { CreateBrowserLauncher } from '../runtime/process-services.ts';
+import { withdrawFromPage } from '../turns/approvals/move-on.ts';
 import { addressOf } from '../turns/executors/open-url.ts';
 import { createBrowserAutomation } from './browser-automation.ts';
 import { collectCompactBrowserEvidence } from './execution/compact-evidence.ts';
@@ -39,7 +40,7 @@ export function create(runtime: Runtime): RuntimeArea {
   const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
 
-  runtime.onStop(onVoidApproval((...news) => void runtime.proposals.withdrawPage(...news)));
+  runtime.onStop(onVoidApproval((...news) => void withdrawFromPage(news, runtime.services())));
   runtime.onStop(
     onRefusedApproval(async (mcpApproval) =>
       (await import('./task/approvals.ts')).refuseApproval({ mcpApproval }),

@@ -38,6 +38,15 @@ export async function refuseTasks(
   return notes;
 }
 
+/** A page has moved on from what was to be approved there. Who has pressed it themselves is not asked for it again. */
+export async function withdrawFromPage(
+  [mcpApproval, isPressed]: readonly [mcpApproval: string, isPressed?: boolean],
+  services: Threads,
+): Promise<void> {
+  const done = await services.proposals.withdrawPage(mcpApproval, isPressed);
+  if (done) await moveOn(done, null, services);
+}
+
 /**
  * Once a step is decided its task ends or waits for something else. Then whatever else was proposed is what the next
  * message may mean. A task that the user has begun since stays as it is.

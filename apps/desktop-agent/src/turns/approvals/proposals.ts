@@ -8,11 +8,12 @@ import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
-import type {
-  ProposalChange,
-  ProposalDraft,
-  ProposalStanding,
-  ProposalState,
+import {
+  DONE_BY_PERSON,
+  type ProposalChange,
+  type ProposalDraft,
+  type ProposalStanding,
+  type ProposalState,
 } from '#shared/turns/proposal.ts';
 import { undoRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
@@ -68,8 +69,8 @@ export interface Proposals {
   giveBack(approvalToken: string, step: ProposedStep): Promise<void>;
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
-  /** Ends the step that was bound to a page which has moved on. */
-  withdrawPage(mcpApproval: string, isPressed?: boolean): Promise<void>;
+  /** Ends the step that was bound to a page which has moved on. Gives it when the person has done it there themselves. */
+  withdrawPage(mcpApproval: string, isPressed?: boolean): Promise<ProposedStep | null>;
   /**
    * Ends whatever waits with a task of the thread, or all that waits there, for a turn that itself tells what became of it. Gives what it has to
    * say of the pages.
@@ -453,7 +454,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
     async withdrawPage(mcpApproval, isPressed) {
       const waiting = [...threads.values()].flatMap(({ proposals }) => proposals.filter(isWaiting));
       const proposal = waiting.find(({ step }) => step.plans.sandboxPlan?.mcpApproval === mcpApproval);
-      if (proposal) await end(proposal, 'expired', settled, isPressed ? 'pressed' : null);
+      if (!proposal) return null;
+      const { step } = proposal;
+      await end(proposal, 'expired', settled, isPressed ? 'pressed' : null);
+      return proposal.standing.note === DONE_BY_PERSON ? step : null;
     },
 
     async withdrawTask(threadId, task, state) {

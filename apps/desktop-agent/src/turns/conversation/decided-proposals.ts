@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
-import { type ProposalState, type ProposalSubject, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import {
+  DONE_BY_PERSON,
+  type ProposalState,
+  type ProposalSubject,
+  TOLD_AS_DONE,
+} from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
@@ -17,6 +22,12 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
   expired: 'This can no longer be approved, and it was not done',
   unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
 };
+
+const TOLD_AS_DONE_BY_PERSON =
+  'The person has pressed this on the page themselves, so it must not be repeated unasked';
+
+const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
+const isDone = (step: DecidedStep) => step.state === 'done' || isDoneByPerson(step);
 
 /** Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. */
 export function questionNumber(conversation: readonly unknown[]): number {
@@ -40,10 +51,10 @@ export function withDecidedProposals(
     proposals.slice(at + 1).some((later) => isDeepStrictEqual(later.subject, subject));
   // What was done stays done, whatever became of the next one like it.
   const decided = proposals.filter(
-    (one, at) => TOLD[one.state] && (one.state === 'done' || !isProposedAgain(one, at)),
+    (one, at) => TOLD[one.state] && (isDone(one) || !isProposedAgain(one, at)),
   );
   if (decided.length === 0) return [...said];
-  const doneBefore = decided.slice(0, -MOST).filter(({ state }) => state === 'done');
+  const doneBefore = decided.slice(0, -MOST).filter(isDone);
   const told = [...doneBefore.slice(-MOST_DONE), ...decided.slice(-MOST)];
 
   const most = mostMessages();
@@ -70,7 +81,10 @@ function withDecisions(
       : (questions[questions.length - Math.max(1, question - asked)] ?? 0);
   const told = Map.groupBy(decided, placeOf);
   const tell = (at: number): SaidMessage[] => {
-    const lines = told.get(at)?.map(({ state, subject }) => `${TOLD[state]}: ${nameOf(subject)}.`);
+    const lines = told.get(at)?.map((step) => {
+      const outcome = isDoneByPerson(step) ? TOLD_AS_DONE_BY_PERSON : TOLD[step.state];
+      return `${outcome}: ${nameOf(step.subject)}.`;
+    });
     return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];
   };
   return [...messages.flatMap((message, at) => [...tell(at), message]), ...tell(messages.length)];

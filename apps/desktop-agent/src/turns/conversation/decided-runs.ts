@@ -2,7 +2,8 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { DISCARDED, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
 
 /** What the AI is told of a step that was decided. */
-export type DecidedStep = Pick<ProposalStanding, 'state' | 'subject' | 'question'>;
+export type DecidedStep = Pick<ProposalStanding, 'state' | 'subject' | 'question'> &
+  Partial<Pick<ProposalStanding, 'note'>>;
 
 const LONGEST_NAME = 200;
 

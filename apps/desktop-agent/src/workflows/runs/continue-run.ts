@@ -62,6 +62,8 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
     ...step,
     risk: step.risk ?? registry.get(step.skillId)?.risk,
   }));
+  for (const stepRun of run.stepRuns)
+    Object.assign(stepRun, { name: stepRun.name || (registry.get(stepRun.skillId)?.name ?? null) });
   const active = skipInactiveSteps(run);
 
   for (const step of active) {

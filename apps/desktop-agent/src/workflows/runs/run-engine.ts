@@ -249,6 +249,7 @@ function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token
   run.workflow.steps = run.workflow.steps.map((one) =>
     one === step ? { ...one, name: '', inputs: { ...one.inputs, ...own } } : one,
   );
+  Object.assign(stepRunOf(run, stepId), { name: null });
   withdrawApproval(run, stepId);
   changeInputs(run, shared);
 }

@@ -158,7 +158,9 @@ test('a message corrects several steps that wait, and none of them goes out as i
   const { run: corrected } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
   expect(JSON.stringify(started.pending)).toContain('Tea for Ada');
   expect(JSON.stringify(corrected.pending)).not.toContain('for Ada');
-  expect(await resume(started, approval(corrected))).toMatchObject({ status: 'completed' });
+  const done = await resume(started, approval(corrected));
+  expect(done).toMatchObject({ status: 'completed' });
+  expect(done.stepRuns.map(({ name }) => name)).toEqual(['invite', 'invite']);
   expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
     { text: 'Tea', to: 'bob@x.io' },
     { text: 'Cake', to: 'bob@x.io' },

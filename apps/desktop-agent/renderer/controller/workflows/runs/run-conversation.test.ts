@@ -5,6 +5,7 @@ import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import { createRunConversation } from './run-conversation.ts';
+import { workflowRunTaskResult } from './run-result.ts';
 
 const runOf = (status: string, pending: object | null = null, more: object = {}) =>
   ({
@@ -341,4 +342,10 @@ test('a run that lacks a connection leads to where it is set up', async () => {
     runId: 'r',
     workflowName: 'Invite',
   });
+});
+
+test('a step that was left out is not called done', () => {
+  const stepRuns = ['completed', 'skipped'].map((status) => ({ id: status, name: status, status }));
+  const { planSteps } = workflowRunTaskResult(runOf('completed', null, { stepRuns }));
+  expect(planSteps?.map(({ status }) => status)).toEqual(['done', 'blocked']);
 });

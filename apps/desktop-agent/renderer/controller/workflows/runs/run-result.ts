@@ -22,7 +22,7 @@ const STEP_STATUS = {
   running: 'in_progress',
   needs_input: 'pending',
   completed: 'done',
-  skipped: 'done',
+  skipped: 'blocked',
   failed: 'blocked',
 } as const;
 
