@@ -1,3 +1,5 @@
+import type { FetchLike } from '@modelcontextprotocol/client';
+
 import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 
@@ -26,6 +28,21 @@ export async function repairReplies(response: Response, asked: unknown): Promise
   // Some tell no type, or that of a page.
   if (typeof parseJson(text) === 'object') reply.headers.set('content-type', 'application/json');
   return reply;
+}
+
+/** What servers answer about their sign-in comes with the same nulls, and is read as strictly. */
+export function oauthRepairFetch(request: FetchLike): FetchLike {
+  return async (url, init) => {
+    const response = await request(url, init);
+    const isOfSignIn =
+      init?.method === 'POST'
+        ? !('jsonrpc' in membersOf(parseJson(textOf(init.body))))
+        : new URL(url).pathname.includes('/.well-known/');
+    if (!isOfSignIn || !response.body) return response;
+    const text = await response.text();
+    const answer = parseJson(text);
+    return new Response(isRecord(answer) ? JSON.stringify(withoutNulls(answer)) : text, response);
+  };
 }
 
 function eventByEvent(asked: unknown): TransformStream<string, string> {

@@ -4,6 +4,7 @@ import type { FetchLike, OAuthClientProvider, OAuthDiscoveryState } from '@model
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import { oauthRepairFetch } from '../client/repair-replies.ts';
 import type { ConfiguredOAuthClient } from '../types.ts';
 import type { OAuthRecords, ProviderOAuthRecord } from './oauth-records.ts';
 import { mcpOAuthRegistrationFetch } from './registration-fetch.ts';
@@ -110,7 +111,7 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
 
   const client: ProviderOAuthClient = {
     sdkLogger: SILENT_LOGGER,
-    fetch: mcpOAuthRegistrationFetch(options.request, {
+    fetch: mcpOAuthRegistrationFetch(oauthRepairFetch(options.request), {
       registrationEndpoint: stored.discoveryState?.authorizationServerMetadata?.registration_endpoint,
       onLoopbackRejected: enableHostedCallback,
     }),

@@ -3,13 +3,13 @@ import { expect, onTestFinished, test } from 'vitest';
 import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
-import { openTestInternet } from '../testing/test-internet.ts';
+import { openTestInternet, type Site } from '../testing/test-internet.ts';
 
 const options = { redirectUrl: REDIRECT_URL };
 
-async function open() {
+async function open({ alter = (site: Site) => site } = {}) {
   const internet = await openTestInternet();
-  const oauth = serveOAuth(internet);
+  const oauth = serveOAuth({ ...internet, serve: (host, site) => internet.serve(host, alter(site)) });
   const server = serveMcp(internet, { oauth });
   const clock = { now: Date.now() };
   const client = createClientInMemory({ onStop: onTestFinished, now: () => clock.now });
@@ -88,6 +88,27 @@ test('a launch on another port renews with the old registration, and registers a
   await oauth.revoke();
   expect((await oauth.signIn((await list()).authorizationUrl)).port).toBe('5000');
   expect(registrations()).toBe(2);
+});
+
+/** As those answer that name whatever they know. */
+const withNulls =
+  (site: Site): Site =>
+  (request, response) => {
+    const end = response.end.bind(response) as (body?: unknown) => typeof response;
+    const endWithNulls = (body?: unknown) => {
+      if (!/json/.test(String(response.getHeader('content-type')))) return end(body);
+      const missing = { service_documentation: null, client_secret: null, id_token: null };
+      const answer = JSON.stringify({ ...missing, ...JSON.parse(String(body)) });
+      response.setHeader('content-length', Buffer.byteLength(answer));
+      return end(answer);
+    };
+    return site(request, Object.assign(response, { end: endWithNulls }));
+  };
+
+test('a sign-in succeeds whose answers hold null for what is left out', async () => {
+  const { signIn, list } = await open({ alter: withNulls });
+  await signIn();
+  expect((await list()).tools).toHaveLength(2);
 });
 
 type Opened = Awaited<ReturnType<typeof open>>;
