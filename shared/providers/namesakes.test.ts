@@ -18,3 +18,13 @@ test.each([
   expect(labels[0]).toMatch(/^Ledger \(.+\)$/);
   expect(new Set(labels).size).toBe(3);
 });
+
+test('an app called like its site is told from the others of that site', () => {
+  const app = (label: string, host: string) => ({
+    label,
+    domain: 'acme.com',
+    endpoint: `https://${host}/mcp`,
+  });
+  const apps = [app('Acme', 'staging.acme.com'), app('prod (acme.com)', 'prod.acme.com')];
+  expect(labelsToldApart(apps)).toEqual(['Acme (staging.acme.com)', 'prod (acme.com)']);
+});

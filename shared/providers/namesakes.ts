@@ -13,16 +13,28 @@ const MARKS: readonly ((app: NamedApp) => string | undefined)[] = [
   ({ endpoint }) => endpoint.replace(/^https:\/\//, ''),
 ];
 
-/** The labels, in the same order. Of those that are alike each is followed by its address: "Ledger (example.com)". */
+/**
+ * The labels, in the same order. Of those that are alike each is followed by its address: "Ledger (example.com)". So is
+ * one that is called like its site, where it is not that site's only app.
+ */
 export function labelsToldApart(apps: readonly NamedApp[]): string[] {
   return apps.map((app) => {
     const name = labelWithoutAddress(app.label);
     const namesakes = apps.filter(
-      (other) => other !== app && labelWithoutAddress(other.label).toLowerCase() === name.toLowerCase(),
+      (other) =>
+        other !== app &&
+        (labelWithoutAddress(other.label).toLowerCase() === name.toLowerCase() ||
+          (siteNameIn(app) && other.domain === app.domain)),
     );
     const markOf = MARKS.find((mark) => namesakes.every((other) => mark(other) !== mark(app)));
     return namesakes.length > 0 && markOf ? `${name} (${markOf(app)})` : app.label;
   });
+}
+
+/** The name of the app's site, if the app itself is called so, whatever stands beside it. */
+export function siteNameIn({ label, domain }: Pick<NamedApp, 'label' | 'domain'>): string {
+  const name = labelWithoutAddress(label);
+  return domain?.split('.')[0] === name.toLowerCase() ? name : '';
 }
 
 export function labelWithoutAddress(label: string): string {

@@ -25,13 +25,17 @@ test.each([
   expect(matchingConnectedMcp(connections, asked)).toBe(connection);
 });
 
-test('of two apps of one website, the one that is called like it is meant by its name', () => {
-  const [tasks, books] = [
-    { id: 't1', label: 'Tasks', aliases: ['Example'] },
-    { id: 's1', label: 'Example', aliases: ['Example'] },
-  ];
-  expect(matchingConnectedMcp([tasks, books], { service: 'Example' })).toBe(books);
-});
+test.each(['Example', 'Example (books.example.com)'])(
+  'of two apps of one website, the one that is called like it is meant by its name: %s',
+  (label) => {
+    const site = { domain: 'example.com', aliases: ['Example'] };
+    const [tasks, books] = [
+      { ...site, id: 't1', label: 'Tasks' },
+      { ...site, id: 's1', label },
+    ];
+    expect(matchingConnectedMcp([tasks, books], { service: 'Example' })).toBe(books);
+  },
+);
 
 test('the planner may choose a connection when it is sure', () => {
   const choose = (selection: object) =>

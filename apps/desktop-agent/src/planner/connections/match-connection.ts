@@ -1,5 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import { siteNameIn } from '#shared/providers/namesakes.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 
 /** A connected app, by the names under which a request may mean it. */
@@ -34,7 +35,11 @@ export function matchingConnectedMcp(
   const words = new Set(wordsOf(message.replace(/[^\s@]+@\S+/g, ' ')));
   return (
     // Two apps of one website both answer to its name, and one of them may be called so.
-    onlyOne(connections.filter(({ id, label }) => isConnectionOf({ id, label }, service))) ??
+    onlyOne(
+      connections.filter(({ id, label, domain }) =>
+        isConnectionOf({ id, label, aliases: [siteNameIn({ label, domain })] }, service),
+      ),
+    ) ??
     onlyOne(connections.filter((connection) => isConnectionOf(connection, service))) ??
     onlyOne(connections.filter((connection) => isMentioned(connection, words)))
   );

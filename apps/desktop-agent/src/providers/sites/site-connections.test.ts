@@ -323,7 +323,11 @@ test('the servers of one host are called by what they call themselves, if that i
     await providers.sites.connectDirect(serveMcp(internet, { endpoint, name }).endpoint);
   }
   const apps = await services.connectedProviders.listConnectedApps();
-  expect(apps.map(({ label }) => label)).toEqual(['Example', 'Wiki (example.com)', 'mcp.example.com']);
+  expect(apps.map(({ label }) => label)).toEqual([
+    'Example (mcp.example.com/Todo)',
+    'Wiki (example.com)',
+    'mcp.example.com',
+  ]);
   expect(matchingConnectedMcp(apps, { service: 'Wiki' })?.label).toBe('Wiki (example.com)');
 });
 
@@ -406,6 +410,19 @@ test('a request can mean either of two apps that one site lists under one title'
   const apps = await services.connectedProviders.listConnectedApps();
   expect(apps.map(({ label }) => label)).toEqual(['Ledger (mcp.example.com)', 'Ledger (eu.example.com)']);
   for (const { id, label } of apps) expect(matchingConnectedMcp(apps, { service: label })?.id).toBe(id);
+});
+
+test('the app that is called like its site stays the one that its name means', async () => {
+  const { providers } = await open();
+  for (const [name, host] of [
+    ['Example', 'mcp'],
+    ['Tasks', 'tasks'],
+  ] as const) {
+    const record = siteMcpDescriptor('example.com', { name, endpoint: `https://${host}.example.com/` });
+    await providers.siteStore.saveSiteMcpConnection({ ...record, state: 'connected' });
+  }
+  const found = await providers.siteStore.findConnectedSiteMcp('Example');
+  expect(found?.label).toBe('Example (mcp.example.com)');
 });
 
 test('a request for Jira means the connection to Atlassian', async () => {

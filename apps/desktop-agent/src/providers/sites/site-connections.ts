@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { isOneOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { isProviderConnected, type SiteMcpConnection } from '#shared/providers/connection.ts';
+import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import type { McpDiscovery, SiteMcpConnectionStatus, SiteMcpServer } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost } from '#shared/web/site-key.ts';
@@ -127,7 +128,10 @@ export function createSiteMcpConnections(
       const { connectionId, label } = descriptor;
       const { [connectionId]: before, ...others } = await store.siteMcpConnections();
       const earlier = before?.domain === domain ? before : undefined;
-      const isFree = (called: string) => Object.values(others).every((other) => other.label !== called);
+      const isFree = (called: string) =>
+        Object.values(others).every(
+          (other) => ![other.label, labelWithoutAddress(other.label)].includes(called),
+        );
       const isTaken = !isFree(label);
       const isForeign = isNameOfAnother(name, Object.values(others));
       const reviewed = directory.bundledProviderConnectionForEndpoint(endpoint);

@@ -4,7 +4,7 @@ import {
   type SiteMcpConnection,
   transitionProviderConnection,
 } from '#shared/providers/connection.ts';
-import { labelsToldApart } from '#shared/providers/namesakes.ts';
+import { labelsToldApart, siteNameIn } from '#shared/providers/namesakes.ts';
 import type { McpServerCandidate } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { siteName } from '#shared/web/site-name.ts';
@@ -60,7 +60,9 @@ function match(
   { activeUrl }: DiscoveryOptions = {},
 ): SiteMcpConnection | null {
   const identity = service.trim().toLowerCase();
-  const called = candidates.filter(({ label }) => label.toLowerCase() === identity);
+  const called = candidates.filter((app) =>
+    [app.label, siteNameIn(app)].some((name) => name.toLowerCase() === identity),
+  );
   const named =
     called.length === 1
       ? called
