@@ -111,6 +111,7 @@ test('a window hands over the tabs that wait for their pages, and waits for no s
   let asked = 0;
   await using site = await startTestSite({
     '/once': (_, response) => void (asked++ || response.end('once')),
+    '/never': () => {},
   });
   await using stage = await openTestTabs();
   const { tabs, profile } = stage;
@@ -120,10 +121,13 @@ test('a window hands over the tabs that wait for their pages, and waits for no s
   await writeFile(file, JSON.stringify({ version: 5, tabs: saved }));
   const { primary, other: heir } = await openTwoWindows(stage);
   await tabs.createNativeBrowserPage(primary, { url: `${site.origin}/once`, activate: false });
-  await stage.loaded(`${site.origin}/once`);
+  const loaded = await stage.loaded(`${site.origin}/once`);
+  await loaded.view.evaluate('void setTimeout(() => { location = "/never?next"; })');
+  tabs.createNativeBrowserPage(primary, { url: `${site.origin}/never`, activate: false }).catch(() => {});
+  await expect.poll(() => site.requests.filter(({ url }) => url?.startsWith('/never'))).toHaveLength(2);
 
   expect(await primary.close()).toBe(true);
   const paths = tabs.listOpenBrowserPages(heir).map(({ url }) => new URL(url).pathname);
-  expect(paths).toEqual(['/a', '/b', '/once']);
+  expect(paths).toEqual(['/a', '/b', '/once', '/never']);
   expect(tabs.recentlyClosed()).toEqual([]);
 });

@@ -1,3 +1,5 @@
+import { setTimeout as pause } from 'node:timers/promises';
+
 import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { ignoreGone, shellError } from '../engine/errors.ts';
@@ -10,6 +12,7 @@ import type {
   KeyStroke,
   PageView,
   ScriptOptions,
+  SessionStorage,
   ShellWindow,
   ViewEvents,
   ViewOptions,
@@ -61,6 +64,13 @@ export interface ViewKind {
 }
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
+/** Longer than a machine with much to do takes. */
+const TELLS_WITHIN_MS = 5_000;
+
+interface LeftByMove {
+  readonly scrolled?: ReturnType<typeof readScroll> | undefined;
+  readonly storage?: SessionStorage | undefined;
+}
 
 /** Puts a view into its window and makes it ready for its first address. */
 export async function createView(parts: ViewParts): Promise<LiveView> {
@@ -165,14 +175,23 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ]);
   }
 
+  /** What a page would lose by loading again. One that stands still has nothing to tell. */
+  async function readPage(): Promise<LeftByMove> {
+    if (state.current.url === '') return {};
+    // The engine holds back every question until the next document is there, and its site may never answer.
+    if (live.awaitsDocument) await view.stop().catch(ignoreGone);
+    const reading = Promise.all([
+      live.frames.main.call(readScroll, []).catch(() => undefined),
+      view.sessionStorage(Number.MAX_SAFE_INTEGER).catch(() => undefined),
+    ]).then(([scrolled, storage]) => ({ scrolled, storage }));
+    return Promise.race([reading, pause(TELLS_WITHIN_MS, {}, { ref: false })]);
+  }
+
   async function moveTo(window: ShellWindow): Promise<{ reloaded: boolean }> {
     const next = parts.ownWindow(window);
     if (next === own) return { reloaded: false };
     const history = await live.past.read();
-    const [scrolled, storage] = await Promise.all([
-      live.frames.main.call(readScroll, []).catch(() => undefined),
-      view.sessionStorage(Number.MAX_SAFE_INTEGER).catch(() => undefined),
-    ]);
+    const { scrolled, storage } = await readPage();
     const left = { own, ...state.current };
     state.change({ visible: false, focused: false, loading: false, url: '' });
     live.frames.reset();
