@@ -344,8 +344,10 @@ test('a run that lacks a connection leads to where it is set up', async () => {
   });
 });
 
-test('a step that was left out is not called done', () => {
-  const stepRuns = ['completed', 'skipped'].map((status) => ({ id: status, name: status, status }));
+test('a step that was left out is not called done, and each tells its outcome without marks', () => {
+  const message = 'Created [WEB-8](https://jira.example/WEB-8).';
+  const stepRuns = ['completed', 'skipped'].map((status) => ({ id: status, name: status, status, message }));
   const { planSteps } = workflowRunTaskResult(runOf('completed', null, { stepRuns }));
   expect(planSteps?.map(({ status }) => status)).toEqual(['done', 'blocked']);
+  expect(planSteps?.[0]?.detail).toBe('Created WEB-8.');
 });

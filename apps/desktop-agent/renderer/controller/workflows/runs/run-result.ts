@@ -7,6 +7,7 @@ import { pendingIntegration } from '#shared/workflows/run.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { calendarInviteEditFields } from '../../../page/utilities/invitation-fields.ts';
+import { plainAnswer } from '../../../page/voice/plain-answer.ts';
 
 const RESULT_STATUS = {
   pending: 'working',
@@ -69,7 +70,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
 function planStep({ name, skillId, message, error, status }: WorkflowStepRun): PlanStep {
   return {
     title: name || skillId || 'Automation step',
-    detail: message || error || (status === 'skipped' ? 'Skipped' : 'Ready'),
+    detail: plainAnswer(message || error || (status === 'skipped' ? 'Skipped' : 'Ready')),
     status: STEP_STATUS[status],
   };
 }
