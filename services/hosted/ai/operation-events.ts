@@ -1,6 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import type { OperationAnswer } from '#shared/ai/replies/capability-reply.ts';
+import type {
+  DisplaySnapshot,
+  OperationAnswer,
+  OperationEvent,
+} from '#shared/ai/replies/capability-reply.ts';
 import type { OperationFailure, OperationReply } from './operation.ts';
 
 /** Clients give up on a service that is silent for 20 seconds. */
@@ -48,7 +52,7 @@ export async function* operationEvents(
     const shown = text.take();
     if (shown === undefined && performance.now() - toldAt < heartbeatMs) continue;
     toldAt = performance.now();
-    yield event({ type: 'operation.progress', operation, ...(shown && { events: [snapshot(shown)] }) });
+    yield event({ type: 'operation.progress', operation, events: shown ? [snapshot(shown)] : undefined });
   }
   yield* replyEvents(await reply);
 }
@@ -69,13 +73,13 @@ function* replyEvents(reply: OperationReply): Generator<string> {
   yield event({ type: 'operation.completed', ...answer });
 }
 
-const snapshot = (text: string) => ({ type: 'display.snapshot', text });
+const snapshot = (text: string): DisplaySnapshot => ({ type: 'display.snapshot', text });
 
 export function isFailure(reply: OperationReply): reply is OperationFailure {
   return 'error' in reply;
 }
 
-function event(data: object): string {
+function event(data: OperationEvent): string {
   return `data: ${JSON.stringify(data)}\n\n`;
 }
 

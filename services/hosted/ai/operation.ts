@@ -1,4 +1,5 @@
 import type { AIOperation } from '#shared/ai/operations.ts';
+import type { CallFailure, OperationAnswer } from '#shared/ai/replies/capability-reply.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 
 export type AnsweredOperation = AIOperation | 'voice.transcription';
@@ -15,34 +16,16 @@ export interface OperationQuestion {
   readonly tell?: (textSoFar: string) => void;
 }
 
-export interface OperationResult<Result = unknown> {
+export interface OperationResult<Result = unknown> extends Pick<OperationAnswer, 'cost' | 'usage'> {
   readonly result: Result;
   /** What the answer looked like while it was written, each time from its beginning. */
   readonly snapshots?: readonly string[];
-  readonly cost?: {
-    readonly attempts: number;
-    readonly unpricedAttempts: number;
-    readonly estimatedStandardUsd: number;
-  };
-  readonly usage?: {
-    readonly input_tokens: number;
-    readonly output_tokens: number;
-    readonly input_tokens_details?: { readonly cached_tokens?: number; readonly cache_write_tokens?: number };
-  };
 }
 
 /** Why there is no result. */
 export interface OperationFailure {
   readonly status: number;
-  readonly error: {
-    readonly message: string;
-    readonly code?: string;
-    readonly retryable?: boolean;
-    readonly retryAfterSeconds?: number;
-    readonly scope?: string;
-    readonly limit?: number;
-    readonly cost?: OperationResult['cost'];
-  };
+  readonly error: CallFailure;
 }
 
 /** A reply spelled out byte by byte, piece by piece. */

@@ -1,5 +1,6 @@
+import type { CallFailure } from '#shared/ai/replies/capability-reply.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread, withoutAbsent } from '#shared/checks.ts';
 import { retryAfterSeconds } from '../../broker-reply.ts';
 
 /** The service refused a call, or gave up on it. Beside the message it carries what the service said about it. */
@@ -22,13 +23,13 @@ export function brokerError(
 ): BrokerRequestError {
   const reply = membersOf(body);
   const { error } = reply;
-  const { message, cost, retryable, scope, limit, code } = membersOf(error);
+  const { message, cost, retryable, scope, limit, code } = membersOf(error as Unread<CallFailure>);
   const text = typeof error === 'string' ? error : textOf(message);
   const isUsageBudget = code === 'ai_usage_budget_exceeded';
   const isWritingQuota = code === 'WRITING_QUOTA_EXCEEDED';
   return Object.assign(
     new Error(text || `${BRAND_NAME} AI broker request failed (${textOf(status)}).`),
-    withoutAbsent({
+    withoutAbsent<Omit<BrokerRequestError, keyof Error>>({
       status,
       requestId: headers.get('x-request-id') ?? undefined,
       code: code ?? reply.code,

@@ -1,4 +1,4 @@
-import type { CapabilityReply } from '#shared/ai/replies/capability-reply.ts';
+import type { CapabilityReply, UnreadSnapshots } from '#shared/ai/replies/capability-reply.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
@@ -24,7 +24,7 @@ export interface CapabilityRequest {
   readonly identityHeaders?: Readonly<Record<string, string>>;
   readonly timeoutMs?: number;
   /** Hears what a stream shows before its result. */
-  readonly showEvents?: (events: unknown) => void;
+  readonly showEvents?: (events: UnreadSnapshots) => void;
 }
 
 /** One call of the hosted AI. It is never repeated, except when it was refused for an outdated token. */

@@ -1,5 +1,6 @@
+import type { CapabilityReply, UnreadSnapshots } from '#shared/ai/replies/capability-reply.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { isRecord, type UnreadMembers } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { brokerError } from './broker-error.ts';
@@ -10,14 +11,14 @@ export interface AnsweredCall {
   /** The service's own reference. */
   readonly requestId: string | null;
   readonly mayStream: boolean;
-  readonly showEvents?: ((events: unknown) => void) | undefined;
+  readonly showEvents?: ((events: UnreadSnapshots) => void) | undefined;
 }
 
 /** The record that the service answered with, however it sent it. Fails when the service refused. */
 export async function readCapabilityReply(
   response: Response,
   { capability, requestId, mayStream, showEvents }: AnsweredCall,
-): Promise<JsonRecord> {
+): Promise<UnreadMembers<CapabilityReply>> {
   const isStream = mayStream && response.ok && isEventStream(response);
   const payload = isStream
     ? await readOperationStream(response, capability, showEvents)

@@ -1,5 +1,5 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
-import type { CapabilityReply } from '#shared/ai/replies/capability-reply.ts';
+import type { CapabilityReply, UnreadSnapshots } from '#shared/ai/replies/capability-reply.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { listOf, membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { hideSecrets, refuseSecretsInAddresses } from '#shared/secrets/hide-secrets.ts';
@@ -89,7 +89,11 @@ function resultOf(
 }
 
 /** A service that shows answers only when they are whole sends them with the result. */
-function showSnapshots(events: unknown, operation: string, restore: (answer: unknown) => unknown): void {
+function showSnapshots(
+  events: UnreadSnapshots,
+  operation: string,
+  restore: (answer: unknown) => unknown,
+): void {
   for (const event of listOf(events)) {
     const { type, text } = membersOf(event);
     if (type !== 'display.snapshot' || typeof text !== 'string') throw new Error('Invalid AI display event.');

@@ -1,4 +1,9 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import type {
+  CapabilityReply,
+  OperationEvent,
+  UnreadSnapshots,
+} from '#shared/ai/replies/capability-reply.ts';
+import { membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
 import { brokerError } from './broker-error.ts';
 import { incompleteOperation, readEventData } from './event-data.ts';
@@ -10,11 +15,11 @@ import { incompleteOperation, readEventData } from './event-data.ts';
 export async function readOperationStream(
   response: Response,
   operation: string,
-  showEvents: (events: unknown) => void = () => {},
-): Promise<JsonRecord> {
-  let completed: JsonRecord | undefined;
+  showEvents: (events: UnreadSnapshots) => void = () => {},
+): Promise<UnreadMembers<CapabilityReply>> {
+  let completed: UnreadMembers<CapabilityReply> | undefined;
   for await (const data of readEventData(response.body)) {
-    const event = membersOf(JSON.parse(data));
+    const event = membersOf(JSON.parse(data) as Unread<OperationEvent>);
     if (event.type === 'operation.progress' && event.operation === operation) {
       reportAIProgress({ operation, kind: 'heartbeat' });
       showEvents(event.events);

@@ -1,12 +1,16 @@
-import { isIntegerWithin, isRecord, membersOf } from '#shared/checks.ts';
+import type { CallUsage } from '#shared/ai/replies/capability-reply.ts';
+import { isIntegerWithin, isRecord, membersOf, type Unread } from '#shared/checks.ts';
 
 /** The tokens that a call used, as far as the service counted them. */
-export function capabilityTokenUsage(usage: unknown): Record<string, number> | undefined {
+export function capabilityTokenUsage(
+  usage: Unread<CallUsage> | undefined,
+): Record<string, number> | undefined {
   if (!isRecord(usage)) return undefined;
-  const details = membersOf(usage.input_tokens_details);
+  const { input_tokens, output_tokens, input_tokens_details } = membersOf(usage);
+  const details = membersOf(input_tokens_details);
   const counters = Object.entries({
-    inputTokens: usage.input_tokens,
-    outputTokens: usage.output_tokens,
+    inputTokens: input_tokens,
+    outputTokens: output_tokens,
     cachedTokens: details.cached_tokens,
     cacheWriteTokens: details.cache_write_tokens,
   });

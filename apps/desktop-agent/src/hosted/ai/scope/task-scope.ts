@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { isIntegerWithin, isNumberWithin, matches, membersOf } from '#shared/checks.ts';
+import type { CallCost } from '#shared/ai/replies/capability-reply.ts';
+import { isIntegerWithin, isNumberWithin, matches, membersOf, type Unread } from '#shared/checks.ts';
 
 interface SharedRequest {
   readonly result: Promise<unknown>;
@@ -82,7 +83,9 @@ export function recordAITaskCost(cost: unknown, requestId: unknown): void {
   costs.operationRequests++;
   if (requestIds.size < MOST_REQUEST_IDS && matches(requestId, REQUEST_ID)) requestIds.add(requestId);
 
-  const { attempts, unpricedAttempts, estimatedStandardUsd } = membersOf(cost);
+  const { attempts, unpricedAttempts, estimatedStandardUsd } = membersOf(
+    cost as Unread<CallCost> | undefined,
+  );
   const isPriced =
     isCount(attempts) &&
     isCount(unpricedAttempts) &&
