@@ -11,11 +11,11 @@ export interface AreaContract {
   /** Events that the host pushes to pages, each with its payload: `notice: string`, `newTab: undefined`. */
   readonly events?: object;
   /**
-   * Routes of the runtime, each as `{ body?, progress?, result }` under its verb and path. `result` is every answer
+   * Routes of the runtime, each as `{ query?, body?, progress?, result }` under its verb and path. `result` is every answer
    * but a plain `ApiFailure`. The path says which calls are the route's:
    *
    * - `GET /api/things`: just that, without a query string
-   * - `GET /api/things?`: with or without one
+   * - `GET /api/things?`: with or without one, whose names are those of `query`
    * - `POST /api/things/:id/close`: one segment is open, and a query string may follow
    * - `GET /api/things/*`: whatever begins so
    */

@@ -1,6 +1,7 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
+import type { CallFailure, DisplaySnapshot } from '../ai/replies/capability-reply.ts';
 import type { FoundJob, ReportedIssue } from '../ai/replies/forms.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
@@ -33,10 +34,16 @@ export const capability: BillingCapability = 'live_serach';
 export const status: RouteResult<RouteAt<'GET', '/api/status'>> = { ok: true };
 // @ts-expect-error: a route that no contract has
 export const target: KnownTarget<'PUT', '/api/status'> = '/api/status';
+// @ts-expect-error: a query under a name that the route doesn't read
+export const query: KnownTarget<'GET', '/api/proposals?taskId=1'> = '/api/proposals?taskId=1';
 // @ts-expect-error: a host method that would lose its second argument on the way
 export const row: HostMethodRows['controlDownload'] = { channel: 'x', takes: ['text'], internal: true };
 // @ts-expect-error: or whose second argument would arrive as `false`
 export const takes: HostMethodRows['controlDownload']['takes'] = ['text', 'flag'];
+// @ts-expect-error: an answer that grows under another name, so that every call would fail
+export const grown: DisplaySnapshot = { type: 'display.snapshot', content: '' };
+// @ts-expect-error: what a failed call says, under a name that the service doesn't write
+export const failed = (failure: Unread<CallFailure>) => membersOf(failure).canRetry;
 // @ts-expect-error: what a picture is billed as, which nobody bills
 export const picture: WrittenReply<'imageOptions'> = { billingCapability: 'image_generation_big' };
 // @ts-expect-error: a misspelt member of a decision, without which the person would never be asked

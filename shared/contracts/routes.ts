@@ -25,6 +25,8 @@ export interface ApiFailure {
 /** A route's entry in its contract. */
 export type RouteNamed<Name extends RouteName> = Routes[Name];
 
+/** The names that its query string may hold. */
+export type RouteQuery<Route> = Route extends { query: infer Name extends string } ? Name : never;
 export type RouteBody<Route> = Route extends { body: infer Body } ? Body : never;
 export type RouteProgress<Route> = Route extends { progress: infer Progress } ? Progress : never;
 export type RouteResult<Route> = Route extends { result: infer Result } ? Result : never;
@@ -39,7 +41,7 @@ type RouteTargets = { [Verb in RouteVerb]: string & (keyof FixedEnds[Verb] | key
 /** A path that some route answers. As a constraint on `Target` the same check would make the compiler crawl. */
 export type KnownTarget<Verb extends RouteVerb, Target> = Target extends RouteTargets[Verb]
   ? Target
-  : 'a path in no contract';
+  : 'a path or query in no contract';
 
 /** The entry of the route that a call reaches: `/api/things/7/close` is no call of `/api/things/:id`. */
 export type RouteAt<Verb extends RouteVerb, Target> = Target extends keyof FixedEnds[Verb]
@@ -50,7 +52,9 @@ export type RouteAt<Verb extends RouteVerb, Target> = Target extends keyof Fixed
 
 // Tables made once, so that a call costs the compiler one look-up however many routes there are.
 type FixedEnds = {
-  [Verb in RouteVerb]: { [Name in RouteName as FixedEnd<PatternOf<Verb, Name>>]: Routes[Name] };
+  [Verb in RouteVerb]: {
+    [Name in RouteName as FixedEnd<PatternOf<Verb, Name>, RouteQuery<Routes[Name]>>]: Routes[Name];
+  };
 };
 type OpenEnds = {
   [Verb in RouteVerb]: { [Name in RouteName as OpenEnd<PatternOf<Verb, Name>>]: Routes[Name] };
@@ -58,10 +62,10 @@ type OpenEnds = {
 
 type PatternOf<Verb extends RouteVerb, Name> = Name extends `${Verb} ${infer Pattern}` ? Pattern : never;
 
-type FixedEnd<Pattern> = Pattern extends `${infer Before}:${string}/${infer After}`
-  ? WithQuery<`${Before}${string}/${After}`>
+type FixedEnd<Pattern, Query extends string> = Pattern extends `${infer Before}:${string}/${infer After}`
+  ? WithQuery<`${Before}${string}/${After}`, Query>
   : Pattern extends `${infer Path}?`
-    ? WithQuery<Path>
+    ? WithQuery<Path, Query>
     : Exclude<Pattern, `${string}*` | `${string}:${string}`>;
 
 type OpenEnd<Pattern> = Pattern extends `${string}:${string}/${string}`
@@ -70,7 +74,7 @@ type OpenEnd<Pattern> = Pattern extends `${string}:${string}/${string}`
     ? `${Start}${string}`
     : never;
 
-type WithQuery<Path extends string> = Path | `${Path}?${string}`;
+type WithQuery<Path extends string, Query extends string> = Path | `${Path}?${Query}=${string}`;
 
 declare const madeFrom: unique symbol;
 

@@ -64,7 +64,7 @@ export interface DocumentsContract extends AreaContract {
       body: { documentType: DocumentPurpose; filename: string; content: Uint8Array | string };
       result: Ok<{ document: DocumentSummary }>;
     };
-    'DELETE /api/documents?': { result: Done };
+    'DELETE /api/documents?': { query: 'id'; result: Done };
     'POST /api/documents/inspect-form?': { body: FormEvidence; result: Ok<{ inspection: FormInspection }> };
     /** For the host, which parses no documents itself. `content` is base64. */
     'POST /api/documents/preview': {

@@ -164,7 +164,7 @@ export interface HomeContract extends AreaContract {
     'DELETE /api/app-folders/:id': { result: Ok<{ folder: AppFolder }> };
 
     /** `includeArchived=1` adds the archived ones. */
-    'GET /api/spaces?': { result: Ok<SpaceListing> };
+    'GET /api/spaces?': { query: 'includeArchived'; result: Ok<SpaceListing> };
     'POST /api/spaces': { body: SpaceLooks; result: Ok<{ space: UserSpace }> };
     'POST /api/spaces/active': {
       body: { spaceId: string | null };

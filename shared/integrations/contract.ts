@@ -49,11 +49,12 @@ export interface IntegrationsContract extends AreaContract {
       result: Ok<{ connected: false; revoked: true }> | GoogleRefusal;
     };
     'GET /api/connections/google-workspace/site-context?': {
+      query: 'origin';
       result: Ok<{ context: GoogleSiteContext | null }>;
     };
     'POST /api/connections/google-calendar/start': { result: GoogleAuthorizationStart };
     /** Where Google sends the browser back to; the answer is a page. */
-    'GET /api/connections/google-calendar/callback*': { result: unknown };
+    'GET /api/connections/google-calendar/callback*': { query: string; result: unknown };
 
     'POST /api/integrations/jira': {
       body: { siteUrl?: string; email?: string; apiToken?: string };
@@ -68,7 +69,10 @@ export interface IntegrationsContract extends AreaContract {
       body: { probeSession?: boolean };
       result: Ok<{ connected: boolean; message?: string }>;
     };
-    'GET /api/calendar/snapshot?': { result: Ok<{ snapshot: CalendarMeetingsResult | null }> };
+    'GET /api/calendar/snapshot?': {
+      query: 'dayOffset' | 'accountSlot';
+      result: Ok<{ snapshot: CalendarMeetingsResult | null }>;
+    };
     'POST /api/command': {
       body: { action: string; params?: JsonRecord; forceRefresh?: boolean; background?: boolean };
       result: CalendarMeetingsResult;

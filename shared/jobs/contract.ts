@@ -22,6 +22,7 @@ export interface JobsContract extends AreaContract {
     };
     /** With `taskId` also what the person looks for in that conversation, if they have said. */
     'GET /api/job-search/schedule?': {
+      query: 'taskId';
       result: Ok<JobSearchScheduleStore & { inputs: JobSearchInputs | null }>;
     };
     'POST /api/job-search/schedule': {
@@ -30,7 +31,10 @@ export interface JobsContract extends AreaContract {
     };
     'POST /api/job-search/notifications/ack': { body: { taskId: string }; result: Done };
     /** The current résumé, or with `view=1` the one that `id` names, with its text. */
-    'GET /api/job-search/resume?': { result: Ok<{ resume: (ResumeSummary & { text?: string }) | null }> };
+    'GET /api/job-search/resume?': {
+      query: 'id' | 'view';
+      result: Ok<{ resume: (ResumeSummary & { text?: string }) | null }>;
+    };
     /** `content` is the bytes, or their base64. */
     'POST /api/job-search/resume?': {
       body: { filename: string; content: Uint8Array | string };

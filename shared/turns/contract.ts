@@ -20,8 +20,8 @@ export interface TurnsContract extends AreaContract {
     };
     /** Somebody is writing a message, whose turn will need the browser. */
     'POST /api/agent-turn/expect': { result: { ok: true } };
-    'GET /api/agent-turn-stream/*': { result: Ok<Partial<AgentTurnStream>> };
-    'GET /api/agent-executions/:threadId': { result: Ok<Snapshot> };
+    'GET /api/agent-turn-stream/*': { query: 'streamTurnId'; result: Ok<Partial<AgentTurnStream>> };
+    'GET /api/agent-executions/:threadId': { query: 'turnId'; result: Ok<Snapshot> };
     'POST /api/agent-executions/:threadId/cancel': {
       body: { turnId: string };
       result: Ok<Snapshot & { cancelled: true }> | (ApiFailure & Snapshot & { cancelled: false });
@@ -33,7 +33,7 @@ export interface TurnsContract extends AreaContract {
       result: Ok<{ serverState: ThreadServerState }>;
     };
 
-    'GET /api/task-history?': { result: Ok<{ tasks: TaskHistorySummary[] }> };
+    'GET /api/task-history?': { query: 'siteKey'; result: Ok<{ tasks: TaskHistorySummary[] }> };
     'GET /api/task-history/*': { result: Ok<{ task: TaskHistoryEntry }> };
     'POST /api/task-history': { body: { task: object }; result: Ok<{ task: TaskHistoryEntry }> };
     'DELETE /api/task-history': { result: { ok: true } };
@@ -63,7 +63,7 @@ export interface TurnsContract extends AreaContract {
       result: Ok<{ proposal: ProposalStanding }> | (ApiFailure & Decided);
     };
     /** Of the task that `threadId` names, or all that wait but those of private windows. */
-    'GET /api/proposals?': { result: Ok<{ proposals: ProposalStanding[] }> };
+    'GET /api/proposals?': { query: 'threadId'; result: Ok<{ proposals: ProposalStanding[] }> };
     /** So many messages for the task are still kept back in a window, or on their way from it. */
     'POST /api/permissions/expect-words': {
       body: { threadId: string; windowId: string; count: number };

@@ -6,6 +6,7 @@ import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import { hasJsonContentType, readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler, RouteReply } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
+import { queryOf } from '../runtime/route-target.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import type { AppFolders } from './app-folders.ts';
 import type { Bookmarks } from './bookmarks.ts';
@@ -102,8 +103,8 @@ export function createSpacesRouteHandler(spaces: Spaces, deletion: SpaceDeletion
     sendJson(reply, 404, { ok: false, error: 'Space route was not found.' });
 
   const handle = createRouteTable({
-    'GET /api/spaces?'({ url }, reply) {
-      const includeArchived = new URLSearchParams(url.split('?')[1]).get('includeArchived') === '1';
+    'GET /api/spaces?'(request, reply) {
+      const includeArchived = queryOf(request).get('includeArchived') === '1';
       return answer(reply, () => spaces.listSpaces({ includeArchived }));
     },
     'POST /api/spaces': (request, reply) =>

@@ -4,12 +4,13 @@ import type {
   RouteName,
   RouteNamed,
   RouteProgress,
+  RouteQuery,
 } from '#shared/contracts/routes.ts';
 import type { RouteHandler, RouteReply, RouteRequest } from './route.ts';
 
 /** Answers the calls of one route as its contract says. `rest` is what its path left open, still percent-encoded. */
 export type Route<Name extends RouteName> = Answer<
-  RouteRequest<RouteBody<RouteNamed<Name>>, RouteProgress<RouteNamed<Name>>>,
+  RouteRequest<RouteBody<RouteNamed<Name>>, RouteProgress<RouteNamed<Name>>, RouteQuery<RouteNamed<Name>>>,
   RouteReply<RouteAnswer<RouteNamed<Name>>>
 >;
 

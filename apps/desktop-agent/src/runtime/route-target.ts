@@ -9,6 +9,14 @@ export function decodeTarget(text: string): string {
   }
 }
 
+/** Reads a query by the names that the route's contract gives it. */
+type Query<Name> = string extends Name
+  ? URLSearchParams
+  : { get(name: Name): string | null; getAll(name: Name): string[] };
+
+export function queryOf<Name>(
+  request: Pick<RouteRequest<unknown, unknown, Name>, 'url' | 'declaredQuery'>,
+): Query<Name>;
 export function queryOf({ url }: Pick<RouteRequest, 'url'>): URLSearchParams {
   const [, query = ''] = url.split(/\?(.*)/s);
   return new URLSearchParams(query);

@@ -1,7 +1,7 @@
 import type { RuntimeServices } from './services.ts';
 
 /** One API call as every route sees it, whichever transport carried it. */
-export interface RouteRequest<Body = unknown, Progress = unknown> {
+export interface RouteRequest<Body = unknown, Progress = unknown, Query = string> {
   /** The HTTP verb in capitals. */
   readonly method: string;
   /** Path and query string exactly as sent. */
@@ -12,6 +12,8 @@ export interface RouteRequest<Body = unknown, Progress = unknown> {
   readonly body?: unknown;
   /** Never set: it carries the body that the route's contract names to `readJsonRequest`. */
   readonly declaredBody?: Body;
+  /** Never set either: it carries the names of the route's query to `queryOf`. */
+  readonly declaredQuery?: Query;
   /** Tells the caller something before the answer; absent where the transport cannot. */
   onProgress?(progress: Progress): void;
   /** True only for calls that the host has already authorised. */
