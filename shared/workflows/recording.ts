@@ -63,6 +63,7 @@ export interface RecordedStep extends RecordedTarget {
   readonly values?: readonly string[];
   /** Of a text in an editor. */
   readonly formats?: readonly TextFormat[];
+  /** How a box stands afterwards, and so does a switch or a menu that was clicked. */
   readonly checked?: boolean;
   readonly key?: string;
   /** Of a double click. */
@@ -80,6 +81,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly emptied?: true;
   /** Enter took it from the suggestions under a field. */
   readonly suggested?: true;
+  /** Of a `goto`: the document stayed, and only its address became another one. */
+  readonly withinPage?: true;
 }
 
 /** A replay whose outcome the page proved. */
@@ -87,8 +90,10 @@ export interface RecordedReplayResult {
   readonly needsLogin?: undefined;
   readonly url: string;
   readonly title: string;
-  /** False when it stopped before a step that needs the user's approval. */
+  /** False when it stopped before a step that needs the user's approval, or at one that it could not do. */
   readonly completed: boolean;
+  /** Why it could not do the steps that are left out, for the user. */
+  readonly obstacle?: string | undefined;
   readonly stepCount: number;
   readonly skippedStepCount: number;
   readonly adaptiveStepCount: number;

@@ -1,5 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import type { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import type { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { describeElement } from './describe-element.in-page.ts';
@@ -18,6 +19,7 @@ export function installWorkflowRecorder(
   describeAlone: typeof describeElement,
   toTellApart: typeof tellApart,
   formatsOf: typeof textFormats,
+  isOn: typeof isSwitchedOn,
   longestText: number,
 ): void {
   const own = globalThis as RecorderGlobals;
@@ -45,6 +47,9 @@ export function installWorkflowRecorder(
   let unnamedClick: RecordedStep | null = null;
   /** The last Enter in a field with a text, while nothing was typed after it. */
   let enter: { readonly step: RecordedStep; readonly field: HTMLElement } | null = null;
+  /** The last click on something that can be on or off, with what it was before. */
+  let switched: { readonly step: RecordedStep; readonly target: Element; readonly was: boolean } | null =
+    null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
   let isAfterKey = false;
   let isInKey = false;
@@ -114,6 +119,7 @@ export function installWorkflowRecorder(
   }
 
   function flush(): void {
+    noteSwitched();
     noteSent();
     noteEmptied();
     for (const field of [...pending.keys()]) emitField(field);
@@ -151,6 +157,13 @@ export function installWorkflowRecorder(
     const control = { ...unnamedClick.control, submit: true, formMethod: 'post' } as const;
     emit({ ...unnamedClick, control });
     unnamedClick = null;
+  }
+
+  /** Sites keep what was switched on. Pressed once more at the next run, it would be off again. */
+  function noteSwitched(): void {
+    const { step, target, was } = switched ?? {};
+    switched = null;
+    if (step && target?.isConnected && isOn(target) === !was) emit({ ...step, checked: !was });
   }
 
   /** Hears the person, before the page can stop the event, and never what a script dispatches. */
@@ -224,6 +237,8 @@ export function installWorkflowRecorder(
     if (isChoice || target.matches('html, body') || isSensitive(target)) return;
     const step: RecordedStep = { action: 'click', ...describe(target), recordedAt: Date.now() };
     emit(step);
+    const was = isOn(target);
+    if (was !== null) switched = { step, target, was };
     const hadText = typedInto && !fieldOf(target) && textIn(typedInto.field).trim();
     unnamedClick = hadText && !step.label ? step : null;
   });
@@ -290,42 +305,56 @@ export function installWorkflowRecorder(
     readonly source: ReturnType<typeof describe>;
     readonly box: DOMRect;
     /** Of what stands in lists like its own, and of those lists. */
-    readonly others: readonly { readonly element: Element; readonly box: DOMRect }[];
+    readonly others: readonly Standing[];
+    /** What holds it, from the inside. */
+    readonly around: readonly Standing[];
   } | null;
+  type Standing = { readonly element: Element; readonly box: DOMRect };
 
   function beginDrag(from: DragEnd): Drag {
     if (!from) return null;
     const { element } = from;
     const kindOf = (one: Element) => `${one.localName} in ${one.parentElement?.localName}`;
     const kinds = new Set<string>();
-    for (let at = element; at.parentElement && at !== document.body; at = at.parentElement)
+    const around: Element[] = [];
+    for (let at = element; at.parentElement && at !== document.body; at = at.parentElement) {
       kinds.add(kindOf(at));
+      around.push(at.parentElement);
+    }
+    const standing = (one: Element) => ({ element: one, box: one.getBoundingClientRect() });
     const all = [...(element.getRootNode() as ParentNode).querySelectorAll('*')];
     const others = all.filter((one) => kinds.has(kindOf(one)) && !one.contains(element));
     return {
       from,
       source: describe(from.element),
       box: from.element.getBoundingClientRect(),
-      others: others.map((other) => ({ element: other, box: other.getBoundingClientRect() })),
+      others: others.map(standing),
+      around: around.map(standing),
     };
   }
 
-  function isMoved({ from, box }: NonNullable<Drag>): boolean {
-    const { left, top } = from.element.getBoundingClientRect();
+  function isMoved({ element, box }: Standing): boolean {
+    const { left, top } = element.getBoundingClientRect();
     return Math.hypot(left - box.left, top - box.top) >= DRAG_THRESHOLD_PX;
   }
 
-  /** Where it was dropped. What was moved there already lies under the pointer itself: then what stood there counts. */
+  /**
+   * Where it was dropped. What was moved there already lies under the pointer itself: then what stood there counts, or
+   * the place in what holds it, as of a slider's handle on its track.
+   */
   function dropEnd(drag: Drag, at: Element | null, event: MouseEvent): DragEnd {
     if (!drag || !at) return null;
     const { element } = drag.from;
     const { clientX: x, clientY: y } = event;
     const isOnItself = element.contains(at) || at.contains(element);
     const holds = (box: DOMRect) => x >= box.left && x < box.right && y >= box.top && y < box.bottom;
-    const stood = isOnItself && isMoved(drag) ? drag.others.filter(({ box }) => holds(box)) : [];
-    const sizeOf = ({ box }: (typeof stood)[number]) => box.width * box.height;
+    if (!isOnItself || !isMoved({ element, box: drag.box })) return dragEnd(at, event);
+    const stood = drag.others.filter(({ box }) => holds(box));
+    const sizeOf = ({ box }: Standing) => box.width * box.height;
     const [inner] = stood.toSorted((one, other) => sizeOf(one) - sizeOf(other));
-    return dragEnd(inner?.element ?? at, event, inner?.box);
+    const { element: end, box } = inner ??
+      drag.around.find((one) => holds(one.box) && !isMoved(one)) ?? { element: at, box: undefined };
+    return dragEnd(end, event, box);
   }
 
   function dragEnd(
@@ -412,7 +441,8 @@ export function installWorkflowRecorder(
     const drag = nativeDrag?.drag;
     nativeDrag = null;
     // Between two entries such a list is told of no drop.
-    if (drag && isMoved(drag)) emitDrag(drag, dropEnd(drag, topmostAt(event), event));
+    if (drag && isMoved({ element: drag.from.element, box: drag.box }))
+      emitDrag(drag, dropEnd(drag, topmostAt(event), event));
   });
 }
 

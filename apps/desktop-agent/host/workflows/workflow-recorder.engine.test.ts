@@ -57,6 +57,13 @@ const site = await startTestSite({
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
   '/rename': `<!doctype html><input id="name" value="My list" onkeydown="if (event.key === 'Enter') blur()" onblur="fetch('/rename', { method: 'POST' }); remove()">`,
+  '/counter': `<!doctype html><button id="more" onclick="count.textContent++">+</button><b id="count">1</b>
+    <button id="continue" onclick="history.pushState(null, '', '/counter/done'); setTimeout(fetch, 50, '/orders', { method: 'POST' })">Continue</button>`,
+  '/prices': `<!doctype html><div style="width: 300px; height: 8px"><i id="knob" style="position: relative; display: block; width: 20px; height: 20px; top: -6px"></i></div>
+    <script>knob.onpointerdown = () => onpointermove = ({ clientX }) => knob.style.left = clientX - 18 + 'px'</script>`,
+  '/switches': `<!doctype html><label id="dark">Dark <input type="checkbox" style="position: absolute; opacity: 0; width: 0"></label>
+    <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
+    <button id="stays" aria-expanded="true">Stays</button>`,
   '/bare': '<!doctype html><p><input></p><input><i><input type="file"></i>',
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
@@ -266,6 +273,35 @@ test('Enter that only leaves its field is recorded as that', async () => {
     { action: 'fill' },
     { action: 'press', leaves: true },
   ]);
+});
+
+test('quick presses are counted, and a page that shows its next address before it sends is known to send', async () => {
+  const tab = await record(false, '/counter');
+  for (const selector of ['#more', '#more', '#more']) await point(tab, selector);
+  await point(tab, '#continue');
+  await expect.poll(() => site.requests.some(({ url }) => url === '/orders')).toBe(true);
+  const { steps } = await stop();
+  const presses = steps.filter(({ selector }) => selector === '#more');
+  expect(presses.reduce((sum, { twice }) => sum + (twice ? 2 : 1), 0)).toBe(3);
+  expect(steps.filter(isFinalRecordedAction).map(({ selector }) => selector)).toEqual(['#continue']);
+});
+
+test('the handle of a slider that a page draws itself is dropped at a place of its track', async () => {
+  const tab = await record(false, '/prices');
+  const { x, y } = await middleOf(tab.view, '#knob');
+  await tab.view.pointer({ type: 'move', x, y });
+  await tab.view.pointer({ type: 'down', x, y });
+  await tab.view.pointer({ type: 'move', x: x + 150, y });
+  await tab.view.pointer({ type: 'up', x: x + 150, y });
+  const { destination } = (await stop()).steps.at(-1) ?? {};
+  expect(destination?.selector).not.toBe('#knob');
+  expect(destination?.position?.x).toBeCloseTo(160 / 300, 2);
+});
+
+test('of a click that switched something, it is kept how that then stood', async () => {
+  const tab = await record(false, '/switches');
+  for (const selector of ['#dark', '#menu', '#stays']) await point(tab, selector);
+  expect((await stop()).steps.slice(1).map(({ checked }) => checked)).toEqual([true, true, undefined]);
 });
 
 test('a draft that saves itself after a click is no message', async () => {

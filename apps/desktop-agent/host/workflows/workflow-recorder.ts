@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { usesControl } from '#shared/catalog/recorded-control.ts';
+import { isFinalRecordedAction, usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
@@ -10,6 +10,7 @@ import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
+import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
@@ -63,8 +64,9 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
 
   tabs.listen({
     needsPage: (tab) => active?.tabs.has(tab) === true,
-    visited(tab, { url }) {
-      if (active?.tabs.has(tab)) add(active, tab, { action: 'goto', url });
+    visited(tab, { url, httpStatus }) {
+      const withinPage = httpStatus === undefined && ({ withinPage: true } as const);
+      if (active?.tabs.has(tab)) add(active, tab, { action: 'goto', url, ...withinPage });
     },
     linked(tab, opener) {
       if (active?.tabs.has(opener)) active.tabs.set(tab, listen(active, tab));
@@ -107,6 +109,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       describeElement,
       tellApart,
       textFormats,
+      isSwitchedOn,
       LONGEST_RECORDED_TEXT,
     ];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
@@ -162,7 +165,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       if (active === recording) cancel();
       const { tab } = recording;
       const shown = withoutSignIn(recording.steps);
-      const steps = withSending(shown, recording);
+      const steps = withDoubleClicks(withSending(shown, recording));
       const endUrl = tabs.isLive(tab) ? tab.currentUrl : '';
       // One that began on a blank page starts where the person first went.
       const begun = shown === recording.steps ? recording.startUrl : '';
@@ -172,21 +175,24 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
   });
 }
 
+const isField = ({ control: { tag = '', inputType = '' } = {} }: RecordedStep) =>
+  /^(input|textarea|select)$/.test(tag) && !/^(submit|image|button)$/.test(inputType);
+
 /**
  * Notes the step that made the page send something to its own site. Pages also ask with POST for what they show, and
  * report what people do: addresses that say so don't count.
  */
 function noteSending({ steps, told, sent, unasked }: Recording, { method, url, type }: RequestInfo): void {
-  const last = steps.at(-1);
+  // Many pages show the next address at once, and send what led to it afterwards.
+  const last = steps.findLast(({ withinPage }) => !withinPage);
   const { action, control, key, role, pageUrl = '', recordedAt = 0 } = last ?? {};
-  const { tag = '', inputType = '' } = control ?? {};
+  const { tag = '' } = control ?? {};
   const isMessage = type === 'websocket';
   const mayChange = isMessage || /^(POST|PUT|PATCH|DELETE)$/.test(method);
   if (!last || !mayChange) return;
   const place = `${method} ${url.replace(/[?#].*/s, '')}`;
-  const isField = /^(input|textarea|select)$/.test(tag) && !/^(submit|image|button)$/.test(inputType);
   // While somebody writes, many pages save drafts. Others save each field when it is left, by Tab or by the pointer.
-  const mayCause = action === 'click' ? !isField : action === 'press' && usesControl(key);
+  const mayCause = action === 'click' ? !isField(last) : action === 'press' && usesControl(key);
   if (!mayCause) unasked.add(place);
   const passedMs = Date.now() - recordedAt;
   if (passedMs > CAUSED_WITHIN_MS) return;
@@ -221,6 +227,33 @@ function withSending(steps: readonly RecordedStep[], { sent, unasked }: Recordin
 }
 
 /**
+ * Puts two quick clicks into one step that makes both, as quickly: they may have opened something, or counted up by two.
+ * Some people click twice on links and buttons that lead elsewhere, too, or to mark a word: there one is enough.
+ */
+function withDoubleClicks(steps: readonly RecordedStep[]): RecordedStep[] {
+  const made: RecordedStep[] = [];
+  for (const [place, step] of steps.entries()) {
+    const last = made.at(-1);
+    if (!last || last.twice || !isQuickRepeat(last, step)) {
+      made.push(step);
+      continue;
+    }
+    const leadsOn = steps[place + 1]?.action === 'goto' && /^(a|button|input)$/.test(step.control?.tag ?? '');
+    const both = isFinalRecordedAction(last) ? last : step;
+    made[made.length - 1] = isField(step) || leadsOn ? both : { ...both, checked: undefined, twice: true };
+  }
+  return made;
+}
+
+const isQuickRepeat = (one: RecordedStep, other: RecordedStep) =>
+  one.action === 'click' &&
+  (other.recordedAt ?? 0) - (one.recordedAt ?? 0) < REPEATED_CLICK_MS &&
+  wherePressed(one) === wherePressed(other);
+
+const wherePressed = ({ action, selector, frame, tab, label, pageUrl, scope, beside }: RecordedStep) =>
+  JSON.stringify([action, selector, frame, tab, label, pageUrl, scope?.label, beside?.words]);
+
+/**
  * Nobody has to sign in at each run, and no replay can send a password. So the recording begins on the page that the
  * person was let in to. Where a run is asked to sign in, it leaves that to them.
  */
@@ -246,7 +279,7 @@ function isStep(value: unknown): value is RecordedStep {
   return isRecord(value) && isOneOf(value.action, RECORDED_ACTIONS);
 }
 
-/** Typing in several bursts leaves one step, and so does a double click. */
+/** Typing in several bursts leaves one step. */
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: ReadonlySet<number>): void {
   if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
   const reported = steps.findLastIndex(
@@ -278,24 +311,10 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
   if (step.action === 'goto' && lastInTab?.action === 'goto' && lastInTab.url === step.url) return;
   const isSameTarget =
     last?.selector === step.selector && last?.frame === step.frame && last?.tab === step.tab;
-  if (last?.action === step.action && isSameTarget) {
-    const isSoonAfter = (step.recordedAt ?? 0) - (last.recordedAt ?? 0) < REPEATED_CLICK_MS;
-    if (
-      step.action === 'click' &&
-      last.label === step.label &&
-      last.pageUrl === step.pageUrl &&
-      isSoonAfter
-    ) {
-      // Some people click twice on buttons and links, too.
-      const opensByTwo = !/^(a|button|input|select|summary)$/.test(last.control?.tag ?? '');
-      if (opensByTwo) steps[steps.length - 1] = { ...last, twice: true };
-      return;
-    }
-    if (step.action === 'fill' && last.pageUrl === step.pageUrl) {
-      // A replay finds the field as it was before all of it was typed.
-      steps[steps.length - 1] = { ...step, label: last.label };
-      return;
-    }
+  if (step.action === 'fill' && last?.action === 'fill' && isSameTarget && last.pageUrl === step.pageUrl) {
+    // A replay finds the field as it was before all of it was typed.
+    steps[steps.length - 1] = { ...step, label: last.label };
+    return;
   }
   if (steps.length < MOST_STEPS) steps.push(step);
 }

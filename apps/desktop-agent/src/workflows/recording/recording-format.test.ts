@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 
+import { validateRecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import { assertRecordingCanBeSaved, recordingBeforeApproval } from './recording-format.ts';
+import {
+  assertRecordingCanBeSaved,
+  recordedWorkflowFacts,
+  recordingBeforeApproval,
+} from './recording-format.ts';
 
 const post = { submit: true, formMethod: 'post' } as const;
 const type = (value: string): RecordedStep => ({ action: 'fill', selector: '#text', value });
@@ -31,4 +36,12 @@ test('a long text is kept whole, or the recording is refused', () => {
   const letter = 'Dear all. '.repeat(5000);
   expect(assertRecordingCanBeSaved({ steps: [type(letter)] }).steps).toMatchObject([{ value: letter }]);
   expect(() => assertRecordingCanBeSaved({ steps: [type(`${letter}!`)] })).toThrow('it was too long');
+});
+
+test('the service understands the facts of a nameless control beside a whole calendar', () => {
+  const words = 'January February March '.repeat(20);
+  const arrow = { action: 'click', selector: '.next', beside: { look: 'span', words, place: 0, among: 1 } };
+  const facts = recordedWorkflowFacts({ name: 'Pick a day' }, { steps: [arrow] });
+  expect(facts.steps).toEqual([expect.stringMatching(/^click .* January February/)]);
+  expect(validateRecordedWorkflowFacts(facts)).toBe(true);
 });

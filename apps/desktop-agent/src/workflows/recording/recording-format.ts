@@ -31,6 +31,8 @@ import type { TextFormat } from '#shared/workflows/text-formats.in-page.ts';
 import { oneLine } from '../one-line.ts';
 
 const MOST_STEPS = 200;
+/** Of a step, in the facts for the AI. */
+const LONGEST_PHRASE = 240;
 
 export type StoredRecording = WorkflowRecording & { readonly risk: RiskLevel };
 
@@ -94,7 +96,10 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
         : undefined,
       values: action === 'select' && values.length > 1 ? values : undefined,
       formats: action === 'fill' ? formats : undefined,
-      checked: action === 'check' ? Boolean(step.checked) : undefined,
+      checked:
+        action === 'check' || (action === 'click' && typeof step.checked === 'boolean')
+          ? Boolean(step.checked)
+          : undefined,
       key: action === 'press' ? pressedKey(step.key) : undefined,
       twice: action === 'click' && step.twice === true ? true : undefined,
       nextLine: action === 'press' && step.nextLine === true ? true : undefined,
@@ -105,7 +110,15 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
 
 /** Members of other steps, the tab that the recording adds, and what only the recorder knows. */
 type OfOthers =
-  'action' | 'url' | 'destination' | 'tab' | 'sensitive' | 'recordedAt' | 'emptied' | 'suggested';
+  | 'action'
+  | 'url'
+  | 'destination'
+  | 'tab'
+  | 'sensitive'
+  | 'recordedAt'
+  | 'emptied'
+  | 'suggested'
+  | 'withinPage';
 
 /** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));
@@ -314,7 +327,7 @@ export function recordedWorkflowFacts(
   const { steps, risk } = sanitizeRecording(recording);
   const phrase = ({ action, label, role, control, beside }: RecordedStep) => {
     const named = label ? `“${label}”` : role || control?.tag || control?.inputType || 'control';
-    return `${action} ${named}${beside ? ` beside “${beside.words}”` : ''}`;
+    return oneLine(`${action} ${named}${beside ? ` beside “${beside.words}”` : ''}`, LONGEST_PHRASE);
   };
   return {
     requestedOutcome: recordedWorkflowOutcomeGoal(workflow),

@@ -168,6 +168,15 @@ test.each<[string, string, RecordedStep]>([
   expect(await replay()).toMatchObject({ completed: true, stepCount: 1, adaptiveAttemptCount: 0 });
 });
 
+test('what a site has kept from the last run is not switched off again', async () => {
+  const markup = `<button id="a" role="switch" aria-checked="true" onclick="ariaChecked = 'false'">Dark</button>
+    <button id="b" aria-pressed="false" onclick="ariaPressed = 'true'; out.textContent = 'Done'">Star</button>${OUT}`;
+  const steps = ['#a', '#b'].map((selector) => ({ action: 'click', selector, checked: true }) as const);
+  const { replay, page } = await openReplay(markup, steps);
+  expect(await replay()).toMatchObject({ completed: true, stepCount: 1 });
+  expect(await page.locator('#a').getAttribute('aria-checked')).toBe('true');
+});
+
 test.each<[string, string, object]>([
   [
     'a sign-in is left to the user',

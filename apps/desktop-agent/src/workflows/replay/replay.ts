@@ -100,12 +100,14 @@ export async function replayRecordedWorkflowUnbilled(
     // The work is done. What can't be noted of it must not make the user do it again.
     const repairSaved = await saveRepair(tools, plan, walk, outcome).catch(() => false);
     await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
+    const failed = leftOutSteps(plan, walk, outcome).length > 0;
     return {
       ...{ url, title, evidence, confidence, visibleText },
       answer: [answer, walk.unformatted.size > 0 && LOST_FORMAT, plan.leavesOutSecrets && LEFT_OUT_SECRETS]
         .filter(Boolean)
         .join(' '),
-      completed: !plan.approvalStep && leftOutSteps(plan, walk, outcome).length === 0,
+      completed: !plan.approvalStep && !failed,
+      obstacle: failed ? walk.failure : undefined,
       stepCount: walk.executedStepCount + adaptiveStepCount,
       skippedStepCount: walk.skippedStepCount,
       ...{ adaptiveStepCount, adaptiveAttemptCount, repairSaved },

@@ -7,6 +7,7 @@ import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import type { PageTraffic } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
@@ -210,6 +211,7 @@ async function act(
   }
   if (target === 'skip') return false;
   if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
+  if (await isSwitchedAlready(stage, step, target)) return false;
   throwIfRequestCancelled();
   const before = stage.context.pages();
   stage.traffic.beginAction();
@@ -226,6 +228,20 @@ async function act(
   if ((step.action === 'click' || step.action === 'press') && next?.url && staysInTab)
     await stage.moveTo(await recordedPageAfterClick(stage, before, next.url));
   return true;
+}
+
+/** A site may have kept what the last run switched on. A menu that is still closing isn't open. */
+async function isSwitchedAlready(
+  { traffic, patience }: Stage,
+  { action, checked }: RecordedStep,
+  target: Locator,
+): Promise<boolean> {
+  if (action !== 'click' || checked === undefined) return false;
+  const isSo = async () =>
+    (await target.evaluate(isSwitchedOn, null, { timeout: 1000 }).catch(() => null)) === checked;
+  if (!(await isSo())) return false;
+  await comeToRest(traffic, patience, patience.typing);
+  return isSo();
 }
 
 /** What sends a form today, and didn't when it was recorded, is another control, or nobody has approved it. */

@@ -7,6 +7,9 @@ import type { SavedWorkflows } from '../saved-workflows.ts';
 const action = 'recorded_workflow_replay';
 const source = 'saved_recorded_workflow';
 
+const NEEDS_APPROVAL =
+  'I stopped before a step that needs your approval. Review the open page and finish it yourself.';
+
 const commandOf = ({ command, name }: WorkflowDefinition) => command || name || 'Run workflow';
 
 function turn(startedAt: string) {
@@ -23,9 +26,7 @@ export function recordedWorkflowTaskResult(
   const { url, title, answer, stepCount, skippedStepCount: skipped } = replay;
   const note = skipped ? `; ${skipped} already-completed navigation${skipped === 1 ? '' : 's'} skipped` : '';
   // The page proved what the safe steps lead to, which must not read as if the rest had been done too.
-  const message = replay.completed
-    ? answer
-    : `${answer}\n\nI stopped before a step that needs your approval. Review the open page and finish it yourself.`;
+  const message = replay.completed ? answer : `${answer}\n\n${replay.obstacle ?? NEEDS_APPROVAL}`;
   return {
     ...turn(startedAt),
     status: 'completed',
