@@ -12,3 +12,7 @@ export function askedText(text: string, files: readonly { filename: string }[] =
 export function typedText(asked: string): { text: string; names: readonly string[] } {
   return { text: asked.replace(FILES, ''), names: FILES.exec(asked)?.[1]?.split(BETWEEN) ?? [] };
 }
+
+/** Whether this question of a conversation is what was typed, with files or without. */
+export const isAskedAs = (asked: string, typed: string | undefined): boolean =>
+  asked === typed || typedText(asked).text === typed;

@@ -1,5 +1,6 @@
 // What the buttons, choices and reviews under Ask's answers do. All of them go on in Ask's conversation.
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { isAskedAs } from '#shared/tasks/asked-text.ts';
 import type { ProviderChoice } from '../../contracts/ask/panel.ts';
 import type { AskTask, AskTurnId, AskTurnOptions } from '../../contracts/ask/session.ts';
 import type { AnswerButtons } from '../../contracts/tasks/conversation/answer-buttons.ts';
@@ -41,11 +42,18 @@ export function wireAskAnswers(page: PageParts): void {
 
   function launchCommand(button: HTMLElement, { command = '' }: MessageAction): void {
     const url = urlFromOpenCommand(command);
-    pressOnce(button, () =>
-      url
-        ? page.browser.openNewBrowserTab({ url, taskContext: false, originatingViewId: session.viewId() })
-        : followUp(page, command),
-    );
+    pressOnce(button, () => {
+      if (url)
+        return page.browser.openNewBrowserTab({
+          url,
+          taskContext: false,
+          originatingViewId: session.viewId(),
+        });
+      // A question that is tried again goes on naming its files, which the runtime still has.
+      const asked = session.thread().messages.findLast(({ role }) => role === 'user')?.text ?? '';
+      const isWithFiles = asked !== command && isAskedAs(asked, command);
+      return followUp(page, command, isWithFiles ? { displayMessage: asked } : {});
+    });
   }
 
   function followSignIn(button: HTMLElement): void {

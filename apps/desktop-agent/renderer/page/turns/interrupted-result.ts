@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import { typedText } from '#shared/tasks/asked-text.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED, unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
@@ -18,7 +19,7 @@ export function interruptedResult(
         ...result.execution,
         message,
         retryable: true,
-        executableCommand: messages.findLast(({ role }) => role === 'user')?.text,
+        executableCommand: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? '').text,
       }
     : result.execution;
   const { jobSearchState } = execution;

@@ -1,4 +1,5 @@
 // Conversations that come back from the task history, and turns that went on while no page looked at them.
+import { typedText } from '#shared/tasks/asked-text.ts';
 import type { ConversationChange, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AskSessionPage, AskTask } from '../../../contracts/ask/session.ts';
 import type { SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
@@ -30,7 +31,7 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
     const task: AskTask = {
       ...{ id, lastTurnId, result, browserContext },
       // The entry's own command is the conversation's first: a retry means the last.
-      command: messages.findLast(({ role }) => role === 'user')?.text ?? command,
+      command: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? command).text,
       revision: Number(entry.revision) || 0,
       status: statusOf(result),
       privateSession: entry.privateSession === true,

@@ -1,4 +1,6 @@
 import { render, type VNode } from 'preact';
+
+import { isAskedAs } from '#shared/tasks/asked-text.ts';
 import type {
   ConversationFeature,
   ConversationHandlers,
@@ -91,7 +93,8 @@ export function createConversation(
   function viewOf(message: ConversationMessage, index: number, isAnswered: boolean): VNode {
     // What was answered with a button is not answered with it once more.
     const isUsed = ({ action, command }: MessageAction) =>
-      !action && messages.slice(index + 1).some(({ role, text }) => role === 'user' && text === command);
+      !action &&
+      messages.slice(index + 1).some(({ role, text }) => role === 'user' && isAskedAs(text, command));
     const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
     // The task has gone on since, with the access that it asked for or without.
     const asksForAccess = isAnswered && shown.some(({ continuation }) => continuation === 'login_complete');

@@ -1,6 +1,9 @@
+import { typedText } from '#shared/tasks/asked-text.ts';
+import { withFilesNamed, withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { FeedbackOptions } from '../../../contracts/settings/feedback-dialog.ts';
 import type {
   ConversationHandlers,
+  ConversationMessage,
   MessageAction,
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import { copyText } from '../../../page/utilities/copy-text.ts';
@@ -45,6 +48,28 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     ignoreSecondClick();
   }
 
+  /** The question that an answer's button asks once more, when files came with it. */
+  function questionWithFiles(messageId: string | undefined, command: string) {
+    const messages = page.conversation.conversationMessages();
+    const isQuestion = ({ role }: ConversationMessage) => role === 'user';
+    const answer = messages.findIndex(({ id }) => id === messageId);
+    const asked = messages.slice(0, Math.max(answer, 0)).findLast(isQuestion)?.text ?? '';
+    const { text, names } = typedText(asked);
+    if (names.length === 0 || text !== page.conversation.redactSensitiveMessage(command)) return null;
+    // The runtime keeps those files of a conversation that came last.
+    const withFiles = messages.findLast((one) => isQuestion(one) && typedText(one.text).names.length > 0);
+    const waiting = page.followUps.waiting(page.stores.task.snapshot().currentTaskId ?? '');
+    const isReplaced =
+      withFiles?.text !== asked || waiting.some(({ options }) => options.attachments?.length);
+    return { asked, names, isReplaced };
+  }
+
+  function attachAgain(command: string, names: readonly string[]): void {
+    const text = withFilesNamed(command, names);
+    page.unsentText.draftOfTask()?.((draft) => withTakenBack([text], draft));
+    document.getElementById('command')?.focus();
+  }
+
   /** What is suggested under an answer is the next thing to ask. */
   function launchCommand(button: HTMLElement, { command, browserMode }: MessageAction): void {
     const url = urlFromOpenCommand(command);
@@ -53,8 +78,10 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     leaveUsedButton(document.getElementById('command'));
     if (!command || isQueued(page, command)) return;
     pressOnce(button, () => {
+      const question = questionWithFiles(button.dataset.ownerMessageId, command);
       dropRetry(button.dataset.ownerMessageId, command);
-      return askNext(page, command);
+      if (question?.isReplaced) return attachAgain(command, question.names);
+      return askNext(page, command, question ? { displayMessage: question.asked } : {});
     });
   }
 

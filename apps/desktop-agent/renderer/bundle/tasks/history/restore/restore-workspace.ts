@@ -1,3 +1,4 @@
+import { typedText } from '#shared/tasks/asked-text.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskRestoreOptions } from '../../../../contracts/tasks/conversation/operations.ts';
 import type {
@@ -313,7 +314,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
   /** What the result answers, and what is sent when it is tried again. Undefined for the task's first message. */
   function lastRequest({ messages = [], command }: RestorableTask): string | undefined {
-    const text = messages.findLast(({ role }) => role === 'user')?.text;
+    const { text } = typedText(messages.findLast(({ role }) => role === 'user')?.text ?? '');
     return text && text !== command ? conversation.redactSensitiveTaskText(text) : undefined;
   }
 

@@ -200,7 +200,8 @@ it('a step that had begun when the application ended is not offered again', asyn
 
 it('what is tried again is the message that failed, and not the first one', async () => {
   const second = 'Order tulips';
-  const messages = [question, { role: 'assistant', text: 'Sent' }, { role: 'user', text: second }] as const;
+  const asked = `${second}\n\nAttached: list.txt`;
+  const messages = [question, { role: 'assistant', text: 'Sent' }, { role: 'user', text: asked }] as const;
   const result = { status: 'blocked', assistantMessage: 'Sold out', execution: { ok: false } };
   const { restore, session, offered } = openRestore({ a: { ...working, messages: [...messages], result } });
   await restore('a');

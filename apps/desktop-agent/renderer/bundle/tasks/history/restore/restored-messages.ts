@@ -1,4 +1,5 @@
 import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { isAskedAs } from '#shared/tasks/asked-text.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type {
@@ -118,7 +119,7 @@ export function buildRestoredConversationMessages(
 /** An earlier question that failed can be asked again until it was. */
 function openRetry({ retried }: RestoredMessage, later: readonly RestoredMessage[]): MessageAction[] {
   const command = textOf(retried);
-  return command && !later.some(({ role, text }) => role === 'user' && text === command)
+  return command && !later.some(({ role, text }) => role === 'user' && isAskedAs(text, command))
     ? [retry(command)]
     : [];
 }
