@@ -183,6 +183,25 @@ test('an approval from another window counts while this one shows another task',
   expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
 });
 
+test.each([
+  ['yes', ['s'], 1],
+  ['no', [], 0],
+])(
+  'a turn keeps that another window has said %s only if that was a yes',
+  async (_, approvedStepIds, kept) => {
+    const decided = runOf('running', null, { approvedStepIds });
+    const { onDecided, ...sources } = converse([done], [], decided);
+    const turn = {
+      owner: () => ({ taskId: 't', epoch: 0 }),
+      onDecided,
+      signal: new AbortController().signal,
+    };
+    expect(await createRunConversation(sources, turn).drive(invitation('t'))).toBe(done.run);
+    expect(sources.posted).toEqual([['resume', { runId: 'r' }]]);
+    expect(onDecided).toHaveBeenCalledTimes(kept);
+  },
+);
+
 test('Cancel ends the run, and so may what is written in place of an answer', async () => {
   const { drive, posted, taskLifecycle, onDecided } = converse(Array(3).fill({ run: runOf('failed') }));
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {

@@ -250,8 +250,13 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     const newer = chosen.newer ?? (isApproved || chosen.refused ? await findNewer() : undefined);
     if (newer) {
-      // Whoever has decided tells how it went on. Only a turn has to end with that, too.
-      if (!isPendingApproval(newer.pending)) return signal ? {} : null;
+      // Whoever has decided tells how it went on. Only a turn has to end with that, too, and keeps the decision.
+      if (!isPendingApproval(newer.pending)) {
+        if (!signal) return null;
+        if (pending.steps.every(({ id }) => newer.approvedStepIds.includes(id)))
+          turn.onDecided?.(true, deeds, card);
+        return {};
+      }
       // A no is meant for what has become of it, too.
       return chosen.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
     }
