@@ -62,7 +62,7 @@ export function create(given) {
       "  parts: {\n    notePad: createPad,\n    noteKeys: createKeys,\n  },\n  atStart: ['notePad'],",
     ],
     ['shared/notes/note.ts', 'export interface Note { noteColour: string; noteReminder: string }'],
-    [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1"></div>'],
+    [`${PAGE}public/index.html`, '<div id="notes" class="ui-card" data-note="1" data-island="crad"></div>'],
     [
       `${PAGE}public/styles/a.css`,
       '.ui-card { --gap: 1px; margin: var(--gap) var(--gapp, 0); }\n.crad.is-new { animation: trun 1s; }\n[data-note] [data-noet] { top: 0; }',

@@ -28,6 +28,8 @@ const STYLED_CLASS = /\.(ui-[\w-]+)/g;
 const SELECTOR = /(?:querySelector(?:All)?|closest|matches)(?:<[^>]*>)?\(\s*['"`]([^'"`]+)['"`]/g;
 /** What packages draw has its names from them, and `#no-element` only gives a rule its weight. */
 const SELECTED = /(?<=[.#])(?!katex|lucide|no-element)([a-zA-Z][\w-]*)/g;
+/** An island is no class, though many a class is called like one. */
+const ISLAND = /\bdata-island="[\w-]+"|^ {4}'?[\w-]+'?: (?:when\w+\(|[A-Z]\w+,)/gm;
 const NO_SELECTOR = /\/\*[\s\S]*?\*\/|\{[^{}]*\}/g;
 
 const DATA_SELECTED = /(?<=\[data-)([\w-]+)/g;
@@ -173,7 +175,7 @@ function findUnknownInPage(texts: Texts): string[] {
     code.flatMap(([file, text]) => {
       // Only the page puts its own names together.
       const word = file.startsWith(PAGE) ? /[\w-]+(?:\$\{)?/g : /[\w-]+/g;
-      return text.replaceAll(SELECTOR, '').match(word) ?? [];
+      return text.replaceAll(SELECTOR, '').replaceAll(ISLAND, '').match(word) ?? [];
     }),
   );
   const isWritten = (name: string) => isSaid(words, name, '-');
