@@ -12,6 +12,7 @@ import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { SpokenAction } from '../voice/auto-browse.ts';
+import type { EditorRefusal } from '../writing/editor.ts';
 import type { MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
@@ -82,3 +83,7 @@ export const option = (options: { readonly withWindow?: boolean }) => membersOf(
 export const meetings = ({ meetings }: TaskExecution) => listOf(meetings).map((meeting) => meeting.tilte);
 // @ts-expect-error: the same where it was asked whether it is a record
 export const records = ({ meetings }: TaskExecution) => listOf(meetings).filter(isRecord)[0]?.tilte;
+// @ts-expect-error: a proposal of a kind that has no card, so that the person would approve it unseen
+export const proposed: TaskExecution = { ok: false, approvalPreview: { kind: 'text_files' } };
+// @ts-expect-error: why an editor did nothing, in a word for which the panel has no sentence
+export const refusal: EditorRefusal = { ok: false, reason: 'in_lists' };

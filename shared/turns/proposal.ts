@@ -19,6 +19,16 @@ export type ProposalState = (typeof PROPOSAL_STATES)[number];
 /** How the AI is told in the conversation that a step was done. */
 export const TOLD_AS_DONE = 'The person approved this, and it was done';
 
+/** What the card of a proposal shows in a way of its own. */
+export type PreviewKind =
+  | 'calendar_invitation'
+  | 'email_messages'
+  | 'generated_image'
+  | 'google_doc_edit'
+  | 'page_action'
+  | 'text_file'
+  | 'wordpress_post';
+
 /** What a step does, where and to whom, in words of our own: no model and no page can dictate them. */
 export interface ProposalSubject {
   /** `Create rain.txt`, `Press “Transfer money”`, `Send an email` */

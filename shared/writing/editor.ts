@@ -47,10 +47,40 @@ export type EditorCommand =
 /** A command as it travels. `editorId` names the editor that was open when the panel was asked for. */
 export type EditorCommandMessage = EditorCommand & { readonly id: string; readonly editorId: string };
 
-/** `reason` is an identifier of up to 24 characters; the panel has the words for it. */
+/** Why an editor did nothing, or not all, in up to 24 characters. The panel has a sentence for each. */
+export type EditorReason =
+  | 'empty'
+  | 'protected_signature'
+  | 'locked'
+  | 'unsupported'
+  | 'partly_drawn'
+  | 'too_long'
+  | 'no_room'
+  | 'position'
+  | 'gone'
+  | 'private'
+  | 'stale'
+  | 'unsafe'
+  | 'in_list'
+  | 'left_over'
+  | 'no_selection'
+  | 'no_paragraph'
+  | 'replace_only'
+  | 'clipboard_unsupported'
+  | 'export_unavailable'
+  | 'clipboard_changed'
+  | 'no_focus'
+  | 'selection_unclear'
+  | 'whitespace_only'
+  | 'not_applied'
+  | 'reverted'
+  | 'removed'
+  | 'unverified';
+
 export interface EditorRefusal {
   readonly ok: false;
-  readonly reason?: string;
+  /** The last four have no sentence of their own there. */
+  readonly reason?: EditorReason | 'changed' | 'failed' | 'invalid' | 'nothing';
   readonly clipboard?: ClipboardNote;
 }
 

@@ -12,6 +12,9 @@ import type { CalendarQuery } from '../evidence/calendar-query.ts';
 import type { PlannedAnswer } from '../planned-answer.ts';
 import type { BrowserDecision } from './browser-decisions.ts';
 
+/** How an edit changes a document. */
+export type DocumentEditType = 'replace_text' | 'append_text' | 'prepend_text' | 'replace_document';
+
 type Texts = readonly string[];
 type Source = { readonly title: string; readonly url: string };
 
@@ -116,7 +119,7 @@ export interface ReplyForms {
   planGoogleDocEdits: Data<{
     summary: string;
     edits: readonly {
-      edit_type: string;
+      edit_type: DocumentEditType;
       replacement_text: string;
       find_text?: string;
       replacement_html?: string;

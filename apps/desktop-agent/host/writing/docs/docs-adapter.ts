@@ -418,7 +418,7 @@ export function createDocsAdapter(parts: {
   } satisfies WritingDocumentAdapter);
 }
 
-const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
+const refuse = (reason: EditorRefusal['reason']): EditorRefusal => ({ ok: false, reason });
 
 const namesTab = (binding: string) => new URL(binding).searchParams.has('tab');
 

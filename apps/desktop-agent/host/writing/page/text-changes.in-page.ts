@@ -97,7 +97,7 @@ export function createTextChanges(
       }
     | undefined;
 
-  const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
+  const refuse = (reason: EditorRefusal['reason']): EditorRefusal => ({ ok: false, reason });
 
   /** What an undo takes back now. */
   function lastChange(field: FieldHandle): Change | undefined {

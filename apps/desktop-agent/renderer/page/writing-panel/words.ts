@@ -1,6 +1,6 @@
 // Everything that the panel says.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { ClipboardNote, EditorAnswers, ScopeMode } from '#shared/writing/editor.ts';
+import type { ClipboardNote, EditorAnswers, EditorReason, ScopeMode } from '#shared/writing/editor.ts';
 import type { WritingRunResult, WritingScopeSummary } from '#shared/writing/panel.ts';
 
 export type PanelMode = 'rewrite' | 'ai_write' | 'draft_email';
@@ -165,7 +165,12 @@ const REASONS: Readonly<Record<string, string>> = {
     "Your selection was removed and the replacement didn't go in. Use Undo in Google Docs (Cmd or Ctrl+Z) to bring it back.",
   unverified:
     "Couldn't confirm the change in the document. Check it, and use Undo in Google Docs if it isn't right.",
-};
+} satisfies Record<EditorReason, string>;
+
+/** What has a sentence of its own, whatever the reason. */
+type Problem =
+  | Exclude<WritingRunResult['status'], 'done' | 'same' | 'refused' | 'error' | 'quota' | 'unavailable'>
+  | 'secret_material';
 
 const PROBLEMS: Readonly<Record<string, string>> = {
   secret_material:
@@ -177,7 +182,7 @@ const PROBLEMS: Readonly<Record<string, string>> = {
   invalid_response: "The AI's answer couldn't be used safely, so nothing was changed. Try again.",
   stale: 'Your settings or the page changed. Try again.',
   invalid_request: "That text can't be rewritten.",
-};
+} satisfies Record<Problem, string>;
 
 /** Why nothing came of a request. */
 export function problemFor(result: WritingRunResult | undefined): string {

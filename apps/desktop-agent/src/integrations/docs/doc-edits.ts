@@ -1,5 +1,5 @@
 // Turns what a planner proposes for a document into edits that can be reviewed. An invalid plan never becomes a write.
-import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import type { DocumentEditType, ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isFilledText, isOneOf, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
@@ -7,7 +7,12 @@ import { collapseGoogleDocWhitespace } from '#shared/integrations/google-docs-ur
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { googleDocHtmlFromMarkdown, googleDocPlainTextFromHtml, sanitizeGoogleDocHtml } from './doc-html.ts';
 
-const EDIT_TYPES = ['replace_text', 'append_text', 'prepend_text', 'replace_document'] as const;
+const EDIT_TYPES = [
+  'replace_text',
+  'append_text',
+  'prepend_text',
+  'replace_document',
+] as const satisfies readonly DocumentEditType[];
 
 type ProposedEdit = UnreadMembers<ReplyForms['planGoogleDocEdits']['data']['edits'][number]>;
 

@@ -81,7 +81,7 @@ export async function proposeEdits(
     return { ok: false, action, reason: 'google_doc_edit_plan_invalid', message };
   }
 
-  const preview = { kind: 'google_doc_edit', documentTitle, summary, edits };
+  const preview = { kind: 'google_doc_edit', documentTitle, summary, edits } as const;
   return askForApproval(
     page,
     action,
@@ -120,7 +120,11 @@ export async function proposeImage(
   }
 
   const png = textOf(image.imageBase64);
-  const preview = { kind: 'generated_image', documentTitle: title, dataUrl: `data:image/png;base64,${png}` };
+  const preview = {
+    kind: 'generated_image',
+    documentTitle: title,
+    dataUrl: `data:image/png;base64,${png}`,
+  } as const;
   return askForApproval(
     page,
     action,

@@ -42,7 +42,7 @@ const ACTIVITY_LABELS: Readonly<Record<string, string>> = {
   reopened: 'Reopened',
   deleted: 'Deleted',
   blocked: 'Blocked',
-};
+} satisfies Record<TodoActivityEntry['type'], string>;
 const MOST_UPDATES = 6;
 
 /** The work queue: what the user has handed over, and what became of it. */

@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import type { AnswerButton } from '../../../contracts/tasks/conversation/answer-buttons.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { encodedPermission } from './action-attributes.ts';
@@ -33,7 +34,7 @@ function GrantButton({ action, messageId = '', onApprove, className, title, wrap
       title={title}
       disabled={look.disabled}
       aria-busy={look.disabled}
-      data-action="grant_permission"
+      data-action={'grant_permission' satisfies AnswerButton}
       data-command={command}
       data-permission={permission}
       data-owner-message-id={messageId}

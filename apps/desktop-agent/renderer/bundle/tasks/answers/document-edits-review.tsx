@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
-import type { ReplyForms } from '#shared/ai/replies/forms.ts';
+import type { DocumentEditType, ReplyForms } from '#shared/ai/replies/forms.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../core/controls/button.tsx';
@@ -27,7 +27,7 @@ const EDITS: Readonly<Record<string, string>> = {
   append_text: 'Add at the end',
   prepend_text: 'Add at the beginning',
   replace_document: 'Replace the whole document',
-};
+} satisfies Record<DocumentEditType, string>;
 
 const editsOf = ({ edits }: Preview) => listOf(edits).map(membersOf).map(toEdit);
 const lengthOf = (preview: Preview) =>

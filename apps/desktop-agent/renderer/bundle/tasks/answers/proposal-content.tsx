@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { PreviewKind, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { DocumentEdits } from './document-edits-review.tsx';
 import { FileChanges } from './file-changes.tsx';
@@ -25,13 +25,16 @@ interface Proposal {
   readonly namesRecipients?: boolean;
 }
 
+/** They are told by what they hold, or have a card of their own. */
+type KnownByContent = 'calendar_invitation' | 'email_messages' | 'google_doc_edit';
+
 export function describe(preview: Preview, toWhom: readonly string[]): Proposal {
   const kinds: Readonly<Record<string, (preview: Preview) => Proposal>> = {
     wordpress_post: post,
     text_file: file,
     generated_image: image,
     page_action: pageAction,
-  };
+  } satisfies Record<Exclude<PreviewKind, KnownByContent>, (preview: Preview) => Proposal>;
   const { kind = '' } = preview;
   const messages = listOf(preview.messages).map(membersOf);
   if (kind === 'email_messages' && messages.length > 0) return emails(messages);

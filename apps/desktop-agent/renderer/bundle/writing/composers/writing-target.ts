@@ -73,7 +73,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
   /** What was selected before a change or its undo. The next change is for it, as long as the caret stays there. */
   let chosen: { readonly range: Selected; readonly caret: number; readonly whole: string } | undefined;
 
-  const refuse = (reason: string): EditorRefusal => ({ ok: false, reason });
+  const refuse = (reason: EditorRefusal['reason']): EditorRefusal => ({ ok: false, reason });
 
   function selected(): Scope | undefined {
     const { selectionStart, selectionEnd, value } = element;

@@ -1,6 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
-import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { PreviewKind, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { StructuredResult } from '../answers/structured-result.ts';
 import type { AnswerButton } from './answer-buttons.ts';
@@ -25,7 +25,7 @@ export interface MessageAction {
   readonly authorizationMode?: string;
   readonly browserMode?: string;
   readonly permission?: { readonly approvalToken?: string; readonly [member: string]: unknown };
-  readonly approvalPreview?: { readonly kind?: string; readonly [member: string]: unknown };
+  readonly approvalPreview?: { readonly kind?: PreviewKind; readonly [member: string]: unknown };
   readonly primary?: boolean;
   readonly reason?: string;
   readonly suggestion?: boolean;
