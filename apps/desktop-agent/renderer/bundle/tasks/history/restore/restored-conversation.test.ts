@@ -32,6 +32,12 @@ it.each<[string, string[], TaskResult, string[], TaskTabSnapshot['browserContext
     ['Answer'],
   ],
   [
+    'or steps were recorded beside a page',
+    ['What would you like to know?', 'Answer'],
+    { ...done, execution: { action: 'recorded_workflow_replay' } },
+    ['What would you like to know?', 'Answer'],
+  ],
+  [
     'nobody is asked for the website that was named next',
     ['?Buy it', 'Which website?', `?${site}`, 'Answer'],
     { ...done, pendingTask: { action: 'sandboxed_browser_steps', awaitingWebsite: false } },

@@ -71,7 +71,9 @@ function withRequest(messages: Messages, { execution }: TaskResult, command: str
     execution?.action === 'personal_agent' &&
     execution.needsUserInput === true &&
     Boolean(execution.personalAgentId || execution.personalAgentDraftId);
-  const isOpenedByAgent = execution?.initialMessageRole === 'assistant' || isAskedByAgent;
+  // Who records steps beside a page has written nothing.
+  const isRecorded = execution?.action === 'recorded_workflow_replay' && messages.length > 0;
+  const isOpenedByAgent = execution?.initialMessageRole === 'assistant' || isAskedByAgent || isRecorded;
   if (isOpenedByAgent || !command || messages.some(({ role }) => role === 'user')) return messages;
   return [{ role: 'user', text: command, actions: [] }, ...messages];
 }
