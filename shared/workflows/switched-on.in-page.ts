@@ -1,14 +1,13 @@
 /**
- * Whether a switch, a pressed button or something that unfolds is on, open or ticked now; null for anything else. The
- * box itself is often hidden behind its label.
+ * Whether a switch, a pressed button or something that unfolds is on or open now; null for anything else, as for one of
+ * several choices, which stays chosen when it is clicked again. A box is often hidden behind its label.
  */
 export function isSwitchedOn(element: Element): boolean | null {
   const box = element.closest('label')?.control;
-  if (box instanceof HTMLInputElement && /^(checkbox|radio)$/.test(box.type)) return box.checked;
-  const names = ['aria-checked', 'aria-pressed', 'aria-expanded'];
-  const holder = element.closest(names.map((name) => `[${name}]`).join());
-  const says = names
-    .map((name) => holder?.getAttribute(name))
-    .find((value) => /^(true|false)$/.test(value ?? ''));
+  if (box instanceof HTMLInputElement && box.type === 'checkbox') return box.checked;
+  if (element.matches('[role$="radio"], [role="option"]')) return null;
+  const says = ['aria-checked', 'aria-pressed', 'aria-expanded']
+    .map((name) => element.getAttribute(name))
+    .find((value) => value === 'true' || value === 'false');
   return says ? says === 'true' : null;
 }

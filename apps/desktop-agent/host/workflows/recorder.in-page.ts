@@ -47,7 +47,7 @@ export function installWorkflowRecorder(
   let unnamedClick: RecordedStep | null = null;
   /** The last Enter in a field with a text, while nothing was typed after it. */
   let enter: { readonly step: RecordedStep; readonly field: HTMLElement } | null = null;
-  /** The last click on something that can be on or off, with what it was before. */
+  /** The last click on something that can be on or off, or key, with what it was before. */
   let switched: { readonly step: RecordedStep; readonly target: Element; readonly was: boolean } | null =
     null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
@@ -285,6 +285,8 @@ export function installWorkflowRecorder(
     const name = [...held, key].filter(Boolean).join('+');
     const step: RecordedStep = { action: 'press', ...target, control, key: name, recordedAt: Date.now() };
     emit(step);
+    const was = !field && /^(Enter| )$/.test(key) ? isOn(at) : null;
+    if (was !== null) switched = { step, target: at, was };
     if (key === 'Enter' && field && textIn(field).trim()) enter = { step, field };
     isAfterKey = true;
     isInKey = true;

@@ -298,10 +298,11 @@ test('the handle of a slider that a page draws itself is dropped at a place of i
   expect(destination?.position?.x).toBeCloseTo(160 / 300, 2);
 });
 
-test('of a click that switched something, it is kept how that then stood', async () => {
+test('of a click or key that switched something, it is kept how that then stood', async () => {
   const tab = await record(false, '/switches');
-  for (const selector of ['#dark', '#menu', '#stays']) await point(tab, selector);
-  expect((await stop()).steps.slice(1).map(({ checked }) => checked)).toEqual([true, true, undefined]);
+  for (const selector of ['#dark', '#stays', '#menu']) await point(tab, selector);
+  await type(tab, ' ');
+  expect((await stop()).steps.slice(1).map(({ checked }) => checked)).toEqual([true, undefined, true, false]);
 });
 
 test('a draft that saves itself after a click is no message', async () => {

@@ -283,10 +283,10 @@ function isStep(value: unknown): value is RecordedStep {
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: ReadonlySet<number>): void {
   if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
   const reported = steps.findLastIndex(
-    ({ action, recordedAt }) => action === 'click' && recordedAt === step.recordedAt,
+    ({ action, recordedAt }) => action === step.action && recordedAt === step.recordedAt,
   );
-  if (step.action === 'click' && reported >= 0) {
-    // What a click did may show only afterwards.
+  if ((step.action === 'click' || (step.action === 'press' && step.checked !== undefined)) && reported >= 0) {
+    // What a click or a key did may show only afterwards.
     steps[reported] = step;
     return;
   }

@@ -97,7 +97,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
       values: action === 'select' && values.length > 1 ? values : undefined,
       formats: action === 'fill' ? formats : undefined,
       checked:
-        action === 'check' || (action === 'click' && typeof step.checked === 'boolean')
+        action === 'check' || (isOneOf(action, ['click', 'press']) && typeof step.checked === 'boolean')
           ? Boolean(step.checked)
           : undefined,
       key: action === 'press' ? pressedKey(step.key) : undefined,

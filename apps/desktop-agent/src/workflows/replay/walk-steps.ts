@@ -236,7 +236,7 @@ async function isSwitchedAlready(
   { action, checked }: RecordedStep,
   target: Locator,
 ): Promise<boolean> {
-  if (action !== 'click' || checked === undefined) return false;
+  if (action === 'check' || checked === undefined) return false;
   const isSo = async () =>
     (await target.evaluate(isSwitchedOn, null, { timeout: 1000 }).catch(() => null)) === checked;
   if (!(await isSo())) return false;
