@@ -80,18 +80,19 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
     const requiresCurrentData = planned.requires_current_data === true;
     const used = hasDependentSteps && { hasDependentSteps };
-    if (taskEvidence) return ai.answerWithOpenAI({ ...asked, ...used, taskEvidence, requiresCurrentData });
+    const { conversationAttachments: attachments } = turn;
+    if (taskEvidence)
+      return ai.answerWithOpenAI({ ...asked, ...used, taskEvidence, attachments, requiresCurrentData });
     if (planned.use_evidence_cache === true && evidenceCache) {
       return ai.answerFromEvidenceCache({ ...asked, evidenceCache });
     }
     if (pageEvidence) {
       const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
       const answerOptions = { ...asked, ...(used && { requestContext: used }) };
-      const attachments = turn.conversationAttachments ?? [];
       // Only the general operation takes files, and it takes a page with them.
       const withFiles = () =>
         ai.answerWithOpenAI({ ...asked, ...used, pageEvidence, attachments, requiresCurrentData });
-      const answer = attachments.length > 0 ? withFiles : ai.answerAskPageWithAI;
+      const answer = attachments?.length ? withFiles : ai.answerAskPageWithAI;
       const result = await answerAskPage({ ...about, answer, answerOptions });
       return result && { ...result, data: { ...result.data, answer: askPageDisplayAnswer(result.data) } };
     }
@@ -100,7 +101,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
       ...used,
       requiresCurrentData,
       responseMode,
-      attachments: turn.conversationAttachments,
+      attachments,
       sourceWebsiteUrl: turn.sourceWebsiteUrl ?? (turn.activePageContext ? turn.activeBrowserUrl : null),
       routingPlan: planned,
     });

@@ -197,6 +197,23 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   ]);
 });
 
+test('a step that goes on with what another has found out has the attached files, too', async () => {
+  const { say, plan, service, told } = await openTestCore();
+  plan(
+    taskPlan(
+      step('ask', 'direct_answer', { description: 'How is the weather?' }),
+      step('tell', 'direct_answer', { description: 'Does the attached plan fit it?' }, ['ask']),
+    ),
+  );
+  service.reply('answerWithOpenAI', answer('It rains.'), answer('Stay in.'));
+  const conversationAttachments = [{ filename: 'plans.txt', mimeType: 'text/plain', text: 'A picnic.' }];
+  await say('Does my plan fit the weather?', { conversationAttachments });
+  expect(told('answerWithOpenAI')[1]).toMatchObject({
+    taskEvidence: { dependencies: { ask: { answer: 'It rains.' } } },
+    attachments: conversationAttachments,
+  });
+});
+
 test('a reply to one step of a longer task goes on with all of it', async () => {
   const sent: unknown[] = [];
   const send: ExecuteAction = async ({ action, parameters }) => {
