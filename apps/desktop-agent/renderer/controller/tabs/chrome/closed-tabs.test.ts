@@ -142,5 +142,11 @@ test('a closed tab keeps its place over a start, in its own window', async () =>
   await second.close({ id: 'news' } as Parameters<typeof first.close>[0]);
 
   const after = openWindow('first after the start', true, 'second');
-  expect(['shop', 'news'].map((tabId) => after.reopened({ returning: { tabId } }))).toEqual([1, undefined]);
+  const placesOf = (...ids: string[]) => ids.map((tabId) => after.reopened({ returning: { tabId } }));
+  expect(placesOf('shop', 'news')).toEqual([1, undefined]);
+
+  // Opened again before it is quite gone.
+  const closing = after.close({ id: 'news' } as Parameters<typeof first.close>[0]);
+  expect(placesOf('news')).toEqual([2]);
+  await closing;
 });

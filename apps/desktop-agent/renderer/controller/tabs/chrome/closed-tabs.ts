@@ -141,9 +141,10 @@ export function createClosedTabs(page: PageParts) {
       const place = browser.snapshot().browserTabOrder.indexOf(id);
       const ownPage = listed ?? browser.listedPage(tabs.nativeIdFor(taskId));
       const isConversation = taskId !== '' && (ownPage?.url ?? BLANK_URL) === BLANK_URL;
+      // The host offers it again before it is gone.
+      if (!isPrivate) places.remember([id, ownPage?.id ?? id], place);
       if (!(await page.browser.closeOpenBrowserPage(id, options))) return false;
       if (isPrivate) return true;
-      places.remember([id, ownPage?.id ?? id], place);
       const { savedAppId, savedAppAccountId, savedAppLaunch } = listed ?? {};
       const app = savedAppId ? { savedAppId, savedAppAccountId, savedAppLaunch } : {};
       const tab = { id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), place, ...app };
