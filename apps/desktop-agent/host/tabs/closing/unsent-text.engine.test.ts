@@ -283,9 +283,47 @@ test('a text in a web component comes back, and what went with a form when one g
   const again = await stage.loaded(url);
   await expect.poll(() => texts(again)).toEqual(['Sam', '', TEXT]);
 
-  await again.view.evaluate('document.forms[0].requestSubmit()');
+  // With the field that Enter is pressed in.
+  await again.view.evaluate(`${fields}[0].focus()`);
+  await again.view.press({ key: 'Enter' });
   // The answer is on screen, and the form is where Back leads to.
   await expect.poll(stage.leftPages).toMatch(/"value": "Sam".*"at": 0/s);
+});
+
+test('a form that its page has not sent comes back as it was, and not what the page has sent by itself', async () => {
+  const page = `<!doctype html><title>Order</title>
+    <form id="chat"><input></form><form id="order"><input><input><button>Order</button></form>
+    <script>
+      order.onsubmit = () => false;
+      chat.onsubmit = () => (fetch('/message', { method: 'POST' }), false);
+    </script>`;
+  await using site = await startTestSite({ '/order': page });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const url = `${site.origin}/order`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const { id, view } = await stage.loaded(url);
+  await view.focus();
+  const type = async (place: number, text: string) => {
+    await view.evaluate(`document.querySelectorAll('input')[${place}].focus()`);
+    await view.insertText(text);
+    await expect.poll(stage.leftPages).toContain(text);
+  };
+  await type(0, TEXT);
+  await view.press({ key: 'Enter' });
+  await expect.poll(stage.leftPages).not.toContain(TEXT);
+  await type(1, 'Sam');
+  await view.press({ key: 'Enter' });
+  await type(1, ' Hill');
+  await type(2, 'sam@example.com');
+
+  await stage.host.closePage(id);
+  await stage.host.reopenRecentlyClosed(0);
+  await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+  const again = await stage.loaded(url);
+  await expect
+    .poll(() => again.view.evaluate('[...document.querySelectorAll("input")].map(({ value }) => value)'))
+    .toEqual(['', 'Sam Hill', 'sam@example.com']);
 });
 
 test('an answer comes back into the mail that it quotes, whose formats stay, and into a field that the page fills late', async () => {

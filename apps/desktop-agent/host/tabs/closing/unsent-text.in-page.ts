@@ -109,6 +109,8 @@ export function noteUnsentText(
     if (!event.isTrusted || !(element instanceof HTMLElement) || typedInto.has(element)) return;
     // All the entries of a list would look like a text.
     if (element instanceof HTMLSelectElement) return;
+    // Enter writes nothing into a single line.
+    if (element instanceof HTMLInputElement && (event as InputEvent).inputType === 'insertLineBreak') return;
     if (event.type === 'beforeinput') note(element, textIn(element));
     else note(element, found.get(element) ?? firstTextIn(element));
   }

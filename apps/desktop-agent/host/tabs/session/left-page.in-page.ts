@@ -125,6 +125,8 @@ export function tellWhatIsLeft(
   const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
   const changedFields = new Map<HTMLElement, string | undefined>();
+  /** The person wanted to send them, and the page has sent nothing since, as when something is missing there. */
+  let heldBack = new WeakSet<EventTarget>();
   const scrolledParts = new Set<Element>();
   let told = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -202,7 +204,8 @@ export function tellWhatIsLeft(
     for (const field of changedFields.keys()) if (!field.isConnected) changedFields.delete(field);
     for (const [field, before] of chosen) changedFields.set(field, before);
     for (const [field, before] of typedInto)
-      if (!isChoice(field as Field)) changedFields.set(field, linesBefore.get(field)?.lines ?? before);
+      if (!isChoice(field as Field) && !(heldBack.has(field) && changedFields.has(field)))
+        changedFields.set(field, linesBefore.get(field)?.lines ?? before);
   }
 
   /** Nothing has been written yet when the first event of a change comes. */
@@ -251,7 +254,7 @@ export function tellWhatIsLeft(
                 ? { before: sent, changes: changes && changesFrom(sent, state) }
                 : undefined,
             long: field instanceof HTMLTextAreaElement || isEditor(field),
-            sent: !isChanged(field),
+            sent: !isChanged(field) && !heldBack.has(field),
             quiet: sentByPage.has(field),
           });
       }
@@ -367,6 +370,7 @@ export function tellWhatIsLeft(
 
   /** It sends the field that was used last. */
   function pageHasSent(at: number): void {
+    heldBack = new WeakSet();
     const last = uses.findLast(({ time }) => time <= at);
     if (!last || at > last.time + SENDS_WITHIN_MS) return;
     const { field, state } = last;
@@ -392,8 +396,15 @@ export function tellWhatIsLeft(
     tell();
   }
 
-  function submitted({ target }: Event): void {
+  function submitted(event: Event): void {
+    const { target } = event;
     for (const field of entered.keys()) leave(field);
+    const fields = [...changedFields.keys()].filter((field) => (target as Element).contains(field));
+    for (const field of fields) heldBack.delete(field);
+    // The page decides after this.
+    setTimeout(() => {
+      if (event.defaultPrevented) for (const field of fields) heldBack.add(field);
+    });
     for (const field of chosen.keys()) if ((field as Field).form === target) chosen.delete(field);
     tellSoon();
   }
@@ -501,6 +512,7 @@ export function tellWhatIsLeft(
     if (isFirst) putBackNow();
     const [target] = event.composedPath();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
+    if (isEnter && target instanceof HTMLInputElement) heldBack.add(target);
     for (const field of entered.keys()) if (field !== target || (isEnter && !isEditor(field))) leave(field);
   }
 
