@@ -137,6 +137,9 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
   }));
   const { secretPath } = address;
   const server = createServer(
+    // The application itself ends a connection that it leaves idle. If both did, a question could go out on one that has
+    // just been ended here.
+    { keepAliveTimeout: 0 },
     createListener(secretPath, (request) => {
       const plain = { ...request, path: withoutVersion(request.path) };
       if (keepsRequests) log.add(plain);
