@@ -64,6 +64,7 @@ export function createTurnStores(
     proposals,
     threadStates: createThreadStateStore({
       loadPendingTask: proposals.readPendingTask,
+      loadTaskAttachments: proposals.readTaskAttachments,
       loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
       loadHistory: taskHistory.getTaskHistory,
       loadAttachments: fromAreas.loadAttachments,

@@ -19,6 +19,7 @@ export interface ApprovalOrigin
     | 'activeBrowserUrl'
     | 'activePageContext'
     | 'personalAgent'
+    | 'attachments'
   > {
   /** What the conversation says of the step. */
   readonly assistantMessage?: string;
@@ -50,7 +51,7 @@ export async function attachApprovalChallenge(
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
   const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
-  const { pendingTask = null, continuedTasks = [], personalAgent } = origin;
+  const { pendingTask = null, continuedTasks = [], personalAgent, attachments = [] } = origin;
   const hasEarlierSteps =
     origin.hasEarlierSteps === true ||
     execution.hasEarlierSteps === true ||
@@ -71,6 +72,7 @@ export async function attachApprovalChallenge(
     subject,
     plans: plansOf(execution),
     pendingTask,
+    ...(attachments.length > 0 && { attachments }),
     hasEarlierSteps,
     ...(credentials && { credentials }),
     ...(personalAgent && { personalAgent }),

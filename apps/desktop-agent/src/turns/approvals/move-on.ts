@@ -56,15 +56,17 @@ export async function moveOn(
     threadId,
     privateSession,
     pendingTask: decided,
-  }: Pick<ProposedStep, 'threadId' | 'privateSession' | 'pendingTask'>,
+    attachments = [],
+  }: Pick<ProposedStep, 'threadId' | 'privateSession' | 'pendingTask' | 'attachments'>,
   pendingTask: PendingTask | null,
   { proposals, threadStates, privateThreadStates }: Threads,
 ): Promise<void> {
   const threads = privateSession ? privateThreadStates : threadStates;
   const next = pendingTask ?? (await proposals.proposedTasks(threadId)).at(-1) ?? null;
+  const files = pendingTask ? attachments : next && (await proposals.proposedAttachments(threadId, next));
   await threads.change(threadId, (state) =>
-    isSameTask(state.pendingTask, decided) ? { pendingTask: next } : null,
+    isSameTask(state.pendingTask, decided) ? { pendingTask: next, taskAttachments: files ?? [] } : null,
   );
-  const { pendingTask: kept } = await threads.get(threadId);
-  if (!privateSession) await proposals.keepPendingTask(threadId, kept);
+  const { pendingTask: kept, taskAttachments } = await threads.get(threadId);
+  if (!privateSession) await proposals.keepPendingTask(threadId, kept, taskAttachments);
 }

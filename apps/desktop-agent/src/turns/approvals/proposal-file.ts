@@ -2,6 +2,7 @@
 import type { VersionedStoreOptions } from '#common/storage/versioned-store.ts';
 import { isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { MASK } from '#shared/secrets/typed-secrets.ts';
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
@@ -26,6 +27,8 @@ export interface ThreadProposals {
   proposals: Proposal[];
   /** The task that the user's next message may go on with. Absent when none was ever kept here. */
   pendingTask?: PendingTask | null;
+  /** The files that it works with. */
+  taskAttachments?: readonly PreparedChatAttachment[];
 }
 
 export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
@@ -39,7 +42,10 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 };
 
 /** A copy that may lie on the disk. */
-export function storedThread({ proposals, pendingTask }: ThreadProposals, threadId: string): ThreadProposals {
+export function storedThread(
+  { proposals, pendingTask, taskAttachments }: ThreadProposals,
+  threadId: string,
+): ThreadProposals {
   return {
     proposals: proposals.map(({ standing, step, isRefused, confirmed, rest }) => ({
       standing: step ? { ...standing, note: null } : standing,
@@ -49,6 +55,7 @@ export function storedThread({ proposals, pendingTask }: ThreadProposals, thread
       ...(rest && { rest }),
     })),
     ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),
+    ...(taskAttachments && { taskAttachments }),
   };
 }
 
@@ -66,8 +73,12 @@ function storedTask(task: PendingTask, threadId: string): PendingTask {
  * What runs must come back as it was. So a plan that holds a secret stays in memory, like one that is bound to a
  * page as it is now.
  */
-function storedStep({ plans, credentials, ...told }: ProposedStep, threadId: string): ProposedStep | null {
+function storedStep(
+  { plans, credentials, attachments, ...told }: ProposedStep,
+  threadId: string,
+): ProposedStep | null {
   if (plans.sandboxPlan || plans.inlineApiApprovalContext || credentials) return null;
   const isPlain = JSON.stringify(storedForm(plans, threadId)) === JSON.stringify(plans);
-  return isPlain ? { ...storedForm(told, threadId), plans } : null;
+  // Files lie on the disk as they were sent.
+  return isPlain ? { ...storedForm(told, threadId), plans, ...(attachments && { attachments }) } : null;
 }

@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
 import {
@@ -82,7 +83,19 @@ export interface Proposals {
 
   /** Undefined when nothing was ever kept for the thread. */
   readPendingTask(threadId: string): Promise<PendingTask | null | undefined>;
-  keepPendingTask(threadId: string, task: PendingTask | null): Promise<void>;
+  /** Without files the task goes on with those that it had. */
+  keepPendingTask(
+    threadId: string,
+    task: PendingTask | null,
+    attachments?: readonly PreparedChatAttachment[],
+  ): Promise<void>;
+  /** The files of the task that was kept. */
+  readTaskAttachments(threadId: string): Promise<readonly PreparedChatAttachment[]>;
+  /** The files of a task whose step waits. Undefined when it has no such step. */
+  proposedAttachments(
+    threadId: string,
+    task: PendingTask,
+  ): Promise<readonly PreparedChatAttachment[] | undefined>;
   /** The tasks of the steps that wait, the newest last. */
   proposedTasks(threadId: string): Promise<PendingTask[]>;
 
@@ -153,13 +166,14 @@ export function createProposals(options: ProposalsOptions): Proposals {
    * A step under way when the process ended has perhaps happened, unless it was confirmed. One that was not kept whole
    * cannot be done.
    */
-  async function takeOver(threadId: string, { proposals, pendingTask }: ThreadProposals): Promise<void> {
+  async function takeOver(threadId: string, stored: ThreadProposals): Promise<void> {
+    const { proposals, pendingTask } = stored;
     const since = now() - KEPT_MS;
     const kept = proposals.filter(
       ({ standing: { settledAt } }) => !settledAt || Date.parse(settledAt) > since,
     );
     if (kept.length === 0 && !pendingTask) return rm(fileOf(threadId), { force: true }).catch(logFailure);
-    const thread = { proposals: kept, pendingTask };
+    const thread = { ...stored, proposals: kept };
     threads.set(threadId, thread);
     const refused = kept.filter(({ isRefused }) => isRefused);
     for (const proposal of refused) await end(proposal, 'refused', settled);
@@ -370,6 +384,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const thread = threads.get(threadId);
     if (!thread) return;
     thread.pendingTask = null;
+    delete thread.taskAttachments;
     await save(threadId).catch(logFailure);
     for (const proposal of thread.proposals.filter(isWaiting)) await end(proposal, 'expired', settled);
     if (thread.proposals.some(({ standing }) => standing.privateSession)) threads.delete(threadId);
@@ -490,12 +505,26 @@ export function createProposals(options: ProposalsOptions): Proposals {
       return threads.get(threadId)?.pendingTask;
     },
 
-    async keepPendingTask(threadId, task) {
+    async keepPendingTask(threadId, task, attachments) {
       await open();
       // Most threads never wait for anything.
       if (!task && !threads.has(threadId)) return;
-      threadOf(threadId).pendingTask = task;
+      const thread = threadOf(threadId);
+      thread.pendingTask = task;
+      if (attachments) thread.taskAttachments = attachments;
+      if (!task || thread.taskAttachments?.length === 0) delete thread.taskAttachments;
       await save(threadId);
+    },
+
+    async readTaskAttachments(threadId) {
+      await open();
+      return threads.get(threadId)?.taskAttachments ?? [];
+    },
+
+    async proposedAttachments(threadId, task) {
+      await open();
+      const proposal = threads.get(threadId)?.proposals.filter(isWaiting).findLast(belongsTo(task));
+      return proposal && (proposal.step.attachments ?? []);
     },
 
     async proposedTasks(threadId) {

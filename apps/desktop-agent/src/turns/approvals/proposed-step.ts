@@ -1,6 +1,7 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
@@ -63,6 +64,8 @@ export interface ProposedStep {
   readonly credentials?: TypedCredentials;
   /** The task that waits with it, which a later message may change. */
   readonly pendingTask: PendingTask | null;
+  /** The files that the task works with. The conversation may have others since. */
+  readonly attachments?: readonly PreparedChatAttachment[];
   readonly hasEarlierSteps: boolean;
   readonly draft?: ProposalDraft;
   /** The user's own agent that proposed it, and goes on with the task. */

@@ -185,7 +185,7 @@ async function continueTaskPlan(
   execution: TaskExecution,
   { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,
 ): Promise<TaskExecution> {
-  const { privateSession, activeBrowserUrl, activePageContext, command } = approval;
+  const { privateSession, activeBrowserUrl, activePageContext, command, attachments = [] } = approval;
   const resolveProviderTurn: ResumeConnectedProviderTurn = (request) =>
     connectedProviders.resolveConnectedProviderTurn({
       ...request,
@@ -201,6 +201,7 @@ async function continueTaskPlan(
     agentTurnCore.runTaskPlanContinuation(runtime, continuation, execution, {
       activeBrowserUrl,
       activePageContext,
+      conversationAttachments: attachments,
       resolveProviderTurn: privateSession ? null : resolveProviderTurn,
     }),
   );

@@ -1,3 +1,4 @@
+import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
@@ -9,12 +10,21 @@ export interface WaitingTask {
   /** What the planner calls it, for this one turn. */
   readonly waitingId: string;
   readonly task: PendingTask;
+  /** The files that it works with. */
+  readonly attachments?: readonly PreparedChatAttachment[];
   /** The automation that it is a step of, and which. */
   readonly inRun?: { readonly run: WaitingRun; readonly id: string; readonly name: string };
 }
 
 /** The last one is what a message is about that names none. */
 type Waiting = readonly WaitingTask[];
+
+interface MessageFiles {
+  readonly chatAttachments: readonly PreparedChatAttachment[];
+  readonly conversationAttachments: readonly PreparedChatAttachment[];
+  readonly waiting: Waiting;
+}
+
 type Meaning = Pick<PlannedTurn, 'relationship' | 'refuses_pending' | 'refuses_all' | 'refuses' | 'replaces'>;
 
 export function listWaitingTasks(
@@ -55,6 +65,15 @@ function newest(waiting: Waiting): Waiting {
 export function continuedTasks(waiting: Waiting, planned: Meaning | undefined): Waiting {
   if (planned?.relationship !== 'continue_pending') return [];
   return named(waiting, planned.replaces) ?? newest(waiting);
+}
+
+/** What a message works with: its own files, else those of the task that it goes on with, else the conversation's last. */
+export function attachmentsFor(
+  { chatAttachments, conversationAttachments, waiting }: MessageFiles,
+  planned: Meaning | undefined,
+): readonly PreparedChatAttachment[] {
+  const { attachments = [] } = continuedTasks(waiting, planned).at(-1) ?? {};
+  return [chatAttachments, attachments].find(({ length }) => length > 0) ?? conversationAttachments;
 }
 
 /** The one of several that the plan goes on with, if it names any. */

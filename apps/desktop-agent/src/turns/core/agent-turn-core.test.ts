@@ -184,7 +184,12 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   const { permission, approvedStep, taskPlanContinuation } = asked.execution!;
   await permissions.grantPermission(permission!, { consumeOnUse: true });
   const saved = await core.runKnownAction(null, approvedStep!.action, approvedStep!.parameters);
-  const page = { activeBrowserUrl: null, activePageContext: false, resolveProviderTurn: null };
+  const page = {
+    activeBrowserUrl: null,
+    activePageContext: false,
+    conversationAttachments: [],
+    resolveProviderTurn: null,
+  };
   expect(await core.runTaskPlanContinuation(null, taskPlanContinuation!, saved, page)).toMatchObject({
     ok: true,
     message: 'I noted that it rains.',
@@ -578,7 +583,12 @@ test('whoever allowed a step sees the rest of its task done', async () => {
     originalCommand: 'Go',
   };
   const sent = { ok: true, message: 'Sent.' };
-  const page = { activeBrowserUrl: null, activePageContext: false, resolveProviderTurn: null };
+  const page = {
+    activeBrowserUrl: null,
+    activePageContext: false,
+    conversationAttachments: [],
+    resolveProviderTurn: null,
+  };
   expect(await core.runTaskPlanContinuation(null, continuation, sent, page)).toMatchObject({
     ok: true,
     message: 'All is noted.',

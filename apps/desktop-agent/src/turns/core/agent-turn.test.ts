@@ -11,16 +11,16 @@ import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 
 /** A person who talks to the agent, and a planner that answers each message with the next plan. */
 async function startConversation(...plans: ConversationPlan[]) {
-  const { service, rootDir, post, get } = await openTestRuntime();
+  const { service, rootDir, post, get, restart } = await openTestRuntime();
   const replies = plans.map((plan) => ({ result: { ok: true, data: conversationPlan(plan) } }));
   if (replies.length > 0) service.reply('planConversationTurn', ...replies);
 
-  async function say(message: string) {
-    const { body } = await post('/api/agent-turn', { threadId: 'thread-01', message });
+  async function say(message: string, fields: object = {}) {
+    const { body } = await post('/api/agent-turn', { threadId: 'thread-01', message, ...fields });
     return body;
   }
 
-  return { service, rootDir, post, get, say };
+  return { service, rootDir, post, get, restart, say };
 }
 
 test('the agent asks for what it must know, and goes on with the reply', async () => {
@@ -218,6 +218,47 @@ test('the next step of a task can be decided wherever its conversation is shown,
   expect(listOf(membersOf(task).messages).at(-1)).toMatchObject({
     askedStep: { command: 'Save two files', execution: { reason: 'permission_required', permission } },
   });
+});
+
+test.each([
+  { way: 'the button', isRestarted: false },
+  { way: 'the button', isRestarted: true },
+  { way: 'a reply', isRestarted: false },
+  { way: 'a reply', isRestarted: true },
+])('a task goes on by $way with its own files, restarted: $isRestarted', async (how) => {
+  const attached = (filename: string, text: string) => {
+    const dataUrl = `data:text/plain;base64,${Buffer.from(text).toString('base64')}`;
+    return { attachments: [{ filename, mimeType: 'text/plain', size: text.length, dataUrl }] };
+  };
+  const file = { capability: 'create_workspace_file', input: { path: 'a.txt', content: 'Milk' } };
+  const answer = {
+    capability: 'direct_answer',
+    input: { description: 'What does the attached file hold?' },
+  };
+  const steps = [
+    { ...file, id: 'file', dependsOn: [], approvalRequired: true, verification: 'a.txt' },
+    { ...answer, id: 'told', dependsOn: ['file'], approvalRequired: false, verification: 'An answer' },
+  ];
+  const task_plan = { schemaVersion: 1, goal: 'A file and an answer', steps };
+  const { say, post, service, restart } = await startConversation(
+    how.way === 'the button'
+      ? { status: 'ready', action: 'task_plan', effect: 'state_change', details: { task_plan } }
+      : { status: 'ready', action: 'create_workspace_file', task: { path: 'a.txt' } },
+    { status: 'chat', action: 'direct_answer', details: { inline_answer: 'A photo.' } },
+    { status: 'ready', action: 'direct_answer', details: { relationship: 'continue_pending' } },
+  );
+  const asked: unknown[] = [];
+  service.reply('answerWithOpenAI', async ({ facts }) => {
+    asked.push(membersOf(facts).attachments);
+    return { result: { ok: true, answer: 'Lions.' } };
+  });
+  const first = await say('Make a file and tell me what this holds', attached('zoo.txt', 'Lions'));
+  await say('And what is that?', attached('later.txt', 'Bees'));
+  if (how.isRestarted) restart();
+  const { approvalToken } = membersOf(membersOf(first.execution).permission);
+  if (how.way === 'the button') await post('/api/permissions/grant', { approvalToken });
+  else await say('Just tell me');
+  expect(asked).toEqual([[{ filename: 'zoo.txt', mimeType: 'text/plain', text: 'Lions' }]]);
 });
 
 test('who stops after an approved step goes on behind it', async () => {

@@ -53,6 +53,8 @@ export interface AgentTurnCore {
 export interface TaskPlanContinuationOptions {
   readonly activeBrowserUrl: string | null;
   readonly activePageContext: boolean;
+  /** The files of the question that the task began with. */
+  readonly conversationAttachments: readonly PreparedChatAttachment[];
   /** Null in a private turn. */
   readonly resolveProviderTurn: ResumeConnectedProviderTurn | null;
 }
@@ -67,7 +69,7 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly personalAgentProfile: PersonalAgentProfile | null;
   /** Files that came with this message. */
   readonly chatAttachments: readonly PreparedChatAttachment[];
-  /** Those, or else the last ones of the conversation. */
+  /** Those, or else the last ones of the conversation; once the plan is made, those of the task that it goes on with. */
   readonly conversationAttachments: readonly PreparedChatAttachment[];
 
   /** What the person was asked last; once the plan is made, what it goes on with. */

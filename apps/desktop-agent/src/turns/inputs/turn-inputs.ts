@@ -48,8 +48,10 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly question: number;
   readonly personalAgent: PersonalAgent | null;
   readonly conversationMessages: readonly SaidMessage[];
-  /** Files of this message. The thread's state has these, or else the last ones. */
+  /** Files of this message. */
   readonly chatAttachments: readonly PreparedChatAttachment[];
+  /** Those, or else the last ones of the conversation. */
+  readonly conversationAttachments: readonly PreparedChatAttachment[];
   readonly threadState: ThreadState;
   /** All that waits in the conversation, also of its automations. The thread's waiting task is the last. */
   readonly waiting: readonly WaitingTask[];
@@ -121,10 +123,14 @@ export async function readTurnInputs(
   if (waiting !== known.pendingTask)
     await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
   const proposed = await proposals.proposedTasks(turn.threadId);
-  const allWaiting = listWaitingTasks(
-    waiting,
-    await Promise.all(proposed.map((one) => proposals.takeUpDraft(turn.threadId, one))),
-    request.continuation ? [] : await findWaitingRuns(turn, services),
+  const allWaiting = await withAttachments(
+    listWaitingTasks(
+      waiting,
+      await Promise.all(proposed.map((one) => proposals.takeUpDraft(turn.threadId, one))),
+      request.continuation ? [] : await findWaitingRuns(turn, services),
+    ),
+    (task) => proposals.proposedAttachments(turn.threadId, task),
+    known.taskAttachments,
   );
   const task = readTask(turn, message, allWaiting.at(-1)?.task ?? null, page.activeBrowserUrl);
   const { pendingTask } = task;
@@ -138,11 +144,8 @@ export async function readTurnInputs(
       personalAgent,
       conversationMessages,
       chatAttachments,
-      threadState: {
-        ...known,
-        pendingTask,
-        attachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
-      },
+      conversationAttachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
+      threadState: { ...known, pendingTask },
       waiting: pendingTask ? allWaiting : [],
       screenContext: normalizedScreenContext(request.screenContext),
       responseMode: request.responseMode,
@@ -177,6 +180,19 @@ function findWaitingRuns(
 ): Promise<readonly WaitingRun[]> {
   const runIds = listOf(request.messages).map((message) => textOf(membersOf(message).waitingRunId));
   return savedWorkflows.findWaitingRuns([...new Set(runIds.filter(Boolean))]);
+}
+
+/** A later question may have brought other files into the conversation than the task works with. */
+function withAttachments(
+  waiting: readonly WaitingTask[],
+  proposed: (task: PendingTask) => Promise<WaitingTask['attachments']>,
+  others: readonly PreparedChatAttachment[],
+): Promise<WaitingTask[]> {
+  return Promise.all(
+    waiting.map(async (one) =>
+      one.inRun ? one : { ...one, attachments: (await proposed(one.task)) ?? others },
+    ),
+  );
 }
 
 /** Without attachments a thread keeps its earlier ones; a private thread's stay in memory. */

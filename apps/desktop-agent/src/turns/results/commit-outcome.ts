@@ -7,6 +7,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import {
+  attachmentsFor,
   continuedTasks,
   isLastLeftOpen,
   isUnclear,
@@ -18,6 +19,7 @@ import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
+import type { ThreadState } from '../thread/thread-state.ts';
 import { shapeResult } from './shape-result.ts';
 import { threadPatch } from './thread-patch.ts';
 import { finishedTaskEvents } from './turn-analytics.ts';
@@ -70,7 +72,7 @@ async function updateThread(
 ) {
   const { turn, inputs } = prepared;
   const { threadState, waiting } = inputs;
-  const patch = threadPatch(result);
+  const patch: Partial<ThreadState> = threadPatch(result);
   const isOfRun = ({ inRun, task }: WaitingTask) => inRun && isSameTask(patch.pendingTask ?? null, task);
   // An automation that still waits keeps its step itself.
   if (!goesOnWithTask(result) && waiting.some(isOfRun)) patch.pendingTask = null;
@@ -79,6 +81,11 @@ async function updateThread(
   // Whatever else was proposed is then what the next message may mean.
   if (patch.pendingTask === null)
     patch.pendingTask = (await services.proposals.proposedTasks(turn.threadId)).at(-1) ?? null;
+  if (patch.pendingTask) {
+    const { pendingTask } = patch;
+    const known = waiting.find(({ task }) => isSameTask(task, pendingTask));
+    patch.taskAttachments = known?.attachments ?? attachmentsFor(inputs, result.details?.data);
+  }
   await commitThread(turn.thread, patch, turn, services);
   const state = { ...threadState, ...patch };
   return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };

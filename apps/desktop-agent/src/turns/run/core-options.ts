@@ -18,7 +18,6 @@ export function coreOptions(
     rootDir,
     threadId,
     personalAgentProfile: personalAgent?.profile ?? null,
-    conversationAttachments: threadState.attachments,
     pendingTask: threadState.pendingTask && resumableTask(threadState.pendingTask),
     evidenceCache,
     activeBrowserUrl: followed?.replay?.url ?? inputs.activeBrowserUrl,

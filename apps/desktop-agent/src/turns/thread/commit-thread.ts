@@ -11,9 +11,10 @@ export function commitThread(
   { threadId, privateSession }: { readonly threadId: string; readonly privateSession: boolean },
   { rootDir, proposals }: Pick<RuntimeServices, 'rootDir' | 'proposals'>,
 ): Promise<boolean> {
-  return thread.commit(patch, async ({ evidenceCache, pendingTask }) => {
+  return thread.commit(patch, async ({ evidenceCache, pendingTask, taskAttachments }) => {
     if (privateSession) return;
     if (evidenceCache) await writeEvidenceCache(rootDir, evidenceCache, threadId).catch(() => {});
-    if (pendingTask !== undefined) await proposals.keepPendingTask(threadId, pendingTask).catch(logFailure);
+    if (pendingTask !== undefined)
+      await proposals.keepPendingTask(threadId, pendingTask, taskAttachments).catch(logFailure);
   });
 }

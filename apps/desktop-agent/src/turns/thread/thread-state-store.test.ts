@@ -81,6 +81,7 @@ test.each([
   expect(await store.get('thread-1')).toEqual({
     attachments: [],
     pendingTask: expected,
+    taskAttachments: [],
     evidenceCache: { title: 'Old' },
     typedMessages: [],
   });

@@ -7,6 +7,8 @@ export interface ThreadState {
   attachments: PreparedChatAttachment[];
   /** The task that waits for the user. */
   pendingTask: PendingTask | null;
+  /** The files that it works with, where no proposed step has them. */
+  taskAttachments: readonly PreparedChatAttachment[];
   /** What the last completed task saw. */
   evidenceCache: EvidenceCache | null;
   /** Messages with secrets, as they were typed. They are never written down. */
@@ -18,13 +20,15 @@ export interface ThreadStateSources {
   loadEvidence?(threadId: string): Promise<EvidenceCache | null>;
   /** Undefined when none was ever kept by itself: then the history of earlier versions tells. */
   loadPendingTask?(threadId: string): Promise<PendingTask | null | undefined>;
+  loadTaskAttachments?(threadId: string): Promise<readonly PreparedChatAttachment[]>;
   loadHistory?(threadId: string): Promise<TaskHistoryEntry | null>;
   loadAttachments?(threadId: string): Promise<PreparedChatAttachment[]>;
 }
 
 export async function loadThreadState(threadId: string, sources: ThreadStateSources): Promise<ThreadState> {
-  const [pendingTask, evidence, history, attachments] = await Promise.all([
+  const [pendingTask, taskAttachments, evidence, history, attachments] = await Promise.all([
     sources.loadPendingTask?.(threadId),
+    sources.loadTaskAttachments?.(threadId),
     sources.loadEvidence?.(threadId),
     sources.loadHistory?.(threadId),
     sources.loadAttachments?.(threadId),
@@ -36,6 +40,7 @@ export async function loadThreadState(threadId: string, sources: ThreadStateSour
   return {
     attachments: attachments ?? [],
     pendingTask: pendingTask === undefined ? keptInHistory : pendingTask,
+    taskAttachments: taskAttachments ?? [],
     evidenceCache: evidence ?? execution?.evidenceCache ?? null,
     typedMessages: [],
   };

@@ -31,7 +31,7 @@ import {
   normalizePendingTaskRelationship,
   normalizePlannedTurn,
 } from '../../conversation/pending-task.ts';
-import { namedTask } from '../../conversation/waiting-tasks.ts';
+import { attachmentsFor, namedTask } from '../../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../types.ts';
 import { plannerFacts, readOpenTabs } from './planner-facts.ts';
 import { continueWaitingStep } from './waiting-step.ts';
@@ -140,10 +140,11 @@ export function isFailure(planned: PlannerReply | TurnPlan | PlannerFailure): pl
   return 'ok' in planned && planned.ok !== true;
 }
 
-/** The turn, going on with the one of several waiting tasks that the planner names. */
+/** The turn, going on with the one of several waiting tasks that the planner names, and with that task's files. */
 export function onMeantTask(turn: AgentTurnOptions, planned: PlannedTurn): AgentTurnOptions {
   const meant = namedTask(turn.waiting, planned);
-  return meant ? { ...turn, pendingTask: resumableTask(meant) } : turn;
+  const conversationAttachments = attachmentsFor(turn, planned);
+  return { ...turn, ...(meant && { pendingTask: resumableTask(meant) }), conversationAttachments };
 }
 
 /** Work on a website for which the planner names no address is meant for the page that the user has open. */
