@@ -296,8 +296,11 @@ function endpointOf({ url }: ModelSettings): string {
   return `${url.replace(/\/+$/, '').replace(/\/chat\/completions$/, '')}/chat/completions`;
 }
 
+/** A soft line break (U+2028) within a piece ends no line, though it does for `^`, `$` and the dot. */
 function streamedPieces(text: string): JsonRecord[] {
-  return [...text.matchAll(/^data:(.*)$/gm)].map(([, data = '']) => membersOf(parseJson(data)));
+  return [...text.matchAll(/(?<![^\r\n])data:([^\r\n]*)/g)].map(([, data = '']) =>
+    membersOf(parseJson(data)),
+  );
 }
 
 /** A server that doesn't stream sends one piece, with the whole message. */

@@ -122,6 +122,7 @@ test.each<[string, string, object]>([
     { answer: 'Look it up.', sources: [], needs_browser: true },
   ],
   ['that speaks of notes', 'Use a <notes> element.', { answer: 'Use a <notes> element.' }],
+  ['with soft line breaks', 'One\u2028two\u2029three', { answer: 'One\u2028two\u2029three' }],
 ])('takes prose %s', async (_, reply, data) => {
   const { ask, asked } = await openModel([reply]);
   expect(await ask('answerWithOpenAI', { message: 'Well?' })).toMatchObject({ result: { data } });

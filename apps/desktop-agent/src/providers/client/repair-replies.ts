@@ -48,7 +48,7 @@ export function oauthRepairFetch(request: FetchLike): FetchLike {
 function eventByEvent(asked: unknown): TransformStream<string, string> {
   let rest = '';
   const repairedLine = (line: string) =>
-    line.replace(/^(data: ?)(.*)/, (_, field: string, data: string) => field + repaired(data, asked));
+    line.replace(/^(data: ?)([^\r\n]*)/, (_, field: string, data: string) => field + repaired(data, asked));
   return new TransformStream({
     transform(chunk, out) {
       const lines = (rest + chunk).split(/(?<=[\r\n])/);

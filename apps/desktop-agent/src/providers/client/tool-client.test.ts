@@ -343,7 +343,7 @@ test.each(['application/json', 'text/html; charset=UTF-8', 'text/event-stream'])
         nextCursor: null,
       },
       'tools/call': {
-        content: [{ type: 'text', text: 'Added', annotations: null }],
+        content: [{ type: 'text', text: 'Added\u2028today', annotations: null }],
         structuredContent: null,
       },
     };
@@ -358,7 +358,7 @@ test.each(['application/json', 'text/html; charset=UTF-8', 'text/event-stream'])
     const { tools } = await client.listProviderTools(connection);
     expect(tools).toMatchObject([{ inputSchema: { properties: { due: { default: null } } } }]);
     const { result } = await client.callProviderTool(connection, 'add', {});
-    expect(result).toMatchObject({ isError: false, content: [{ text: 'Added' }] });
+    expect(result).toMatchObject({ isError: false, content: [{ text: 'Added\u2028today' }] });
   },
 );
 
