@@ -45,6 +45,8 @@ export function createAddressBox(page: PageParts) {
   /** What Enter takes in place of the typed text. */
   let picked: AddressSuggestion | undefined;
   let mayComplete = true;
+  /** While rows are on their way, the keys that were pressed for them: how far down, and then Enter. */
+  let ahead: { steps: number; enter?: { readonly openAnother: boolean } } | undefined;
   const typingPlace = createTypingPlace(page, box);
   let menuAskedAt = Number.NEGATIVE_INFINITY;
 
@@ -57,7 +59,10 @@ export function createAddressBox(page: PageParts) {
     const isNewTab = pendingAddressEntry !== null || [BLANK_URL, HOME_ADDRESS].includes(currentBrowserUrl);
     // One of the application's own addresses is neither searched for nor asked about.
     if (isInternalUrl(text) || (isNewTab && !text)) return close();
+    const pressed: typeof ahead = { steps: 0 };
+    ahead = pressed;
     const ranked = await getAddressSuggestions(text, { besidePage: activeBrowserViewId });
+    if (ahead === pressed) ahead = undefined;
     if (!isCurrent() || document.activeElement !== box || box.value.trim() !== text) return;
     rows = withActionRows(ranked, text);
     picked = completeHost(text) ?? namedTab(text, rows);
@@ -68,6 +73,14 @@ export function createAddressBox(page: PageParts) {
       suggestions: rows.map((row) => (row === picked ? { ...row, sourceLabel: 'Enter' } : row)),
       selectedIndex: picked || typed ? 0 : -1,
     });
+    if (pressed.steps !== 0) pickRow(pressed.steps);
+    if (pressed.enter && picked) chooseAddressSuggestion(picked, pressed.enter).catch(reportError);
+  }
+
+  /** So many rows further down, or up. */
+  function pickRow(steps: number): void {
+    const from = list.selectedIndex();
+    picked = rows[list.select((steps > 0 ? from : Math.max(from, 0)) + steps)];
   }
 
   /** Writes the rest of the host behind the text, selected, so that typing on replaces it. Gives the row it stands for. */
@@ -108,6 +121,7 @@ export function createAddressBox(page: PageParts) {
     refreshes.begin();
     rows = [];
     picked = undefined;
+    ahead = undefined;
     mayComplete = true;
     list.clear();
   }
@@ -265,9 +279,10 @@ export function createAddressBox(page: PageParts) {
   function handleKey(event: KeyboardEvent): void {
     const { key } = event;
     if (event.isComposing) return;
-    if ((key === 'ArrowDown' || key === 'ArrowUp') && rows.length > 0) {
-      const from = list.selectedIndex();
-      picked = rows[list.select(key === 'ArrowDown' ? from + 1 : Math.max(from, 0) - 1)];
+    if ((key === 'ArrowDown' || key === 'ArrowUp') && (rows.length > 0 || ahead)) {
+      const step = key === 'ArrowDown' ? 1 : -1;
+      if (rows.length > 0) pickRow(step);
+      else if (ahead) ahead.steps += step;
     } else if (key === 'Escape') {
       event.stopImmediatePropagation();
       event.preventDefault();
@@ -280,10 +295,12 @@ export function createAddressBox(page: PageParts) {
       goOnBelow();
     } else if (key === 'Enter') {
       offerTypedSignIn();
-      (picked
-        ? chooseAddressSuggestion(picked, { openAnother: event.altKey })
-        : openTypedText({ inNewTab: event.altKey })
-      ).catch(reportError);
+      if (ahead?.steps) ahead.enter = { openAnother: event.altKey };
+      else
+        (picked
+          ? chooseAddressSuggestion(picked, { openAnother: event.altKey })
+          : openTypedText({ inNewTab: event.altKey })
+        ).catch(reportError);
     } else return;
     event.preventDefault();
   }

@@ -296,6 +296,22 @@ test('a known site opens in its own tab, though Enter and another tab come befor
     .toContainEqual(expect.objectContaining({ id: 'one', url: 'https://news.example', activate: false }));
 });
 
+test('keys for a row are for the list of what is typed, though it comes after them', async () => {
+  const page = await openSite();
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<object>();
+    Object.assign(window.orvanBrowser!, { getAddressSuggestions: () => promise });
+    const known = { source: 'history', url: 'https://news.example/bread', title: 'All about bread' };
+    Object.assign(window, { answer: () => resolve({ suggestions: [known] }) });
+  });
+  await page.locator('#browser-address').fill('bread');
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await expect
+    .poll(() => asked(page, 'open'))
+    .toMatchObject([{ url: SITE }, { url: 'https://news.example/bread' }]);
+});
+
 test('an address that is typed on Home comes in a tab of its own, though a new tab is opened before it is known', async () => {
   const page = await pages.open({ before: `${readyHost()};(${host})()` });
   await page.evaluate(() => {
