@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types/index.ts';
-import { typeIntoChosenTab } from './into-field.ts';
+import { typeIntoChosenTab, typeIntoDocument } from './into-field.ts';
 
 test('what is typed after two keys for other tabs goes to the one that is on screen in the end', async () => {
   const received: string[] = [];
@@ -71,4 +71,26 @@ test.each([
   await done;
   expect(view.receiveTyping).toBeCalledTimes(given.writesIn === 'its page' ? 1 : 0);
   expect(document.activeElement === field).toBe(given.writesIn === 'the field');
+});
+
+test('a document that takes too long to draw its search field has the keyboard all the same', async () => {
+  const url = 'orvanta://history';
+  const view = { state: { visible: true }, call: () => Promise.reject(new Error('No field yet.')) };
+  const tab = { displayUrl: url, view } as never;
+  const page = { receiveTyping: (_: undefined, ready: Promise<unknown>) => ready.catch(() => true) };
+  let isKept = false;
+  const focusTab = vi.fn(async () => expect(isKept).toBe(false));
+  const selectedIn = vi.fn(() => tab).mockReturnValueOnce(undefined as never);
+  const keepKeyboard = () => {
+    isKept = true;
+    return () => {
+      isKept = false;
+    };
+  };
+  await typeIntoDocument({ page } as unknown as ShellWindow, url, {
+    getBrowserSurfaceCoordinator: () => ({ keepKeyboard }) as never,
+    selectedIn,
+    focusTab,
+  });
+  expect(focusTab).toBeCalledWith(tab);
 });

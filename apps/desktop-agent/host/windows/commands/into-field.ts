@@ -45,7 +45,7 @@ export function typeInto({ page }: ShellWindow, field: string): Promise<boolean>
 export async function typeIntoDocument(
   window: ShellWindow,
   url: string,
-  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator'>,
+  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'focusTab'>,
 ): Promise<void> {
   const shown = () => {
     const { displayUrl, view } = tabs.selectedIn(window) ?? {};
@@ -67,7 +67,14 @@ export async function typeIntoDocument(
   if (view) return search(view);
   const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
   const searching = searchOnceShown();
-  await Promise.all([window.page.receiveTyping(undefined, searching), searching]).finally(isThere);
+  await Promise.all([window.page.receiveTyping(undefined, searching), searching])
+    .finally(isThere)
+    .catch(async (error) => {
+      const tab = tabs.selectedIn(window);
+      if (tab?.displayUrl !== url) throw error;
+      // It came on screen without the keyboard, which this was to bring there.
+      await tabs.focusTab(tab);
+    });
 }
 
 const choices = new WeakMap<ShellWindow, Epoch>();
