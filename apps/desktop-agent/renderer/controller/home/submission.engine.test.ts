@@ -478,6 +478,29 @@ test('an answer rises while it is written, and its end moves nobody who reads it
   }
 });
 
+test('a long draft neither covers the end of the conversation nor moves who reads further up', async () => {
+  const page = await openHome();
+  await page.locator('#start-command').fill(Array(40).fill('a long list').join('\n'));
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor();
+  await answer(page);
+  await page.getByRole('button', { name: 'Send follow-up' }).waitFor();
+  const scroller = page.locator('#main-surface');
+  const place = () => scroller.evaluate(({ scrollTop }) => Math.round(scrollTop));
+  const edge = async (selector: string) =>
+    (await page.locator(selector).last().boundingBox()) ?? { y: 0, height: 0 };
+  await scroller.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await page.locator('#command').fill('1\n2\n3\n4\n5\n6');
+  const { y, height } = await edge('#messages article');
+  expect(y + height).toBeLessThanOrEqual((await edge('#command-form')).y);
+
+  await scroller.evaluate((element) => element.scrollBy(0, -60));
+  const before = await place();
+  await page.locator('#command').press('End');
+  await page.keyboard.type('7');
+  expect(await place()).toBe(before);
+});
+
 test('a message whose file is still read when the task before it begins follows in that task, with its file', async () => {
   const page = await openHome();
   await type(page, 'slow to begin');

@@ -27,14 +27,17 @@ export function createTaskView(
     return () => layout.resize(field, form, COMPOSER_HEIGHT);
   };
 
+  const viewport = createViewportPosition(page.stores);
+  const resizeFollowup = resizer('command', 'command-form');
+
   return Object.freeze({
     ...presentation,
     ...chrome,
-    ...createViewportPosition(page.stores),
+    ...viewport,
     ...createTaskProgress(page, presentation),
     taskRouteForResult,
     resizeHomeComposer: resizer('start-command', 'start-command-form'),
-    resizeFollowupComposer: resizer('command', 'command-form'),
+    resizeFollowupComposer: () => viewport.keepInView(resizeFollowup),
     setPrimaryNavigation: (destination: string) => void workspace.setPrimaryNavigation(destination),
     setTodoQueueCollapsed: (collapsed: boolean) => void workspace.setTodoQueueCollapsed(collapsed),
     setTaskSwitcherVisible(isVisible: boolean) {

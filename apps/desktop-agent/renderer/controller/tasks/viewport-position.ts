@@ -1,6 +1,8 @@
 import type { PageStores } from '../../contracts/page-stores.ts';
 import { conversationPlace } from '../../page/utilities/conversation-place.ts';
 
+const AT_END = 8;
+
 /** Where the conversation is scrolled to, and where it was when the user left it. */
 export function createViewportPosition({ workspace, tabs, task }: PageStores) {
   const scroller = document.querySelector('.main-surface');
@@ -15,6 +17,13 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores) {
       const tab = taskId && taskId === currentTaskId ? tabs.get(taskId) : undefined;
       // One that is hidden reports the top, which is not where the user was.
       if (tab && scroller?.clientHeight) tab.viewportScrollTop = conversationPlace(scroller);
+    },
+    /** What changes below the conversation neither covers its end nor moves who reads further up. */
+    keepInView(change: () => void) {
+      const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = scroller ?? {};
+      const isAtEnd = scrollHeight - clientHeight - scrollTop < AT_END;
+      change();
+      if (scroller) scroller.scrollTop = isAtEnd ? scroller.scrollHeight : scrollTop;
     },
     resetViewportPosition() {
       window.scrollTo(0, 0);
