@@ -123,6 +123,17 @@ test('work for which no site is named is done on the page that is open', async (
   expect(visited).toEqual([activeBrowserUrl]);
 });
 
+test('the planner is told of connected apps only where they can be used', async () => {
+  const notes = { id: 'notes', label: 'Notes', domain: 'notes.example' };
+  const { say, plan, told } = await openTestCore({
+    connectedProviders: { ...vacantAreas.connectedProviders, listConnectedApps: async () => [notes] },
+  });
+  plan({ status: 'ready', action: actionFrom('fold_laundry') });
+  await say('Add a note');
+  await say('Add a note', { resumeConnectedProviderTurn: async () => null });
+  expect(told('planConversationTurn')).toMatchObject([{ mcpConnections: [] }, { mcpConnections: [notes] }]);
+});
+
 test('a page is opened in the browser of the user, and what is no address is searched for', async () => {
   const { say, plan } = await openTestCore();
   plan(

@@ -63,7 +63,10 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
   return async function planTurn(runtime, turn) {
     const limits = requireAIContextPolicy(tools.productPolicy).planner;
     const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
-    const connections = await tools.connectedProviders.listConnectedApps();
+    // A private session uses no connected app: one that the planner chose would be looked for on the open page.
+    const connections = turn.resumeConnectedProviderTurn
+      ? await tools.connectedProviders.listConnectedApps()
+      : [];
     const [currentPlayer, openTabs] = await Promise.all([
       readCurrentPlayer(runtime),
       readOpenTabs(runtime, turn.activeBrowserUrl),
