@@ -30,18 +30,30 @@ export async function repairReplies(response: Response, asked: unknown): Promise
   return reply;
 }
 
-/** What servers answer about their sign-in comes with the same nulls, and is read as strictly. */
+/** What servers answer about their sign-in has the same gaps, and is read as strictly. */
 export function oauthRepairFetch(request: FetchLike): FetchLike {
   return async (url, init) => {
     const response = await request(url, init);
+    const asked = membersOf(parseJson(textOf(init?.body)));
     const isOfSignIn =
-      init?.method === 'POST'
-        ? !('jsonrpc' in membersOf(parseJson(textOf(init.body))))
-        : new URL(url).pathname.includes('/.well-known/');
+      init?.method === 'POST' ? !('jsonrpc' in asked) : new URL(url).pathname.includes('/.well-known/');
     if (!isOfSignIn || !response.body) return response;
     const text = await response.text();
-    const answer = parseJson(text);
-    return new Response(isRecord(answer) ? JSON.stringify(withoutNulls(answer)) : text, response);
+    const answer = withoutNulls(parseJson(text));
+    return new Response(isRecord(answer) ? JSON.stringify(repairedSignIn(answer, asked)) : text, response);
+  };
+}
+
+function repairedSignIn(answer: JsonRecord, { redirect_uris }: JsonRecord): JsonRecord {
+  const { client_id, access_token, authorization_servers } = answer;
+  return {
+    ...(client_id !== undefined && { redirect_uris }),
+    ...(access_token !== undefined && { token_type: 'Bearer' }),
+    ...answer,
+    // The protocol's client forgives an issuer that lacks the slash behind its host, but none that has it alone.
+    ...(Array.isArray(authorization_servers) && {
+      authorization_servers: authorization_servers.map((issuer) => URL.parse(textOf(issuer))?.href ?? issuer),
+    }),
   };
 }
 

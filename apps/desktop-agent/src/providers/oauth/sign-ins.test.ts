@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 
+import type { JsonRecord } from '#shared/checks.ts';
 import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
@@ -90,24 +91,35 @@ test('a launch on another port renews with the old registration, and registers a
   expect(registrations()).toBe(2);
 });
 
-/** As those answer that name whatever they know. */
-const withNulls =
+const answering =
+  (alter: (answer: JsonRecord) => JsonRecord) =>
   (site: Site): Site =>
   (request, response) => {
     const end = response.end.bind(response) as (body?: unknown) => typeof response;
-    const endWithNulls = (body?: unknown) => {
+    const endAltered = (body?: unknown) => {
       if (!/json/.test(String(response.getHeader('content-type')))) return end(body);
-      const missing = { service_documentation: null, client_secret: null, id_token: null };
-      const answer = JSON.stringify({ ...missing, ...JSON.parse(String(body)) });
+      const answer = JSON.stringify(alter(JSON.parse(String(body))));
       response.setHeader('content-length', Buffer.byteLength(answer));
       return end(answer);
     };
-    return site(request, Object.assign(response, { end: endWithNulls }));
+    return site(request, Object.assign(response, { end: endAltered }));
   };
 
-test('a sign-in succeeds whose answers hold null for what is left out', async () => {
-  const { signIn, list } = await open({ alter: withNulls });
-  await signIn();
+test.each<[string, (answer: JsonRecord) => JsonRecord]>([
+  [
+    'hold null for what is left out',
+    (answer) => ({ service_documentation: null, client_secret: null, id_token: null, ...answer }),
+  ],
+  ['leave out what goes without saying', ({ redirect_uris, token_type, ...answer }) => answer],
+  [
+    'name the issuer with a slash that the server leaves out',
+    ({ issuer, ...answer }) => ({ ...answer, ...(issuer !== undefined && { issuer: `${issuer}/` }) }),
+  ],
+])('a sign-in succeeds whose answers %s', async (_, alter) => {
+  const { oauth, client, list } = await open({ alter: answering(alter) });
+  const callback = await oauth.signIn((await list()).authorizationUrl);
+  callback.searchParams.set('iss', String(alter({ issuer: oauth.issuer }).issuer));
+  await client.finish(callback);
   expect((await list()).tools).toHaveLength(2);
 });
 
