@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Agent } from 'node:https';
 import type { Socket } from 'node:net';
+import type { Readable } from 'node:stream';
 
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
@@ -67,8 +68,16 @@ export async function publicMcpFetch(
       name === 'location' && value.startsWith(plainOrigin) ? value.replace('http:', 'https:') : value,
     ]),
   );
-  const stream = hasBody ? boundedBody(incoming, isEventStream ? measureEvents() : measureWhole()) : null;
+  const measure = isEventStream ? measureEvents() : measureWhole();
+  const stream = hasBody ? boundedBody(unpacked(incoming), measure) : null;
   return new Response(stream, { status, headers: fields });
+}
+
+/** Some servers compress whatever they send, though nobody has offered to read that. */
+function unpacked(incoming: IncomingMessage): Readable {
+  if (!/^(?:x-)?gzip$|^deflate$/i.test(incoming.headers['content-encoding'] ?? '')) return incoming;
+  const { pipeline } = process.getBuiltinModule('node:stream');
+  return pipeline(incoming, process.getBuiltinModule('node:zlib').createUnzip(), () => {});
 }
 
 function limitConnecting(socket: Socket): void {
@@ -88,7 +97,7 @@ function bytesOf(body: unknown): string | Uint8Array | undefined {
 /** Takes the next chunk and tells the size of the largest thing that it belongs to. */
 type Measure = (chunk: Uint8Array) => number;
 
-function boundedBody(incoming: IncomingMessage, measure: Measure): ReadableStream<Uint8Array> {
+function boundedBody(incoming: Readable, measure: Measure): ReadableStream<Uint8Array> {
   const chunks: AsyncIterator<Uint8Array> = incoming[Symbol.asyncIterator]();
   return new ReadableStream({
     async pull(controller) {

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 
 import { publicMcpFetch } from '#common/network/public-fetch.ts';
@@ -59,6 +60,18 @@ test.each([
   );
   const read = (await publicMcpFetch('https://example.com/')).text().then(({ length }) => length, String);
   expect(await read).toBe(passes ? body.length : 'Error: MCP response is too large.');
+});
+
+test('a reply that is compressed unasked is read, and held to the same size', async () => {
+  const internet = await openTestInternet();
+  const read = async (text: string) => {
+    internet.serve('example.com', (_request, response) =>
+      response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(text)),
+    );
+    return (await publicMcpFetch('https://example.com/')).text();
+  };
+  expect(await read('Grüße')).toBe('Grüße');
+  await expect(read('x'.repeat(LIMIT + 1))).rejects.toThrow('MCP response is too large.');
 });
 
 test('giving a reply up closes its connection', async () => {
