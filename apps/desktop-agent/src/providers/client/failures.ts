@@ -73,10 +73,13 @@ export function isProtocolError(error: unknown): boolean {
   return mcpFailure(error).name === 'ProtocolError';
 }
 
-/** An invalid request, an unknown method or invalid arguments. Some servers say the last of what the tool returned. */
+/**
+ * An invalid request, an unknown method, invalid arguments, or a tool that must ask the person something first. Some
+ * servers call invalid arguments what the tool returned.
+ */
 function refusesRequest(error: unknown): boolean {
   const isOfResult = /output (schema|validation)|structured content/i.test(errorMessage(error));
-  return isOneOf(mcpFailure(error).code, [-32600, -32601, -32602]) && !isOfResult;
+  return isOneOf(mcpFailure(error).code, [-32600, -32601, -32602, -32021]) && !isOfResult;
 }
 
 /** A server says 404 to a session that it no longer holds. To `initialize`, it says that the address is wrong. */

@@ -314,6 +314,12 @@ test('a write whose reply is lost is never sent twice, and one that was refused 
     const refusal = await write('refused');
     expect([refusal.status, refusal.outcomeUnknown]).toEqual([403, undefined]);
     expect(await write('refused')).toMatchObject({ result: { isError: false } });
+
+    server.interfere('tools/call', (response, _, { id }) => {
+      const error = { code: -32021, message: 'The client cannot ask the person.' };
+      sendJsonReply(response, { jsonrpc: '2.0', id, error }, 400);
+    });
+    expect(await write('asks')).toMatchObject({ result: { isError: true } });
   });
 });
 
