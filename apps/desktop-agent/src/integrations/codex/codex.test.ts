@@ -49,13 +49,14 @@ test('a task passes folder, sign-in and approval, and Codex gets nothing of our 
   const goOn = () => send('Do it', { continuation: 'native_setup_complete', nativeWorkspace: repository });
   expect(await goOn()).toMatchObject({ reason: 'codex_login_required', nativeSetup: { cwd: repository } });
 
-  await plan({ signedIn: true, events: codexEvents(DONE) });
+  const message = 'Mended.\u2028Tests pass.';
+  await plan({ signedIn: true, events: codexEvents({ ...DONE, message }) });
   const asked = await goOn();
   expect(asked.permission?.label).toBe(`Work in ${repository} with Codex`);
   expect(asked.approvalPreview).toEqual({ fields: [{ label: 'Task', value: 'Mend it' }] });
   expect(await approve(asked)).toMatchObject({
     ok: true,
-    message: 'Mended.',
+    message,
     changes: [{ path: 'README.md' }],
     codexHandoff: { threadId: CODEX_THREAD },
   });

@@ -3,7 +3,7 @@ import { execFile, spawn } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import * as v from 'valibot';
 
@@ -155,12 +155,23 @@ async function* codexEvents(turn: CodexTurn, signal: AbortSignal): AsyncGenerato
     // A program that fails ends its output, and that is what the caller learns it by.
     child.on('error', () => {});
     child.stdin.on('error', () => {}).end(promptOf(turn));
-    for await (const line of createInterface(child.stdout)) yield membersOf(parseJson(line));
+    for await (const line of linesOf(child.stdout)) yield membersOf(parseJson(line));
     signal.throwIfAborted();
   } finally {
     unheard.abort();
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** Node's own reader of lines also ends one at a soft line break (U+2028), which JSON leaves within a text. */
+async function* linesOf(output: Readable): AsyncGenerator<string> {
+  let rest = '';
+  for await (const chunk of output.setEncoding('utf8')) {
+    const lines = `${rest}${chunk}`.split('\n');
+    rest = lines.pop() ?? '';
+    yield* lines;
+  }
+  if (rest) yield rest;
 }
 
 /** The user's own tool servers run outside the sandbox, and can only be switched off by name. Null when unknown. */
