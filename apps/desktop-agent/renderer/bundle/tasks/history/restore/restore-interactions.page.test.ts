@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { TaskInputAnswer, TaskInputOptions } from '../../../../contracts/tasks/answers/task-input.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { PendingInlineApproval } from '../../../../contracts/tasks/conversation/task-interaction.ts';
+import type { TaskSessionSnapshot } from '../../../../contracts/tasks/task-session.ts';
 import { TaskTabs } from '../../../../page/workspace/task-tabs.ts';
 import { createInertApi } from '../../../../testing/inert-api.ts';
 import { registerFeature } from '../../../core/registry.ts';
@@ -22,7 +23,7 @@ async function restoreWaiting(
   inlineApproval: PendingInlineApproval | null = null,
   options: TaskInputOptions = { title: 'Saved' },
   isExecutionOwner = false,
-  workflowRunId?: string,
+  currentExecution: TaskSessionSnapshot['currentExecution'] = null,
 ) {
   const task = createTaskSessionState();
   const tabs = new TaskTabs();
@@ -47,7 +48,7 @@ async function restoreWaiting(
     },
     submitTaskInteraction,
   };
-  task.patch({ currentTaskId: 'a', currentExecution: { workflowRunId } });
+  task.patch({ currentTaskId: 'a', currentExecution });
   Object.assign(tabs.open('a')?.session ?? {}, { inlineApproval });
   const entry = { id: 'a', pendingInteraction: { type: 'task-input', options } };
   let isRestoring = true;
@@ -74,14 +75,19 @@ it('asks a saved question again, and forgets it once the user has closed it', as
   expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);
 });
 
-it.each([
-  [{ title: 'Connect Slack' }, undefined, ['This older question cannot be resumed. Start the agent again.']],
-  [{ title: 'Connect Slack' }, 'run', []],
-  [{ title: 'When?', useComposer: true }, undefined, []],
+it.each<[TaskInputOptions, TaskSessionSnapshot['currentExecution'], string[]]>([
+  [{ title: 'Connect Slack' }, null, ['This older question cannot be resumed. Start the agent again.']],
+  [{ title: 'Connect Slack' }, { workflowRunId: 'run' }, []],
+  [
+    { title: 'Connect Slack' },
+    { action: 'mcp_connection_input', mcpConnectionState: { stage: 'connected' } },
+    [],
+  ],
+  [{ title: 'When?', useComposer: true }, null, []],
 ])(
-  'forgets the question %j of run %s, whose answer nobody could use, so that the next message is a turn',
-  async (options, runId, said) => {
-    const restored = await restoreWaiting(null, null, options, false, runId);
+  'forgets the question %j of %j, whose answer nobody could use, so that the next message is a turn',
+  async (options, execution, said) => {
+    const restored = await restoreWaiting(null, null, options, false, execution);
     const { savePendingTaskInteraction, saidInTask } = restored;
     expect(asked).not.toHaveBeenCalled();
     expect(savePendingTaskInteraction).toHaveBeenCalledWith('a', null);

@@ -91,9 +91,10 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
 
   /** Who asked is gone, and nobody else could use the answer: the next message begins a turn as always. */
   function giveUpQuestion(taskId: string, { useComposer }: TaskInputOptions, isPublished: boolean): void {
-    // An automation asks again by itself for what its run waits for.
-    const isOfRun = Boolean(task.snapshot().currentExecution?.workflowRunId);
-    if (!useComposer && !isOfRun) page.conversation.appendMessage('assistant', NOT_RESUMED);
+    const { workflowRunId, action } = task.snapshot().currentExecution ?? {};
+    // An automation asks again by itself for what its run waits for, and the connection agent until it has connected.
+    const needsNoAnswer = Boolean(workflowRunId) || action === 'mcp_connection_input';
+    if (!useComposer && !needsNoAnswer) page.conversation.appendMessage('assistant', NOT_RESUMED);
     if (isPublished) host?.publishTaskInteraction?.(taskId, null).catch(() => null);
     void history.savePendingTaskInteraction(taskId, null);
   }
