@@ -167,6 +167,32 @@ test('a message corrects several steps that wait, and none of them goes out as i
   ]);
 });
 
+test('a message that refuses one step and corrects another does both', async () => {
+  const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
+  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
+  const started = await run((await save({ name: 'Invite', steps: ['Tea', 'Cake', 'Jam'].map(invite) })).id);
+  service.reply('planConversationTurn', () => {
+    const named = { refuses_pending: true, refuses: ['3'], replaces: ['2'] };
+    const details = { relationship: 'continue_pending', ...named };
+    const plan = { status: 'ready', effect: 'state_change', action: 'send_calendar_invite' } as const;
+    const invitation = { title: 'Cake', attendees: 'bob@x.io', startsAt: '2030-01-01T09:00' };
+    const task = { ...invitation, durationMinutes: 30, text: 'Cake', to: 'bob@x.io' };
+    return { result: { ok: true, data: conversationPlan({ ...plan, task, details }) } };
+  });
+  const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
+  await post('/api/agent-turn', {
+    message: 'No jam, Bob gets cake',
+    threadId: crypto.randomUUID(),
+    messages,
+  });
+  const { run: changed } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+  expect(await resume(started, approval(changed))).toMatchObject({ status: 'completed' });
+  expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
+    { text: 'Tea', to: 'ada@x.io' },
+    { text: 'Cake', to: 'bob@x.io' },
+  ]);
+});
+
 test('an invitation that waits is known with what its guests read, which no correction fills in', async () => {
   const { services } = await openTestWorkflows();
   const steps = [{ id: 'a', skillId: 'invite', inputs: { text: 'Tea' } }];

@@ -53,6 +53,8 @@ export async function findWaitingRuns(
   return found.filter((run) => run !== null);
 }
 
+const tokenOf = (pending: WorkflowRun['pending']) => (isPendingApproval(pending) ? pending.token : undefined);
+
 function waitingStepIds({ pending, status }: WorkflowRun): readonly string[] {
   if (isPendingApproval(pending)) return status === 'needs_approval' ? pending.steps.map(({ id }) => id) : [];
   return status === 'needs_input' && pending?.stepId ? [pending.stepId] : [];
@@ -67,7 +69,8 @@ async function waitingRun(
   const { id: runId, pending, workflowName: name } = run;
   const steps = await openSteps(run, waitingIds, services);
   if (steps.length === 0) return null;
-  const approvalToken = isPendingApproval(pending) ? pending.token : undefined;
+  /** A message that refuses one step and corrects another decides twice: what it has left is asked anew in between. */
+  let approvalToken = tokenOf(pending);
 
   async function resume(how: Partial<ResumeOptions>): Promise<WorkflowRun> {
     const resumed = await engine.resumeWorkflowRun(runId, {
@@ -75,6 +78,7 @@ async function waitingRun(
       ...how,
       approvalToken,
     });
+    approvalToken = tokenOf(resumed.pending);
     await syncTodoWithWorkflowRun(services, resumed);
     return resumed;
   }
