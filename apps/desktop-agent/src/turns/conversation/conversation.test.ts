@@ -218,6 +218,8 @@ test('what became of a step is told with the question that led to it', () => {
   const refused = 'The person refused this, and it was not done: Press “Order”, shop, to Kim, Bo.';
   expect(told(texts, 1, 3, refusal)).toContain(refused);
   expect(told(texts, 1, 3, refusal, { ...refusal, state: 'waits' })).not.toContain(refused);
+  // A later message may have asked for another one that only looks the same.
+  expect(told(texts, 1, 4, refusal, { ...refusal, question: 4, state: 'done' })).toContain(refused);
   expect(
     [texts, texts.slice(0, 4)].map((said) =>
       questionNumber(said.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }))),

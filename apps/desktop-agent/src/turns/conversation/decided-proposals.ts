@@ -47,8 +47,11 @@ export function withDecidedProposals(
   question: number,
   mostMessages: () => number,
 ): SaidMessage[] {
-  const isProposedAgain = ({ subject }: DecidedStep, at: number) =>
-    proposals.slice(at + 1).some((later) => isDeepStrictEqual(later.subject, subject));
+  // Asked for by a later message it may be another one: two notes for the same app look alike here.
+  const isProposedAgain = ({ question: asked, subject }: DecidedStep, at: number) =>
+    proposals
+      .slice(at + 1)
+      .some((later) => later.question === asked && isDeepStrictEqual(later.subject, subject));
   // What was done stays done, whatever became of the next one like it.
   const decided = proposals.filter(
     (one, at) => TOLD[one.state] && (isDone(one) || !isProposedAgain(one, at)),
