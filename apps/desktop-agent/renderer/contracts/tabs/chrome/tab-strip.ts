@@ -87,7 +87,7 @@ export interface TabStripController extends TabStripOperations {
   clearBrowserTabDrag(): Promise<TearOffAction | undefined>;
   /** Holds every drawing back. The function it gives ends that, and draws the newest list. */
   holdRenders(): () => void;
-  /** Puts a page from another window at this place as soon as it is listed, and tells the host. */
+  /** Puts a page that is new in this window at this place as soon as it is listed, and tells the host. */
   expectDrop(pageId: string, index: number, onPlaced: () => void): void;
   /** A tab that is made for what this opens comes to that place. */
   openAt<Result>(place: number | undefined, open: () => Promise<Result>): Promise<Result>;

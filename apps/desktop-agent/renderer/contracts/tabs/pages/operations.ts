@@ -73,8 +73,11 @@ export interface NewTabOptions extends PageBelongingOptions {
   readonly openAssistant?: boolean;
   /** Only of a tab that was closed. */
   readonly returning?: ReopenedPage;
+  /** In the strip, also when something else is shown by the time the tab is there. */
+  readonly place?: number | undefined;
   readonly replaceTaskPresentation?: boolean;
   readonly preserveRequestedTabTitle?: boolean;
+  /** Only when the tab is shown. */
   readonly onCreated?: (pageId: string) => void;
 }
 

@@ -37,7 +37,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   const tabWindow = createEmptyWindowCloser(page, () => render());
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};
-  let expectedDrop: ExpectedDrop | undefined;
+  let expectedDrops: readonly ExpectedDrop[] = [];
   let meant:
     | {
         readonly leftId: string | undefined;
@@ -186,10 +186,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     }
     const before = browser.snapshot();
     const pages = given ?? before.openBrowserPageState;
-    const drop = pages.some(({ id }) => id === expectedDrop?.pageId) ? expectedDrop : undefined;
-    if (drop) expectedDrop = undefined;
+    const drops = expectedDrops.filter(({ pageId }) => pages.some(({ id }) => id === pageId));
+    expectedDrops = expectedDrops.filter((drop) => !drops.includes(drop));
     let tabOrder = orderOf(workspace.snapshot().activeSpaceId, pages);
-    if (drop) tabOrder = insertTabAt(tabOrder, drop.pageId, drop.index);
+    for (const { pageId, index } of drops) tabOrder = insertTabAt(tabOrder, pageId, index);
     if (!before.draggingBrowserPageId) tabOrder = besideOpeners(tabOrder, pages, before.openBrowserPageState);
     const unplaced = pages.map(({ id }) => id).filter((id) => !tabOrder.includes(id));
     browser.patch({ openBrowserPageState: pages, browserTabOrder: [...tabOrder, ...unplaced] });
@@ -205,13 +205,11 @@ export function createTabStrip(page: PageParts): TabStripController {
       tabs: rendered,
       draggingId: before.draggingBrowserPageId,
       closingIds: [...browser.resources.exitingBrowserTabIds],
-      enteringIds: order().filter((id) => !known.includes(id) && id !== drop?.pageId),
+      enteringIds: order().filter((id) => !known.includes(id) && !drops.some(({ pageId }) => pageId === id)),
       interactions,
     });
-    if (drop) {
-      drop.onPlaced();
-      queueMicrotask(pushTabOrder);
-    }
+    for (const { onPlaced } of drops) onPlaced();
+    if (drops.length > 0) queueMicrotask(pushTabOrder);
     tabWindow.afterRender();
   }
 
@@ -293,7 +291,10 @@ export function createTabStrip(page: PageParts): TabStripController {
       };
     },
     expectDrop(pageId, index, onPlaced) {
-      expectedDrop = { pageId, index, onPlaced };
+      expectedDrops = [
+        ...expectedDrops.filter((drop) => drop.pageId !== pageId),
+        { pageId, index, onPlaced },
+      ];
       if (browser.listedPage(pageId)) render();
     },
     async openAt(place, open) {

@@ -69,10 +69,9 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
     if (!url) return;
     event.preventDefault();
-    const index = placeAt(event.clientX);
+    const place = placeAt(event.clientX);
     const { activeBrowserIncognito: incognito } = browser.snapshot();
-    const onCreated = (pageId: string) => tabStrip.expectDrop(pageId, index, () => {});
-    page.browser.openNewBrowserTab({ url, incognito, taskContext: false, onCreated }).catch(reportError);
+    page.browser.openNewBrowserTab({ url, incognito, taskContext: false, place }).catch(reportError);
   }
 
   function isOutside(event: DragEvent): boolean {

@@ -52,7 +52,8 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   const newTab = move(() => openTab(false));
   const newIncognitoTab = move(() => openTab(true));
 
-  // Several links may come at once, and a tab that is overtaken while it opens is none.
+  // Several links may come at once, and a tab that is overtaken while it opens is none. Of the closed tabs each has the
+  // place that it had among those closed after it.
   const inTurn = createSequence();
   const followLink = <Given extends unknown[]>(open: (...given: Given) => unknown) =>
     move((...given: Given) => inTurn(() => open(...given)));
@@ -63,7 +64,9 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     host.onOpenHome?.(followLink(() => page.navigation.handleHomeNavigation())),
     host.onNewTask?.(move(() => page.navigation.openNewTaskWorkspace())),
     host.onNewPrivateTask?.(move(() => page.navigation.openNewTaskWorkspace({ privateSession: true }))),
-    host.onReopenTab?.(move((closed) => page.browser.openMeantTab(() => reopenTab(page, closed)))),
+    host.onReopenTab?.(
+      move((closed) => page.browser.openMeantTab(() => inTurn(() => reopenTab(page, closed)))),
+    ),
     host.onActivatePage?.(move(showTab)),
     host.onWindowTakenOver?.(run(page.tabStrip.takeOverWindow)),
     host.onOpenExternalUrl?.(
@@ -124,7 +127,7 @@ async function showTabLeftOnScreen(page: PageParts): Promise<unknown> {
 async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
   const { tabs } = page.stores;
   const target = tabs.reopenTarget(closed);
-  const place = page.tabStrip.tabReopened(closed) ?? -1;
+  const place = page.tabStrip.tabReopened(closed);
   await page.spaces.whenLoaded();
   // It may have been deleted since.
   const spaceId = page.chromeSources.getSpaces().find(({ id }) => id === spaceOfPage(closed))?.id ?? null;
@@ -139,8 +142,8 @@ async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<un
     ...target.options,
     spaceId,
     returning: closed.returning,
+    place,
     ...(!isSeen && { disposition: 'background-tab' }),
-    onCreated: (id) => place >= 0 && page.tabStrip.expectDrop(id, place, () => {}),
   });
 }
 

@@ -99,7 +99,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const later = deferLoad ? { title, deferLoad } : {};
     const created = await host.create?.({ ...belonging(options), ...later, returning, url, activate: false });
     if (!created) return false;
-    rememberOrigin(created.id, options);
+    settle(created.id, url, options);
     const wantsWindow = options.disposition === 'new-window';
     const detached = wantsWindow ? await host.detachPage?.(created.id).catch(() => null) : null;
     await page.browser.refreshOpenBrowserPages();
@@ -110,7 +110,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   async function createSourceView(url: string, options: NewTabOptions): Promise<boolean> {
     if (!isWebUrl(options.url ?? '') || !host.create) return false;
     const created = await host.create({ ...belonging(options), url, viewSource: true, activate: true });
-    rememberOrigin(created.id, options);
+    settle(created.id, url, options);
     await page.browser.refreshOpenBrowserPages();
     return true;
   }
@@ -221,14 +221,16 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
       bounds: page.browser.browserContentBounds(),
     });
     if (!created) return null;
-    // Also when the user has turned away meanwhile: the tab is there, and its sign-in must lead back.
-    rememberOrigin(created.id, options);
+    settle(created.id, url, options);
     const how = { tabId: presentationTabId || created.id, focus: !isBlank };
     return page.browserSurface.commitNative(transition, created.id, how);
   }
 
-  function rememberOrigin(pageId: string, options: NewTabOptions): void {
-    const { originatingTaskId, originatingViewId, title, appSaveIntent } = options;
+  /** Also when the user has turned away meanwhile: the tab is there, and its sign-in must lead back. */
+  function settle(pageId: string, url: string, options: NewTabOptions): void {
+    const { originatingTaskId, originatingViewId, title, appSaveIntent, place, returning } = options;
+    if (place !== undefined && place >= 0) page.tabStrip.expectDrop(pageId, place, () => {});
+    if (returning) page.assistant.reopenPageChat(pageId, url, returning.tabId);
     if (originatingTaskId) resources.browserLinkReturnTasks.set(pageId, originatingTaskId);
     if (originatingViewId) resources.browserLinkReturnPages.set(pageId, originatingViewId);
     if (options.preserveRequestedTabTitle && title) resources.browserTabTitleOverrides.set(pageId, title);
@@ -241,7 +243,6 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     taskContext: boolean,
   ) {
     const { assistant } = page;
-    if (options.returning) assistant.reopenPageChat(shown.id, url, options.returning.tabId);
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
     if (focus) takeAddressEntry(surfaceFor(taskOwnerId, url).tabId, shown.id);

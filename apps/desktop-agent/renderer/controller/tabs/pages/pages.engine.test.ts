@@ -47,6 +47,7 @@ function host(): void {
     onState: on('state'),
     onSelectionAction: on('selectionAction'),
     onTabCommand: on('tabCommand'),
+    onReopenTab: on('reopenTab'),
     listPages: async () => ({ ok: true, pages: list() }),
     closePage: async () => ({ ok: false, pages: list() }),
     navigate: async (request: unknown) => void asked.navigate?.push(request),
@@ -440,6 +441,52 @@ test('Ctrl+W pressed twice closes two tabs, also while the host still asks the f
   await page.evaluate('goOn()');
   await expect.poll(() => page.evaluate('closedPages')).toEqual(['one', 'two']);
   await expect.poll(() => choosing.count()).toBe(0);
+});
+
+test('closed tabs that are opened again come to their places, whatever else is opened before they are there', async () => {
+  const page = await openSite(BESIDE);
+  /** Without Home, and without the letters in the place of icons. */
+  const strip = async () => {
+    const texts = await page.getByRole('tab').allTextContents();
+    return texts.map((text) => text.slice(1)).filter((name) => name !== 'New tab');
+  };
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser ?? {};
+    let listed = (await host.listPages?.())?.pages ?? [];
+    const last = listed
+      .slice(-1)
+      .map((one) => ({ ...one, id: 'three', url: 'https://c.example/', title: 'Three' }));
+    listed = [...listed, ...last];
+    const { promise, resolve } = Promise.withResolvers<void>();
+    Object.assign(host, {
+      listPages: async () => ({ ok: true, pages: listed }),
+      beginSurfacePresentation: async () => ({ token: '' }),
+      askToLeavePages: async () => ({ ok: true }),
+      async closePage(id: string) {
+        listed = listed.filter((one) => one.id !== id);
+        return { ok: true, pages: listed };
+      },
+      async create({ url = '', title = '' }) {
+        await promise;
+        const made = last.map((one) => ({ ...one, id: `${title} again`, url, title }));
+        listed = [...listed, ...made];
+        return made[0];
+      },
+    });
+    Object.assign(window, { goOn: resolve });
+  });
+  await push(page, 'tabCommand', { action: 'close' });
+  await expect.poll(strip).toEqual(['Two', 'Three']);
+  await push(page, 'tabCommand', { action: 'close' });
+  await expect.poll(strip).toEqual(['Three']);
+
+  const reopen = (tabId: string, title: string) =>
+    push(page, 'reopenTab', { url: `https://${tabId}.example/`, title, returning: { tabId } });
+  await reopen('two', 'Two');
+  await reopen('one', 'One');
+  await page.getByRole('tab', { name: 'Three' }).click();
+  await page.evaluate('goOn()');
+  await expect.poll(strip).toEqual(['One', 'Two', 'Three']);
 });
 
 /** The host takes a moment to make room for a web page. */
