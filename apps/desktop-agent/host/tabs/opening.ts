@@ -259,8 +259,11 @@ export function createTabOpening(parts: {
       const { title, returning: reopened, authentication: signIn } = options;
       if (reopened && url !== BLANK_URL) {
         const { tabId, ...returning } = reopened;
-        if (tabId) parts.leftPages.reopens(tab, tabId);
         tab.discardedPage = { url, title: shortText(title), faviconUrl: '', ...returning };
+        if (tabId) {
+          parts.leftPages.reopens(tab, tabId);
+          session.isOpenAgain(tabId);
+        }
         navigation.restoreDiscardedBrowserView(tab);
       } else if (url !== BLANK_URL)
         navigation.startBrowserViewNavigation(tab, viewSource ? `${VIEW_SOURCE}${url}` : url, {

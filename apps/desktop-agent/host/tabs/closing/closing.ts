@@ -94,6 +94,10 @@ export function createTabClosing(parts: {
 }): TabClosing {
   const { store, views, pageList, listeners, session, spare } = parts;
   const asked = new Set<Tab>();
+  /** Those that a window's page is opening again, by the ids that they had. */
+  const reopening = new Set<string>();
+  const offered = () =>
+    session.recentlyClosed.filter(({ snapshot }) => !reopening.has(snapshot.returning.tabId ?? ''));
 
   async function closeBrowserPage(
     pageId: string,
@@ -250,8 +254,8 @@ export function createTabClosing(parts: {
   }
 
   function closedAtIndex(index: number): ClosedTab | undefined {
-    const { recentlyClosed } = session;
-    return isIntegerWithin(index, 0, recentlyClosed.length - 1) ? recentlyClosed[index] : undefined;
+    const closed = offered();
+    return isIntegerWithin(index, 0, closed.length - 1) ? closed[index] : undefined;
   }
 
   async function reopenClosedWindow(index: number): Promise<boolean> {
@@ -259,7 +263,9 @@ export function createTabClosing(parts: {
     if (!last?.window) return false;
     parts.keepConversations({ ...parts.conversations(), ...closedConversations() });
     await parts.openWindow(last.window, (window) => {
-      const together = session.recentlyClosed.filter((tab) => closedTogether(tab, last)).toReversed();
+      const together = offered()
+        .filter((tab) => closedTogether(tab, last))
+        .toReversed();
       // The window's page brings its conversations.
       const pages = together.filter((tab) => !isConversation(tab));
       const records = pages.map((tab) => {
@@ -282,10 +288,14 @@ export function createTabClosing(parts: {
     const closed = closedAtIndex(index);
     if (!closed || !window || window.state.closed) return false;
     const snapshot = describe(closed, closedConversations()) ?? closed.snapshot;
-    keep(
-      session.recentlyClosed.filter((other) => other !== closed),
-      closed,
-    );
+    const { returning, taskOwnerId } = snapshot;
+    // Whoever quits before it is open finds it on the list again.
+    if (returning.tabId && !taskOwnerId) reopening.add(returning.tabId);
+    else
+      keep(
+        session.recentlyClosed.filter((other) => other !== closed),
+        closed,
+      );
     parts.events.pushToWindow(window, 'orvan-browser:reopen-tab', snapshot);
     return true;
   }
@@ -296,7 +306,7 @@ export function createTabClosing(parts: {
     pagesClosed,
     recentlyClosed() {
       const conversations = closedConversations();
-      return session.recentlyClosed.flatMap((closed, index) => {
+      return offered().flatMap((closed, index) => {
         const snapshot = describe(closed, conversations);
         if (!snapshot) return [];
         const { title, url, taskOwnerId } = snapshot;

@@ -110,7 +110,13 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   await host.closePage('steps');
   await host.reopenRecentlyClosed(0);
   const [closed] = stage.pushed(window, 'reopenTab');
+  // Whoever quits before it is open finds it among the closed ones, though it isn't offered a second time now.
+  expect((await host.getRecentlyClosed()).entries).toEqual([]);
+  await host.reorderPages(['own']);
+  const stillClosed = [{ snapshot: { returning: { tabId: 'steps' } } }];
+  expect(await saved(stage)).toMatchObject({ tabs: [own], recentlyClosed: stillClosed });
   const { id } = await host.create(closed);
+  expect(await saved(stage)).toMatchObject({ tabs: [own, { tabId: id }], recentlyClosed: [] });
   await hasState(await stage.loaded(at('/first').url));
   await host.navigate({ id, action: 'forward' });
   const again = await stage.loaded(at('/second').url);

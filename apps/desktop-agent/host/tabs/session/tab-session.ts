@@ -43,6 +43,8 @@ export interface TabSession {
   /** Of all windows, the one closed last first. They outlast the application. */
   readonly recentlyClosed: readonly ClosedTab[];
   keepRecentlyClosed(closed: readonly ClosedTab[]): void;
+  /** The tab that had this id is among the open ones again, so the next save has it only there. */
+  isOpenAgain(closedId: string): void;
   /**
    * What is on screen when the window comes back: the tab selected. A private one doesn't come back, so it is the one
    * looked at before.
@@ -193,6 +195,11 @@ export function createTabSession(parts: {
     cancelSave();
   }
 
+  function keepRecentlyClosed(closed: readonly ClosedTab[]): void {
+    recentlyClosed = closed;
+    scheduleBrowserSessionStateSave();
+  }
+
   function scheduleBrowserSessionStateSave(): void {
     if (suspended) return;
     noteSelection();
@@ -238,9 +245,9 @@ export function createTabSession(parts: {
     get recentlyClosed() {
       return recentlyClosed;
     },
-    keepRecentlyClosed(closed) {
-      recentlyClosed = closed;
-      scheduleBrowserSessionStateSave();
+    keepRecentlyClosed,
+    isOpenAgain(closedId) {
+      keepRecentlyClosed(recentlyClosed.filter(({ snapshot }) => snapshot.returning.tabId !== closedId));
     },
     returningTabOf,
     awaitedWindows: () => awaited,
