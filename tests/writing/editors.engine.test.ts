@@ -234,7 +234,7 @@ test.each(withFormats)(
   'in %s links and formats stay where words are corrected and paragraphs joined or parted',
   async (name) => {
     const link = (text: string) => `<a href="https://a.example/">${text}</a>`;
-    const draft = `<p>We ${link('recieve')} it on <strong>monday</strong>, see ${link('teh plan')}.</p><p>Bye!</p>`;
+    const draft = `<p>Hi.</p><p>We ${link('recieve')} it on <strong>monday</strong>, see ${link('teh plan')}.</p><p>Bye!</p>`;
     const { site, view, openEditor, rewrite } = await openWritingPage({
       '/': await editorPage(name, [], draft),
       '/short': await editorPage(
@@ -262,6 +262,8 @@ test.each(withFormats)(
 
     for (const [from, to] of [
       [/\.\s+Bye/, '. Bye'],
+      [/\.\s+Bye/, ''],
+      [/^Hi\.\s+/, ''],
       [', see', '.\n\nSee'],
     ] as const) {
       const kept = await rewrite(editor, (text) => text.replace(from, to), 'draft');
@@ -454,7 +456,7 @@ test.skipIf(!names.includes('tiptap'))('a blank line within a paragraph is nothi
 
 test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinary spaces', async () => {
   const draft =
-    '<p>Thank you for the letter.</p><p>Your <strong>note</strong> came.</p><p>In May, a <strong>last</strong> one.</p><p>Bye.</p>';
+    '<p>Thank you for the letter.</p><p>Your <strong>note</strong> came.</p><p>In May, a <strong>last</strong> one.</p><p>We meet at the <em>station</em>.</p><p>Bye.</p>';
   const { view, openEditor, rewrite, markup } = await openDraft('tinymce in the page', draft);
   await view.evaluate(`${select('letter')} getSelection().collapseToEnd()`);
   const change = (text: string) =>
@@ -463,10 +465,11 @@ test.skipIf(!names.includes('tinymce in the page'))('new words come with ordinar
       .replace('Your', 'Your short')
       .replace('came', 'also came')
       .replace('May', 'June')
+      .replace('We meet', 'We will meet')
       .replace('Bye.', 'Bye. See you soon.');
   expect(await rewrite(await openEditor(), change, 'draft')).toMatchObject({ ok: true });
   expect(await markup()).toBe(
-    '<p>Thank you for the kind letter.</p><p>Your short <strong>note</strong> also came.</p><p>In June, a <strong>last</strong> one.</p><p>Bye. See you soon.</p>',
+    '<p>Thank you for the kind letter.</p><p>Your short <strong>note</strong> also came.</p><p>In June, a <strong>last</strong> one.</p><p>We will meet at the <em>station</em>.</p><p>Bye. See you soon.</p>',
   );
 });
 

@@ -110,14 +110,19 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   }
 
   /**
-   * Where the last letters of a link or format were deleted, browsers make the space behind it one that doesn't break.
-   * Editors that undo this do so around the caret, when they hear of new text.
+   * Where text goes in or out, spaces beside the links and formats around it may become ones that don't break. Editors
+   * that undo this do so around the caret, when they hear of new text.
    */
-  function tidySpace(field: FieldHandle, before: string | undefined, at: number): void {
-    if (before !== ' ' || text.read(field)[at] !== '\u00a0') return;
-    if (select(field, { start: at + 1, end: at + 1, text: '' }))
-      placeOfSelection(field).dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
+  function tidySpaces(field: FieldHandle, wanted: string): void {
+    const now = text.read(field);
+    for (let at = now.indexOf('\u00a0'); at >= 0; at = now.indexOf('\u00a0', at + 1))
+      if (wanted[at] === ' ' && select(field, { start: at + 1, end: at + 1, text: '' }))
+        placeOfSelection(field).dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
   }
+
+  /** Some editors leave the last line break of what is deleted, where a line begins behind it. */
+  const isLineLeft = (after: string, { text: old, replacement }: Edit, body: string, rest: string) =>
+    !replacement && old.endsWith('\n') && text.isAlike(after, `${body}\n${rest}`);
 
   /** False as soon as one has no effect, or no more are wanted. `steps` counts those that were tried. */
   async function enterAll(
@@ -146,8 +151,17 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       await reactions();
       needsTime ||= !isDrawn(text.read(field));
       await becomes(field, isDrawn);
+      if (isLineLeft(text.read(field), edit, body, rest)) {
+        // As a person would, from the start of the next line.
+        const caret = { start: edit.start + 1, end: edit.start + 1, text: '' };
+        if (!select(field, caret)) return false;
+        await tellOfSelection(field);
+        await enter(field, { ...caret, replacement: '' });
+        steps.count += 1;
+        await becomes(field, isDrawn);
+      }
       steps.areInBrowserHistory ||= field.revision !== revision;
-      tidySpace(field, rest[0], body.length);
+      tidySpaces(field, body + rest);
       // Whether it is right is judged of the whole.
       if (text.read(field) === now) return false;
     }
@@ -170,6 +184,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   async function enter(field: FieldHandle, edit: Edit, way?: WayOfItems): Promise<void> {
     const { isParagraphs, markup } = edit;
     let { replacement } = edit;
+    if (!replacement && (await isDeletedByKey(field))) return;
     const event = { bubbles: true, cancelable: true, composed: true };
     const items = way && replacement.includes('\n') ? lists.asItems(replacement, field.element) : undefined;
     if (field.kind === 'contenteditable' && !(items && way === 'typed')) {
@@ -200,12 +215,24 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
     const hasNoElements = field.element.contentEditable === 'plaintext-only';
     const lines = hasNoElements ? replacement.split('\n') : [replacement];
-    if (!replacement && !(await isDeletedByKey(field))) document.execCommand('delete');
+    if (!replacement) document.execCommand('delete');
+    const isBeforeLetter = /\s/.test(replacement) && !markup && keepsLinkOpen();
     for (const [index, line] of lines.entries()) {
       if (index > 0) document.execCommand('insertLineBreak');
       if (line) document.execCommand('insertText', false, line);
     }
+    if (isBeforeLetter) document.execCommand('forwardDelete');
     if (field.kind === 'contenteditable') tellOfStep();
+  }
+
+  /** Browsers put words with a space behind a link that they would end, unless its last letter is still there. */
+  function keepsLinkOpen(): boolean {
+    const selection = getSelection();
+    const { anchorNode, focusNode, focusOffset } = selection ?? {};
+    const isAtEnd = focusNode instanceof Text && focusNode === anchorNode && focusOffset === focusNode.length;
+    if (!isAtEnd || selection?.isCollapsed || !elementOf(focusNode)?.closest('a[href]')) return false;
+    selection?.modify('extend', 'backward', 'character');
+    return true;
   }
 
   /** Editors that draw their text themselves break when the browser takes away elements of theirs. */

@@ -305,7 +305,7 @@ test('a field is written in while the person fills in another one, and no furthe
   await vi.waitFor(() => expect(closings()).toBe(1));
 });
 
-test('words before a link or a bold word are written anew, and the space between stays', async () => {
+test('words in or beside a link or a bold word are written anew, and it stays, as does the space between', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich('') });
   await view.load(`${site.origin}/`);
   await view.focus();
@@ -315,6 +315,8 @@ test('words before a link or a bold word are written anew, and the space between
     ['<b>Well</b> it were <i>fun</i>', 'it were', 'that was'],
     ['We had <a href="#fun">fun</a> it were', 'it were', 'that really was'],
     ['We had <b>fun</b> it were', 'it were', 'that really was'],
+    ['See <a href="#plan">the plan</a> today', 'the plan', 'our new schedule'],
+    ['See <a href="#plan">the plan</a>', 'the plan', 'our schedule'],
   ] as const;
   const found: unknown[] = [];
   for (const [line, old, fresh] of cases) {
