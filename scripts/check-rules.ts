@@ -9,7 +9,7 @@ import { findUnknownNames } from './name-rules.ts';
 const root = join(import.meta.dirname, '..');
 const read = (file: string) => readFileSync(join(root, file), 'utf8');
 
-const files = globSync(['*.ts', '{apps,shared,services,scripts,tests,legal}/**/*.{ts,tsx,css,html}'], {
+const files = globSync(['*.ts', '{apps,shared,services,scripts,tests,legal}/**/*.{ts,tsx,json,css,html}'], {
   cwd: root,
   exclude: ['**/dist/**', '**/dist.*/**', '**/node_modules/**'],
 });

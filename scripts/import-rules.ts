@@ -15,7 +15,7 @@ const ROOMS = [
 const LISTED_GROUND = ['core', 'start'];
 
 const TEST_CODE = /\.test\.tsx?$|\/testing\/|\/open-test-[^/]+$/;
-const STATIC_IMPORT = /^(?:import|export)( type\b)?(?:[\w\s{},*$]*?\bfrom)? '([^']+)';/gm;
+const STATIC_IMPORT = /^(?:import|export)( type\b)?(?:[\w\s{},*$]*?\bfrom)? '([^']+)'(?: with .+)?;/gm;
 const DYNAMIC_IMPORT = /\bimport\(\s*'([^']+)'/g;
 
 interface Import {
@@ -103,8 +103,8 @@ const STARTED =
 const NAMED = /'([^'\n]+\.tsx?)'/g;
 
 /**
- * One line for each module and style sheet that nobody imports or starts: an area that its room doesn't list, for
- * example. It takes what `findImportFaults` takes.
+ * One line for each module, JSON table and style sheet that nobody imports or starts: an area that its room doesn't list,
+ * for example. It takes what `findImportFaults` takes.
  */
 export function findForgotten(
   sources: ReadonlyMap<string, string>,

@@ -32,7 +32,7 @@ test('names that nothing answers to are told of', () => {
     ],
     [
       'shared/notes/codes.ts',
-      "fail('NOTE_REMOVED'); fail('NOTE_REMOVED'); fail('NOTE_REMOVDE'); fail('notes-removed'); const said = {\n  note_fulk: 1 };",
+      "fail('NOTE_REMOVED'); fail('NOTE_REMOVED'); fail('NOTE_REMOVDE'); fail('notes-removed'); const said = {\n  note_fulk: 1 };\nconst told = 'Say so. The other way is write_noet.';",
     ],
     [
       'apps/desktop-agent/src/notes/notes.ts',
@@ -56,6 +56,7 @@ export function create(given) {
       'shared/turns/action-definitions.ts',
       "  write_note: plannable('Write', 'local', { effect: 'read' }),\n  open_note: plannable('Open', 'local', {\n    surfaces: AUTO_BROWSE,\n  }),\n  send_note: internal('Send', 'local', {\n    approval: 'always',\n  }),",
     ],
+    ['shared/notes/skills.json', '    "action": "write_note",\n    "action": "write_notes"'],
     ['apps/desktop-agent/src/notes/executors.ts', '  return {\n    async write_note({ parameters }) {} };'],
     [
       `${PAGE}controller/notes/area.ts`,
@@ -97,10 +98,12 @@ export function create(given) {
     `${PAGE}controller/notes/area.ts has the part "noteKeys", which nobody asks for. If it listens: atStart.`,
     `${PAGE}bundle/wrong.tsx has an event "note:gone" to itself.`,
     'shared/notes/reasons.ts waits for "notes_ful", which nobody says. If others do: OF_OTHERS.',
+    'shared/notes/skills.json waits for "write_notes", which nobody says. If others do: OF_OTHERS.',
     'shared/notes/reasons.ts says "notes_ful", others "note_full". If both are right: LOOK_ALIKES.',
     'shared/notes/codes.ts says "note_fulk", others "note_full". If both are right: LOOK_ALIKES.',
     'shared/notes/codes.ts says "NOTE_REMOVDE", others "NOTE_REMOVED". If both are right: LOOK_ALIKES.',
     'apps/desktop-agent/src/notes/notes.ts says "noteColuor", others "noteColour". If both are right: LOOK_ALIKES.',
+    'shared/notes/codes.ts says "write_noet", others "write_note". If both are right: LOOK_ALIKES.',
     'apps/desktop-agent/src/notes/notes.ts says "noteRemindre", others "noteReminder". If both are right: LOOK_ALIKES.',
     `${PAGE}bundle/wrong.tsx says "ui-crad", others "ui-card". If both are right: LOOK_ALIKES.`,
   ]);

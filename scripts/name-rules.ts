@@ -58,8 +58,8 @@ const OWN_EVENT = /Event(?:Listener)?\('([\w-]+:[\w-]+)'/g;
 const FUNCTION = /\bfunction (\w+)/g;
 const HANDED_OUT = /^ {2}return (?:Object\.freeze\()?\{[^;]*?\}\)?;/gm;
 
-/** What code waits for: a reason, a code, a kind. Most of these are plain text for the compiler. */
-const COMPARED = /(?:[!=]== |\bcase )'([A-Za-z]\w+)'/g;
+/** What code or a JSON table waits for: a reason, a code, an action. Most of these are plain text for the compiler. */
+const COMPARED = /(?:(?:[!=]== |\bcase )'|^ +"\w+": ")([A-Za-z]\w+)['"]/gm;
 const SAID = /\w+(?:\$\{)?/g;
 /** Its names have a type there, which says none of them. */
 const REASONS = 'shared/turns/reasons.ts';
@@ -79,6 +79,8 @@ const OF_OTHERS = new Set(
 
 /** A text that is a name, or a list of names. Channels have types. */
 const NAMES = /['"`](?!orvan-[\w-]+:)([\w:/.#-]+(?: [\w:/.#-]+)*) ?['"`]/g;
+/** Within a sentence, too, such as what a model is told of an action. */
+const SNAKE_CASE = /\b([a-z]+(?:_[a-z]+)+)\b/g;
 /** Keys of a table, attributes of an element, and members: those of a record from outside have no types. */
 const KEYS = /(?<=^ +|[{,] |\s(?=data-)|\w\??\.)(\w[\w-]*)(?:(?<=\.[a-z]\w*)\b|[:=])/gm;
 /** What is taken out of a record from outside. It is used again right there, under the same wrong name. */
@@ -312,7 +314,7 @@ function findMisspelt(texts: Texts): string[] {
   const isLone = ({ name }: { name: string }) => uses.get(name)?.length === 1;
   const isAtHome = ({ name }: { name: string }) => new Set(uses.get(name)).size === 1;
   const lone = [
-    ...[...inTexts, ...namesIn(texts, KEYS)].filter(isLone),
+    ...[...inTexts, ...namesIn(texts, SNAKE_CASE), ...namesIn(texts, KEYS)].filter(isLone),
     ...namesIn(texts, TAKEN_OUT).filter(isAtHome),
   ].filter(({ name }) => name.length >= SHORTEST_NAME && !LOOK_ALIKES.has(name));
 
