@@ -1,4 +1,5 @@
 import { isFilledText, isRandomUuid, isRecord, listOf, membersOf } from '../checks.ts';
+import { typedText } from './asked-text.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
 export type UnsentText = TextInTasks | TextBesidePage | TextOfTodo;
@@ -141,4 +142,10 @@ export function withTakenBack(waiting: readonly string[], draft: string | undefi
 /** Names files that have stayed behind, so that the text isn't sent without them unnoticed. */
 export function withFilesNamed(text: string, names: readonly string[]): string {
   return [text, names.length > 0 && `(Attach again: ${names.join(', ')})`].filter(Boolean).join('\n\n');
+}
+
+/** A message that waited, to be written on. Tried again, it names files that only its conversation still has. */
+export function waitingText(message: string, displayMessage = ''): string {
+  const { text, names } = typedText(displayMessage);
+  return withFilesNamed(text || message, names);
 }

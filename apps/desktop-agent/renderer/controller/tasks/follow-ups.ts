@@ -1,5 +1,5 @@
 import { membersOf } from '#shared/checks.ts';
-import { withTakenBack } from '#shared/tasks/unsent-text.ts';
+import { waitingText, withTakenBack } from '#shared/tasks/unsent-text.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
@@ -214,7 +214,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
   /** What waits is in the field again, before what has been written there since, and its files with it. */
   function takeBack(): void {
     const taken = queue.takeBack(task.snapshot().currentTaskId ?? '');
-    const texts = taken.map(({ message, options }) => options.displayMessage || message);
+    const texts = taken.map(({ message, options }) => waitingText(message, options.displayMessage));
     composer.patch('command', { value: withTakenBack(texts, composer.get('command').value) });
     feature('chatAttachments').putBack(taken.flatMap(({ options }) => options.attachments ?? []));
     feature('taskComposer').renderFollowUp({ phase: 'running', count: 0 });

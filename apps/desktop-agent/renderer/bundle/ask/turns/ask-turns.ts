@@ -3,7 +3,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { askedText } from '#shared/tasks/asked-text.ts';
 import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
-import { withTakenBack } from '#shared/tasks/unsent-text.ts';
+import { waitingText, withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
@@ -282,7 +282,7 @@ export function createAskTurns(
   /** What waited stands in the field again, with its files. */
   function takeBack(viewId: string, messages: readonly QueuedMessage[]): void {
     const { queue, draft } = threads.get(viewId);
-    const texts = messages.map(({ command, options }) => options.displayMessage || command);
+    const texts = messages.map(({ command, options }) => waitingText(command, options.displayMessage));
     threads.patch(viewId, {
       queue: queue.filter((message) => !messages.includes(message)),
       draft: withTakenBack(texts, draft),
