@@ -41,7 +41,10 @@ export interface RecordedTarget {
   /** Of a control that others look the same as. */
   readonly beside?: RecordedBeside;
   readonly control?: RecordedControl;
-  /** Of the ends of a drag: where the pointer was, in fractions of the element's width and height. */
+  /**
+   * Of the ends of a drag, and of a click on what is no control of the browser's own: where the pointer was, in
+   * fractions of the element's width and height.
+   */
   readonly position?: { readonly x: number; readonly y: number };
 }
 

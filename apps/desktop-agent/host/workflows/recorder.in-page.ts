@@ -35,6 +35,8 @@ export function installWorkflowRecorder(
   const PANELS =
     /^(application|dialog|document|form|grid|group|list|listbox|main|menu|menubar|navigation|none|presentation|region|search|table|tablist|toolbar|tree)$/;
   const LARGEST_ICON_PX = 64;
+  /** Where the browser draws no control, it may count at which place one clicks: on a bar, a row of stars or a map. */
+  const PLACELESS = `${CONTROLS}, label, [role]:not([role="slider"], [role="img"], [role="application"])`;
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
   /** What an editor was called before it was written in. Some name an empty paragraph otherwise. */
@@ -50,6 +52,8 @@ export function installWorkflowRecorder(
   /** The last click on something that can be on or off, or key, with what it was before. */
   let switched: { readonly step: RecordedStep; readonly target: Element; readonly was: boolean } | null =
     null;
+  /** The last blank, comma or the like that was typed after some text, with the steps that it then turns out to be. */
+  let separator: { readonly field: HTMLElement; readonly steps: readonly RecordedStep[] } | null = null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
   let isAfterKey = false;
   let isInKey = false;
@@ -119,6 +123,7 @@ export function installWorkflowRecorder(
   }
 
   function flush(): void {
+    noteTaken();
     noteSwitched();
     noteSent();
     noteEmptied();
@@ -142,6 +147,13 @@ export function installWorkflowRecorder(
   function noteEmptied(): void {
     if (enter && !textIn(enter.field).trim()) emit({ ...enter.step, emptied: true });
     enter = null;
+  }
+
+  /** Fields for several entries take what stands in them at a comma or blank, and are empty then. */
+  function noteTaken(): void {
+    const { field, steps = [] } = separator ?? {};
+    separator = null;
+    if (field?.isConnected && !textIn(field).trim()) for (const step of steps) emit(step);
   }
 
   /** In some editors each paragraph is a field of its own: Enter leaves its text there, and leads to the next. */
@@ -235,7 +247,8 @@ export function installWorkflowRecorder(
     const isChoice =
       isToggle(target) || target.localName === 'select' || /^(range|color|file)$/.test(typeOf(target));
     if (isChoice || target.matches('html, body') || isSensitive(target)) return;
-    const step: RecordedStep = { action: 'click', ...describe(target), recordedAt: Date.now() };
+    const position = target.matches(PLACELESS) ? undefined : dragEnd(target, event)?.position;
+    const step: RecordedStep = { action: 'click', ...describe(target), position, recordedAt: Date.now() };
     emit(step);
     const was = isOn(target);
     if (was !== null) switched = { step, target, was };
@@ -261,7 +274,20 @@ export function installWorkflowRecorder(
 
   on('keydown', ({ key, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
     isAfterKey = false;
+    noteTaken();
     const field = fieldOf(at);
+    const text = field?.localName === 'input' && takesText(field) && !isSensitive(field) ? textIn(field) : '';
+    if (field && text.trim() && /^[\s,;]$/.test(key) && !ctrlKey && !metaKey) {
+      const target = describe(field);
+      const value = text.slice(0, longestText + 1);
+      separator = {
+        field,
+        steps: [
+          { action: 'fill', ...target, value },
+          { action: 'press', ...target, key },
+        ],
+      };
+    }
     // A blank between words is part of the text.
     if (!KEYS.includes(key) || isComposing || (key === ' ' && field && takesText(field))) return;
     flush();
@@ -292,6 +318,8 @@ export function installWorkflowRecorder(
     isInKey = true;
     setTimeout(() => (isInKey = false));
   });
+
+  on('keyup', () => void setTimeout(noteTaken));
 
   on('blur', (_event, at) => {
     if (isInKey && enter && at === enter.field && at.localName === 'input')

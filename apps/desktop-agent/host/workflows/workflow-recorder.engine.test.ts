@@ -61,6 +61,8 @@ const site = await startTestSite({
     <button id="continue" onclick="history.pushState(null, '', '/counter/done'); setTimeout(fetch, 50, '/orders', { method: 'POST' })">Continue</button>`,
   '/prices': `<!doctype html><div style="width: 300px; height: 8px"><i id="knob" style="position: relative; display: block; width: 20px; height: 20px; top: -6px"></i></div>
     <script>knob.onpointerdown = () => onpointermove = ({ clientX }) => knob.style.left = clientX - 18 + 'px'</script>`,
+  '/guests': `<!doctype html><input id="to" onkeydown="if (event.key === ',') { event.preventDefault(); value = ''; }"
+    oninput="if (value.endsWith(' ')) value = ''"><div id="warmth" style="width: 300px; height: 20px"></div>`,
   '/switches': `<!doctype html><label id="dark">Dark <input type="checkbox" style="position: absolute; opacity: 0; width: 0"></label>
     <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
     <button id="stays" aria-expanded="true">Stays</button>`,
@@ -296,6 +298,24 @@ test('the handle of a slider that a page draws itself is dropped at a place of i
   const { destination } = (await stop()).steps.at(-1) ?? {};
   expect(destination?.selector).not.toBe('#knob');
   expect(destination?.position?.x).toBeCloseTo(160 / 300, 2);
+});
+
+test('an entry that a field takes at a comma or a blank is kept, with that', async () => {
+  const tab = await record(false, '/guests');
+  await point(tab, '#to');
+  await type(tab, ...'ann,bo cy');
+  expect((await stop()).brief).toEqual([
+    ...['click #to', 'fill #to ann', 'press #to ,', 'fill #to bo', 'press #to', 'fill #to cy'],
+  ]);
+});
+
+test('on a bar that a page draws itself, the place counts that was clicked', async () => {
+  const tab = await record(false, '/guests');
+  const { x, y } = await middleOf(tab.view, '#warmth');
+  await tab.view.pointer({ type: 'move', x: x + 75, y });
+  await tab.view.pointer({ type: 'click', x: x + 75, y });
+  const { position } = (await stop()).steps.at(-1) ?? {};
+  expect(position?.x).toBeCloseTo(0.75, 2);
 });
 
 test('of a click or key that switched something, it is kept how that then stood', async () => {

@@ -91,6 +91,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
     action,
     ...target,
     ...withoutAbsent({
+      position: action === 'click' ? (gripPosition(step.position) ?? undefined) : undefined,
       value: isOneOf(action, ['fill', 'select'])
         ? textOf(step.value).slice(0, LONGEST_RECORDED_TEXT)
         : undefined,
@@ -104,7 +105,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
       twice: action === 'click' && step.twice === true ? true : undefined,
       nextLine: action === 'press' && step.nextLine === true ? true : undefined,
       leaves: action === 'press' && step.leaves === true ? true : undefined,
-    } satisfies EveryMember<Omit<RecordedStep, keyof RecordedTarget | OfOthers>>),
+    } satisfies EveryMember<Omit<RecordedStep, Exclude<keyof RecordedTarget, 'position'> | OfOthers>>),
   };
 }
 

@@ -74,20 +74,24 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   if (recorded) return recorded;
 
   const groups: Locator[] = [];
+  let isOneOfSeveral = false;
   const role = normalizedRecordedRole(step.role);
   if (role && label) {
     const named = root.getByRole(role, { name: label, exact: true });
     const pattern = normalizedRecordedControlLabel(label);
     if (await countOf(named)) groups.push(named);
     else if (pattern.includes('{number}')) {
-      const renumbered = await firstLabelled(root, role, (other) => other === pattern);
-      if (renumbered) return renumbered;
+      // Of times, and of several days or seats, the number is the name. Where one is gone, no other will do.
+      const renumbered = await allLabelled(root, role, (other) => other === pattern);
+      isOneOfSeveral = renumbered.length > 1 || /\d:\d/.test(label);
+      if (renumbered[0] && !isOneOfSeveral) return renumbered[0];
     }
   }
   if (label) groups.push(root.getByText(label, { exact: true }));
   if (selector && selectors.length === 0) groups.push(select(selector));
   const named = await firstVisibleRecordedLocator(page, groups, hasLabel);
-  if (named || step.role !== 'link') return named;
+  const isChosen = isOneOfSeveral && (!step.leadsTo || step.changesIt);
+  if (named || step.role !== 'link' || isChosen) return named;
   // The newest entry of a list has other words each day.
   return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
 }
@@ -184,7 +188,7 @@ export async function semanticNavigationTarget(page: Page, step: Wanted): Promis
   const fits = (other: string) =>
     other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
   const [document = page.mainFrame()] = await recordedDocuments(page, step);
-  return firstLabelled(document, role, fits);
+  return (await allLabelled(document, role, fits))[0] ?? null;
 }
 
 function normalizedRecordedRole(value = ''): Role | null {
@@ -315,18 +319,13 @@ async function firstVisibleRecordedLocator(
   return outOfView;
 }
 
-async function firstLabelled(
-  root: Root,
-  role: Role,
-  fits: (label: string) => boolean,
-): Promise<Locator | null> {
+/** Those that are visible. */
+async function allLabelled(root: Root, role: Role, fits: (label: string) => boolean): Promise<Locator[]> {
   const all = root.getByRole(role);
   const labels = await all.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
-  for (const [index, label] of labels.entries()) {
-    if (fits(normalizedRecordedControlLabel(label)) && (await isVisible(all.nth(index))))
-      return all.nth(index);
-  }
-  return null;
+  const fitting = [...labels.keys()].filter((place) => fits(normalizedRecordedControlLabel(labels[place])));
+  const visible = await Promise.all(fitting.map((place) => isVisible(all.nth(place))));
+  return fitting.filter((_, place) => visible[place]).map((place) => all.nth(place));
 }
 
 const countOf = (locator: Locator) => locator.count().catch(() => 0);

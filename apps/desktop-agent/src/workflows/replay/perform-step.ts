@@ -27,7 +27,7 @@ export async function executeRecordedBrowserAction(
   const options = within(15_000);
   switch (step.action) {
     case 'click':
-      return step.twice ? target.dblclick(options) : clickRecordedElement(target);
+      return clickRecordedElement(target, step);
     case 'fill':
       return type(page, target, step.value ?? '');
     case 'select':
@@ -107,10 +107,12 @@ const oneBreakPerParagraph = (text: string) =>
     .replace(/\n+/g, '\n')
     .replace(/^\n/, '');
 
-async function clickRecordedElement(target: Locator): Promise<void> {
+async function clickRecordedElement(target: Locator, step: RecordedStep): Promise<void> {
+  const position = await gripPoint(target, step);
+  if (step.twice) return target.dblclick({ ...within(15_000), position });
   await target.scrollIntoViewIfNeeded(within(5000)).catch(() => {});
   try {
-    await target.click(within(7000));
+    await target.click({ ...within(7000), position });
   } catch (error) {
     if (/performing click action/.test(errorMessage(error)) && (await hasAsked(target.page()))) return;
     const isOutside =

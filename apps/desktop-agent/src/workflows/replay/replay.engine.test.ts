@@ -153,6 +153,11 @@ test.each<[string, string, RecordedStep]>([
     { action: 'click', selectors: ['#a'], twice: true },
   ],
   [
+    'the place where it was clicked',
+    `<p id="a" style="width: 200px; height: 9px" onclick="if (Math.abs(event.offsetX - 150) < 9) out.textContent = 'Done'"></p>`,
+    { action: 'click', selectors: ['#a'], position: { x: 0.75, y: 0.5 } },
+  ],
+  [
     'the keys, to which it answers',
     `<input id="a" onkeyup="if (value === 'Ber') out.textContent = 'Done'">`,
     { action: 'fill', selectors: ['#a'], value: 'Ber' },
@@ -205,6 +210,24 @@ test.each<[string, string, object]>([
   ]);
   expect(await replay()).toMatchObject(expected);
   expect(await page.locator('input').first().inputValue()).toBe('');
+});
+
+test.each([
+  ['time', ['09:00', '11:00'], '10:00'],
+  ['last time', ['11:00'], '10:00'],
+  ['seat', ['Seat 11', 'Seat 13'], 'Seat 12'],
+])('where the chosen %s is gone, no other is taken', async (_what, left, chosen) => {
+  const choices = left.flatMap((one) => [
+    `<button ${SAYS_DONE}>${one}</button>`,
+    `<a href="#" ${SAYS_DONE}>${one}</a>`,
+  ]);
+  for (const [role, tag] of [['button', 'button'] as const, ['link', 'a'] as const]) {
+    const { replay, page } = await openReplay(`<p>${choices.join('')}</p>${OUT}`, [
+      click(chosen, { role, selectors: [`p > ${tag}:nth-of-type(1)`], control: { tag } }),
+    ]);
+    await expect(replay()).rejects.toThrow('is no longer on this page');
+    expect(await page.locator('#out').textContent()).toBe('');
+  }
 });
 
 test('where the row is gone, the same button of another row is left alone', async () => {
