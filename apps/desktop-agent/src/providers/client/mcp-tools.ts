@@ -109,10 +109,13 @@ export function createMcpTools({
         (signal, onprogress) =>
           client.callTool(
             { name, arguments: isRecord(args) ? args : {} },
-            { signal, timeout, toolDefinition, onprogress, resetTimeoutOnProgress: true },
+            {
+              ...{ signal, timeout, toolDefinition, onprogress, resetTimeoutOnProgress: true },
+              allowInputRequired: true,
+            },
           ),
       ).catch((error) => errorAsResult(connection, error));
-      return { result: await withPicture(result) };
+      return { result: await withPicture(questionAsError(result)) };
     });
   }
 
@@ -210,6 +213,17 @@ async function readToolPages(readPage: (params: JsonRecord) => Promise<unknown>)
     cursor = textOf(page.nextCursor);
   } while (cursor && !cursors.has(cursor) && tools.size < MOST_TOOLS && Date.now() < until);
   return [...tools.values()];
+}
+
+/** Some tools ask the person in place of answering, though we have told that we cannot pass that on. */
+function questionAsError(result: unknown): unknown {
+  const { resultType, inputRequests } = membersOf(result);
+  if (resultType !== 'input_required') return result;
+  const questions = Object.values(membersOf(inputRequests)).map((request) =>
+    textOf(membersOf(membersOf(request).params).message),
+  );
+  const text = questions.filter(Boolean).join('\n') || 'The tool needs an answer before it can go on.';
+  return { isError: true, content: [{ type: 'text', text }] };
 }
 
 /** Whether a server tells of a refusal in a result or in an error, whoever called hears its words. */

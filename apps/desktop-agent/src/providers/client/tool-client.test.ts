@@ -320,6 +320,20 @@ test('a write whose reply is lost is never sent twice, and one that was refused 
       sendJsonReply(response, { jsonrpc: '2.0', id, error }, 400);
     });
     expect(await write('asks')).toMatchObject({ result: { isError: true } });
+
+    server.interfere('tools/call', (response, _, { id }) => {
+      const params = {
+        mode: 'form',
+        message: 'Which board?',
+        requestedSchema: { type: 'object', properties: {} },
+      };
+      const inputRequests = { board: { method: 'elicitation/create', params } };
+      const result = { resultType: 'input_required', inputRequests };
+      sendJsonReply(response, { jsonrpc: '2.0', id, result });
+    });
+    expect(await write('asks all the same')).toMatchObject({
+      result: { isError: true, content: [{ type: 'text', text: 'Which board?' }] },
+    });
   });
 });
 
