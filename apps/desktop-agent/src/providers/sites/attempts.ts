@@ -21,6 +21,7 @@ import {
   FAILURE_MESSAGES,
   type FailureReason,
   isSecureStorageFailure,
+  REFUSED_UNSIGNED,
   refusesTransport,
   SETUP_FAILURES,
   type SiteMcpConnectionFailure,
@@ -260,7 +261,11 @@ export function createAttempts({
   async function giveUp(attempt: Attempt, error: unknown): Promise<Status> {
     if (isSecureStorageFailure(error)) throw error;
     const failure = classify(attempt, error);
-    const status = await settle(attempt, failed(failure.reason));
+    const hadNoSignIn =
+      failure.reason === 'authentication' &&
+      !attempt.record.authMode &&
+      !(await client.hasProviderAuthorization(attempt.record));
+    const status = await settle(attempt, failed(failure.reason, hadNoSignIn ? REFUSED_UNSIGNED : undefined));
     onFailure(failure);
     const { movedTo } = mcpFailure(error);
     return movedTo ? { ...status, movedTo: textOf(movedTo) } : status;

@@ -32,6 +32,9 @@ export const FAILURE_MESSAGES = Object.freeze({
   provider_error: 'The MCP server returned an unexpected error.',
 });
 
+/** For "authentication" where nobody has signed in. */
+export const REFUSED_UNSIGNED = `The MCP server refused access without offering a sign-in. ${BRAND_NAME} can connect only to servers that are open or that you can sign in to.`;
+
 export type FailureReason = keyof typeof FAILURE_MESSAGES;
 
 /** Trying again does not cure these. */

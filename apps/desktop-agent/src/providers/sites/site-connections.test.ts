@@ -127,6 +127,8 @@ test.each([
     for (const _try of [1, 2, 3]) server.interfere('tools/list', trouble);
     const status = await providers.sites.connectDirect(server.endpoint);
     expect(status).toMatchObject({ state: 'error', failureReason, retryable: true });
+    // Nobody has signed in.
+    expect(status.error).not.toContain('saved authorization');
     expect(server.methods.filter((method) => method === 'tools/list')).toHaveLength(tries);
     const logged = JSON.stringify([status, vi.mocked(console.error).mock.calls]);
     expect(logged).toContain('site_mcp_connection_failure');
