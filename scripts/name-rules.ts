@@ -69,9 +69,9 @@ const OF_OTHERS = new Set(
   `acTL agent_message APPROVAL_EXPIRED att authorization_pending back_forward BR
   CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline columnheader conditional content_filter create_draft currentTab
   EEXIST ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache
-  file_change fileSystem fulfilled google_chrome historyDifferentDocument InsufficientScopeError KeyG
-  KeyRelease LAUNCH_ERROR list_item_open MEDIA_STATUS openai_html openai_web ProtocolError
-  RECEIVER_STATUS REG_EXPAND_SZ SelectionNotify selectMultiple slow_down SNSS tRNS Valid wayland
+  file_change fileSystem fulfilled google_chrome historyDifferentDocument input_required
+  InsufficientScopeError KeyG KeyRelease LAUNCH_ERROR list_item_open MEDIA_STATUS openai_html openai_web
+  ProtocolError RECEIVER_STATUS REG_EXPAND_SZ SelectionNotify selectMultiple slow_down SNSS tRNS Valid wayland
   WebBookmarkTypeLeaf WebBookmarkTypeList website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(
     /\s+/,
   ),
