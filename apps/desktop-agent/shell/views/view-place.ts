@@ -2,6 +2,7 @@ import { ignoreGone } from '../engine/errors.ts';
 import type { Off, Opening, ViewPlace } from '../types/index.ts';
 import type { FrameViewPlace } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
+import { clipAround } from './openings.ts';
 
 export interface OwnPlace
   extends Pick<ViewPlace, 'setBounds' | 'setVisible' | 'setOpenings' | 'keepRendering'> {
@@ -28,7 +29,8 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
 
   function current(): FrameViewPlace {
     const { visible, bounds } = live().state.current;
-    return { ...bounds, fill, openings, show: visible ? 'visible' : painters > 0 ? 'unseen' : 'hidden' };
+    const show = visible ? 'visible' : painters > 0 ? 'unseen' : 'hidden';
+    return { ...bounds, fill, clipPath: clipAround(openings), show };
   }
 
   function apply(): Promise<void> {

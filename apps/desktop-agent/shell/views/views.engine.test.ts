@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
 import type { PageDialog, PageView, ShellWindow, ViewEvents } from '../types/index.ts';
+import { clipAround } from './openings.ts';
 
 const IN_PAGE = { world: 'page' } as const;
 
@@ -512,6 +513,32 @@ test('a page is enlarged alone, wherever it goes', async () => {
   await expect.poll(() => Promise.all([width(other), width(late)])).toEqual([400, 400]);
   await page.view.setZoom(1);
   await expect.poll(() => width(page)).toBe(400);
+});
+
+test('what several openings of a view share is open, too', async () => {
+  await using page = await openView();
+  const opening = { width: 100, height: 100, radius: 20 };
+  const clipPath = clipAround([
+    { ...opening, x: 50, y: 50 },
+    { ...opening, x: 100, y: 80 },
+    { ...opening, x: 80, y: 100 },
+  ]);
+  const isOpenAt = (x: number, y: number) =>
+    page.view.evaluate(`document.elementFromPoint(${x}, ${y}) !== document.body`);
+  await page.view.load(site.origin);
+  await page.view.evaluate(
+    `document.body.style = 'position: fixed; inset: 0; margin: 0; clip-path: ' + ${JSON.stringify(clipPath)}`,
+  );
+  const inOne = [60, 90];
+  const inTwo = [130, 90];
+  const inAll = [130, 130];
+  const atCornerWithinAnother = [102, 82];
+  for (const [x = 0, y = 0] of [inOne, inTwo, inAll, atCornerWithinAnother])
+    expect(await isOpenAt(x, y), `${x}, ${y}`).toBe(true);
+  const atRoundCorner = [52, 52];
+  const beside = [190, 190];
+  for (const [x = 0, y = 0] of [atRoundCorner, beside])
+    expect(await isOpenAt(x, y), `${x}, ${y}`).toBe(false);
 });
 
 async function openView(visible = true) {

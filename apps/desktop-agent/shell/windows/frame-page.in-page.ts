@@ -1,5 +1,5 @@
 import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
-import type { KeyStroke, Opening } from '../types/index.ts';
+import type { KeyStroke } from '../types/index.ts';
 
 /** What the frame page tells the host. `view` is the key that the host gave the view. */
 export type FrameReport =
@@ -88,8 +88,8 @@ export interface FrameViewPlace {
   readonly fill: boolean;
   /** `unseen` paints without being seen, and lets every click through. */
   readonly show: 'visible' | 'hidden' | 'unseen';
-  /** In the view's own measures. */
-  readonly openings: readonly Opening[];
+  /** A style, empty for a view that is seen whole. */
+  readonly clipPath: string;
 }
 
 export interface FrameCommands {
@@ -260,16 +260,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     style.opacity = place.show === 'unseen' ? '0.01' : '';
     // Under everything, where the person's clicks don't get. Deaf to the pointer, its frames would miss automation's, too.
     style.zIndex = place.show === 'unseen' ? '-1' : 'var(--height)';
-    style.clipPath = place.openings.length > 0 ? withOpenings(place.openings) : '';
-  }
-
-  /** Everything but the openings, which are as round as what is seen through them. */
-  function withOpenings(openings: readonly Opening[]): string {
-    const shapes = openings.map(({ x, y, width, height, radius: r }) => {
-      const [w, h] = [width - 2 * r, height - 2 * r];
-      return `M${x + r} ${y}h${w}a${r} ${r} 0 0 1 ${r} ${r}v${h}a${r} ${r} 0 0 1 ${-r} ${r}h${-w}a${r} ${r} 0 0 1 ${-r} ${-r}v${-h}a${r} ${r} 0 0 1 ${r} ${-r}z`;
-    });
-    return `path(evenodd, "M0 0H99999V99999H0z${shapes.join('')}")`;
+    style.clipPath = place.clipPath;
   }
 
   /** The engine draws a thin frame around the page; it shall not stand out, also while the page is dimmed. */
