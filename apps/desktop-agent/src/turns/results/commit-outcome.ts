@@ -5,6 +5,7 @@ import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
+import type { WaitingRun } from '../../workflows/contract.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import {
   attachmentsFor,
@@ -121,9 +122,16 @@ async function endProposals(
     if (isOneOfSeveral || run.hasMoreAfter(stepIds)) continue;
     // It may have been decided in another window meanwhile.
     const isGivenUp = await run.giveUp('replaced', stepIds).catch(() => false);
-    if (isGivenUp) notes.push(`“${run.name}” no longer waits: this takes its place.`);
+    if (isGivenUp) notes.push(replacementNote(run, stepIds));
   }
   return notes;
+}
+
+/** The other steps of the automation still wait. */
+function replacementNote({ name, steps }: WaitingRun, stepIds: readonly string[]): string {
+  const replaced = steps.filter(({ id }) => stepIds.includes(id));
+  if (replaced.length === steps.length) return `“${name}” no longer waits: this takes its place.`;
+  return `This takes the place of ${replaced.map((step) => `“${step.name}”`).join(' and ')}.`;
 }
 
 /** Talk does nothing that a log of actions could tell. */

@@ -193,6 +193,30 @@ test('a message that refuses one step and corrects another does both', async () 
   ]);
 });
 
+test('what takes the place of one step is not told as the end of the automation', async () => {
+  const { save, run, get, post, service } = await openTestWorkflows();
+  const invite = (text: string) => ({ name: `${text} for Ada`, skillId: 'invite', inputs: { text } });
+  const started = await run((await save({ name: 'Parties', steps: ['Tea', 'Cake'].map(invite) })).id);
+  const say = async (replaces: string[]) => {
+    service.reply('planConversationTurn', () => {
+      const details = { relationship: 'continue_pending', replaces };
+      const plan = { status: 'ready', action: 'get_current_time', task: {}, details } as const;
+      return { result: { ok: true, data: conversationPlan(plan) } };
+    });
+    const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
+    const { body } = await post('/api/agent-turn', {
+      ...{ message: 'Rather tell me the time', threadId: crypto.randomUUID(), messages },
+    });
+    const { run: now } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+    return [body.assistantMessage, now.status];
+  };
+  expect(await say(['2'])).toEqual([
+    expect.stringMatching(/takes the place of “Cake for Ada”/),
+    'needs_approval',
+  ]);
+  expect(await say(['1'])).toEqual([expect.stringMatching(/“Parties” no longer waits/), 'failed']);
+});
+
 test('an invitation that waits is known with what its guests read, which no correction fills in', async () => {
   const { services } = await openTestWorkflows();
   const steps = [{ id: 'a', skillId: 'invite', inputs: { text: 'Tea' } }];
