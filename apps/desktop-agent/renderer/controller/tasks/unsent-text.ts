@@ -283,7 +283,8 @@ export function createUnsentText(page: PageParts): UnsentText {
       .flatMap((taskId) => {
         const queued = page.followUps.waiting(taskId).map(({ message, options }) => ({
           taskId,
-          text: withTakenBack([message], ''),
+          // Tried again, it has files that only the task still has.
+          text: withFilesNamed(withTakenBack([message], ''), typedText(options.displayMessage ?? '').names),
           attachments: options.attachments,
         }));
         const draft = { taskId, text: all.get(taskId)?.text ?? '', attachments: attachments.files(taskId) };
