@@ -28,6 +28,8 @@ test('the service’s skills are admitted as they are, and none that reaches bey
   const admits = (skill: unknown) =>
     supportedHostedSkill(validateSkillManifest(skill), 'desktop-1.0.0') !== null;
   expect(nativeSkills.filter((skill) => !admits(skill))).toEqual([]);
+  const changing = nativeSkills.filter(({ risk }) => risk === 'state_change');
+  expect(changing.filter((skill) => admits({ ...skill, risk: 'read_only' }))).toEqual([]);
   const create = nativeSkills.find(({ id }) => id === 'jira.issue.create');
   const changes = [
     { id: 'jira.other' },
