@@ -60,6 +60,18 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
     });
     await expect.poll(whoTypes).toBe('the letter, native');
   }
+
+  // A menu that is closed before it has hidden the page.
+  await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
+  await expect.poll(whoTypes).toBe('this page, native');
+  await ui.locator('#browser-more-actions').evaluate(async (button: HTMLElement) => {
+    button.click();
+    while (!document.querySelector('.browser-more-menu:popover-open'))
+      await new Promise(requestAnimationFrame);
+    const stroke = { key: 'Escape', bubbles: true, cancelable: true };
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', stroke));
+  });
+  await expect.poll(whoTypes).toBe('the letter, native');
 });
 
 test('the menu of a right click on a tab, and dragging it, give the keyboard back to its page', async ({

@@ -83,11 +83,15 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
       await page.browserSurface.clearOverlay().catch(nothing);
       return false;
     }
+    const wasHidden = isHidden();
     isResuming = true;
     try {
       // Whoever types here, or came here by keyboard, keeps the keyboard. So does who waits for another page.
       const isKept = page.browserSurface.isPending() || document.querySelector(':focus-visible') !== null;
-      await page.browserSurface.resume({ focus: focus && !isKept });
+      const takesKeyboard = focus && !isKept;
+      await page.browserSurface.resume({ focus: takesKeyboard });
+      // What is closed at once has not hidden the page yet, which then only gets the keyboard back.
+      if (takesKeyboard && !wasHidden) await page.keyboard.toWebPage();
     } catch (failure) {
       const reason = failure instanceof Error ? failure.message : String(failure);
       if (isCurrent()) page.browser.showEmbeddedBrowserError(browser.snapshot().currentBrowserUrl, reason);
