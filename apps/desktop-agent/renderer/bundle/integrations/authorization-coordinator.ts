@@ -100,13 +100,14 @@ function createAuthorizationCoordinator(sources: AuthorizationSources): Authoriz
   }
 
   async function showSignIn(attempt: Attempt, reply: Status, action: ConnectAction): Promise<Status> {
-    const { authorizationUrl: url, authorizationMode: mode, attemptId } = reply;
+    const { authorizationUrl: url, authorizationMode: mode, userCode, attemptId } = reply;
     if (!url || !attemptId) return reply;
     const key = keyOf(attempt.context);
     const earlier = signInPages.get(key);
     const isStale = earlier?.url !== url || action === 'restart-authorization';
     const { label } = attempt.context;
-    const opened = await sources.openAuthorization({ url, mode, label, pageId: earlier?.pageId, isStale });
+    const page = { url, label, mode, userCode, pageId: earlier?.pageId, isStale };
+    const opened = await sources.openAuthorization(page);
     if (!opened)
       return { ...reply, error: 'Could not open authorization. Select Continue authorization to retry.' };
     attempt.pageId = opened.pageId;

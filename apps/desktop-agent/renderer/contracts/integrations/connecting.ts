@@ -38,6 +38,8 @@ export interface AuthorizationPage {
   readonly url: string;
   readonly label: string;
   readonly mode?: 'browser' | 'external';
+  /** What the page will ask for. */
+  readonly userCode?: string;
   readonly pageId?: string;
   readonly isStale?: boolean;
 }

@@ -46,7 +46,7 @@ export function configureAuthorization(page: PageParts): void {
 /** Shows a provider's sign-in page. `from` is where its tab leads back to. Null when it could not be shown. */
 export async function openSignIn(
   page: PageParts,
-  { url, label, mode, pageId: earlierId, isStale }: AuthorizationPage,
+  { url, label, mode, userCode, pageId: earlierId, isStale }: AuthorizationPage,
   from: { readonly originatingTaskId?: string; readonly originatingViewId?: string | null },
 ): Promise<{ readonly pageId?: string } | null> {
   const host = window.orvanBrowser;
@@ -66,7 +66,8 @@ export async function openSignIn(
   const isShown = await page.browser.openNewBrowserTab({
     ...from,
     url,
-    title: `${label} authorization`,
+    // The tab covers the card that shows the code.
+    title: [userCode, `${label} authorization`].filter(Boolean).join(' · '),
     preserveRequestedTabTitle: true,
     taskContext: false,
     authentication: true,

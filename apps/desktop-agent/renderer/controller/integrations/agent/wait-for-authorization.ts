@@ -62,8 +62,8 @@ export async function waitForAuthorization(
   while (conversation.isAlive()) {
     const asked = askWhileWatching(conversation, server, known);
     if (known?.authorizationUrl) {
-      const { authorizationUrl: url, authorizationMode: mode } = known;
-      const isOpen = await conversation.openSignIn({ url, mode, label });
+      const { authorizationUrl: url, authorizationMode: mode, userCode } = known;
+      const isOpen = await conversation.openSignIn({ url, mode, userCode, label });
       conversation.say(openingText(label, known === first, isOpen && (mode ?? 'browser')));
     }
     const { choice, noticed } = await asked;
