@@ -13,8 +13,12 @@ export function TextArea({ value, ...props }: TextAreaProps) {
   const isReplaced = field.current !== null && field.current.value !== value;
   useLayoutEffect(() => {
     const element = field.current;
+    if (!isReplaced || !element) return;
     // The engine forgets the edits of a field that moves. This way it keeps keyboard and caret.
-    if (isReplaced) element?.parentElement?.moveBefore?.(element, element.nextSibling);
+    const forgetEdits = () => element.parentElement?.moveBefore?.(element, element.nextSibling);
+    // But for the caret of one that is hidden for a moment, as between two tasks: no letter would get into it.
+    if (element.getClientRects().length > 0) forgetEdits();
+    else requestAnimationFrame(forgetEdits);
   });
   return <textarea {...props} value={value} ref={field} />;
 }

@@ -123,6 +123,22 @@ test('undo takes back what was typed at once, nothing of an earlier text and not
   expect([await field.inputValue(), await other.inputValue()]).toEqual(['better words still', 'x']);
 });
 
+test('a field that gets another text while it is hidden for a moment goes on taking what is typed', async () => {
+  const page = await openHome();
+  const field = page.locator('#start-command');
+  await field.fill('For the last task');
+  await field.evaluate((element) => {
+    const screen = element.closest<HTMLElement>('.start-screen');
+    if (!screen) throw new Error('There is no start screen.');
+    screen.style.display = 'none';
+    window.OrvanRenderer.surfaceState('taskStarter').patch('start-command', { value: '' });
+    void screen.offsetHeight;
+    screen.style.display = '';
+  });
+  await page.keyboard.type('Next');
+  expect(await field.inputValue()).toBe('Next');
+});
+
 test('the add menu is walked by keyboard and gives the focus back to its button', async () => {
   const page = await openHome();
   await page.evaluate(() => {
