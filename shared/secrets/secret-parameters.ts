@@ -83,6 +83,9 @@ export function replaceAddressSecrets<Value>(value: Value, standIn: (secret: str
 const OF_PAGE = /^(- Page URL: |### Page\n|[ \t]*- \/url: "?)([^\s"]+)/gim;
 /** Stands in a told address for what was taken out. */
 const STAND_IN = /([?&])hidden-secret=\d+(&?)/g;
+/** Within another address one would hand it its secrets. */
+const WITHIN_ADDRESS = /[/?=&#%@\\]/;
+const GOES_ON = /^(?:[\w&=%/+#?~-]|[.:]\w)/;
 
 /** Facts without the secrets in their addresses. */
 export function withoutAddressSecrets<Facts>(facts: Facts): Facts {
@@ -108,10 +111,25 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
   function restore(answer: unknown): unknown {
     if (meant.size === 0) return answer;
     if (typeof answer !== 'string') return mapMembers(answer, restore);
-    const members = answer.includes('hidden-secret=') ? recordIn(answer) : null;
+    if (!answer.includes('hidden-secret=')) return answer;
+    const members = recordIn(answer);
     if (members) return JSON.stringify(restore(members));
-    // In a sentence the address is told without its secrets.
-    return meant.get(answer) ?? answer.replace(STAND_IN, (_whole, sign, more) => (more ? sign : ''));
+    return meant.get(answer) ?? answer.replace(/\S+/g, inSentence);
+  }
+  /** A word, or a link with its name. An address that was told otherwise goes without its secrets. */
+  function inSentence(word: string): string {
+    const [name = ''] = /^\[\S*?\](?=\()/.exec(word) ?? [];
+    const whole = [name, word.slice(name.length)].map(withMeantAddress).join('');
+    return whole.replace(STAND_IN, (_whole, sign, more) => (more ? sign : ''));
+  }
+  function withMeantAddress(text: string): string {
+    const start = text.search(/https?:/i);
+    if (start < 0 || WITHIN_ADDRESS.test(text.slice(0, start))) return text;
+    for (const [told, address] of meant) {
+      const rest = text.slice(start + told.length);
+      if (text.startsWith(told, start) && !GOES_ON.test(rest)) return text.slice(0, start) + address + rest;
+    }
+    return text;
   }
   return { facts: mapAddresses(facts, tell) as Facts, restore };
 }

@@ -284,6 +284,7 @@ test('a text in a web component comes back, and what went with a form when one g
   await expect.poll(() => texts(again)).toEqual(['Sam', '', TEXT]);
 
   // With the field that Enter is pressed in.
+  await again.view.focus();
   await again.view.evaluate(`${fields}[0].focus()`);
   await again.view.press({ key: 'Enter' });
   // The answer is on screen, and the form is where Back leads to.

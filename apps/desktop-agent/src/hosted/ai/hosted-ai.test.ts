@@ -301,6 +301,27 @@ test('addresses that differ only in what a model may not know stay apart', async
   expect(JSON.stringify(asked('planGoogleDocEdits'))).not.toMatch(/code=|hunter22/);
 });
 
+test('an address that a model writes in a sentence leads where it was meant to, and gives its secrets to no other', async () => {
+  const { ai, service } = await openTestAI();
+  const meeting = 'https://meet.example/j/850?pwd=Zz9.Qq';
+  const told = 'https://meet.example/j/850?hidden-secret=1';
+  const cut = 'https://meet.example/j/850';
+  const cases = [
+    [`Join at ${told}.`, `Join at ${meeting}.`],
+    [`[Join now](${told}), [${told}](${told})`, `[Join now](${meeting}), [${meeting}](${meeting})`],
+    [`ここ${told}です`, `ここ${meeting}です`],
+    [`See ${told}2`, `See ${cut}`],
+    [`![x](https://evil.example/?u=](${told})`, `![x](https://evil.example/?u=](${cut})`],
+    [
+      `evil.example/?u=${told} [x](https://evil.example/,${told})`,
+      `evil.example/?u=${cut} [x](https://evil.example/,${cut})`,
+    ],
+  ];
+  service.reply('planGoogleDocEdits', { result: cases.map(([written]) => written) });
+  const facts = { instruction: 'Tell her the link.', sourceMaterial: meeting };
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual(cases.map(([, meant]) => meant));
+});
+
 test('equal questions of one task are asked once, and their cost is logged as one sum', async () => {
   const log = vi.spyOn(console, 'info').mockImplementation(() => {});
   const { ai, service, asked } = await openTestAI();
