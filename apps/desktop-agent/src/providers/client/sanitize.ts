@@ -1,5 +1,5 @@
 // Cleans what a server says of its tools and their results, before a planner, a card or an answer sees it.
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { McpContent, McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 
 export const MOST_TOOLS = 500;
@@ -41,8 +41,14 @@ function sanitizeTool(tool: unknown): ProviderToolDescriptor {
 
 function sanitizeSchema(schema: unknown): JsonRecord {
   const text = isRecord(schema) ? JSON.stringify(schema) : '';
-  return text && text.length <= LONGEST_SCHEMA ? JSON.parse(text) : { type: 'object', properties: {} };
+  if (!text || text.length > LONGEST_SCHEMA) return { type: 'object', properties: {} };
+  // Some languages write an empty table as an empty list.
+  return JSON.parse(text, (key, value) =>
+    isOneOf(key, ['properties', '$defs', 'definitions']) && isEmptyList(value) ? {} : value,
+  );
 }
+
+const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0;
 
 export function sanitizeToolResult(result: unknown): McpToolResult {
   const sent = membersOf(result);

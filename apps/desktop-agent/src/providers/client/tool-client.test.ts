@@ -540,4 +540,9 @@ test('what a server says is held to its limits', () => {
   const open = { type: 'object', properties: {} };
   expect(tools).toHaveLength(500);
   expect(tools[0]).toMatchObject({ name: 'n'.repeat(160), inputSchema: open, outputSchema: open });
+  const written = { type: 'object', properties: [], required: [] };
+  expect(sanitizeTools([{ name: 'list', inputSchema: written }])[0]?.inputSchema).toEqual({
+    ...open,
+    required: [],
+  });
 });
