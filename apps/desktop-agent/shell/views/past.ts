@@ -88,9 +88,9 @@ export function createPast(live: () => LiveView): Past {
     settle(kept).catch(ignoreGone);
   }
 
-  /** The page tells a moment before the engine has moved on in its history. */
+  /** The page tells a moment before the engine has moved on in its history: on a busy machine a second or more. */
   async function settle(kept: KeptState): Promise<void> {
-    for (let tries = 0; tries < 10 && latest === kept; tries++) {
+    for (let tries = 0; tries < 50 && latest === kept; tries++) {
       const engine = await readEngine();
       const present = engine.own[engine.index];
       if (latest !== kept) return;

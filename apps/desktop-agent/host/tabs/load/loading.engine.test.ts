@@ -251,9 +251,8 @@ test('a page that is loaded again while its site is away keeps its name', async 
 });
 
 test('a tab that comes back while its site is away keeps its name, however often it is tried again', async () => {
-  const site = await startTestSite({ '/letter': '<title>Letter</title>' });
-  const url = `${site.origin}/letter`;
-  await site[Symbol.asyncDispose]();
+  // Nobody listens there, nor is given that port meanwhile.
+  const url = 'http://127.0.0.1:81/letter';
   await using stage = await openTestTabs();
   const { host } = stage;
   const listed = async () => (await host.listPages()).pages;
