@@ -238,12 +238,15 @@ test('what was done stays known in a conversation of any length, which stays wit
     ...{ state, question, subject: { what: `Step ${question}`, where: 'Mail', toWhom: [] } },
   });
   const refusals = [33, 34, 36, 38].map((question) => step('refused', question));
-  const decided = [step('done', 1), step('refused', 2), step('done', 3), step('done', 32), ...refusals];
+  const before = [step('done', 1), step('refused', 2), step('done', 3), step('unknown', 4), step('done', 32)];
+  const decided = [...before, ...refusals];
   const told = withDecidedProposals(said, decided as unknown as ProposalStanding[], newest, () => most);
   expect(told).toHaveLength(most);
   const doneFirst = [1, 3, 32].map((question) => `${TOLD_AS_DONE}: Step ${question}, Mail.`);
   expect(told[0]?.text.split('\n')).toEqual(expect.arrayContaining(doneFirst.slice(0, 2)));
   expect(told.map(({ text }) => text).join('\n')).toContain(doneFirst[2]);
+  // Asked for once more, it might be done twice.
+  expect(told[0]?.text).toMatch(/nobody knows whether it was done.*: Step 4, Mail\./);
   expect(told.at(-1)).toEqual(said.at(-1));
 });
 

@@ -10,7 +10,7 @@ import {
 import type { DecidedStep } from './decided-runs.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
-/** Of the latest decisions so many are told, and of what was done before them. */
+/** Of the latest decisions so many are told, and of what was done before them, or perhaps. */
 const MOST = 4;
 const MOST_DONE = 12;
 /** Of the people who got something, so many are named. */
@@ -57,7 +57,7 @@ export function withDecidedProposals(
     (one, at) => TOLD[one.state] && (isDone(one) || !isProposedAgain(one, at)),
   );
   if (decided.length === 0) return [...said];
-  const doneBefore = decided.slice(0, -MOST).filter(isDone);
+  const doneBefore = decided.slice(0, -MOST).filter((one) => isDone(one) || one.state === 'unknown');
   const told = [...doneBefore.slice(-MOST_DONE), ...decided.slice(-MOST)];
 
   const most = mostMessages();
