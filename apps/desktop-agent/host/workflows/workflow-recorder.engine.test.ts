@@ -242,6 +242,8 @@ test('a field that saves itself when it is left by Tab is filled in, and no mess
   await type(tab, '4', 'Tab');
   await expect.poll(() => site.requests.some(({ url }) => url === '/basket/pears')).toBe(true);
   await type(tab, 'Tab');
+  // Behind the last button it leads out of the page, which the next test would else meet.
+  await expect.poll(() => tab.view.state.focused).toBe(false);
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #pears', 'fill #pears 4', 'press #pears Tab', 'press #buy Tab']);
   expect(steps.filter(isFinalRecordedAction)).toEqual([]);
