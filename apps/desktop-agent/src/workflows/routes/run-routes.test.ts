@@ -20,7 +20,7 @@ test('a run is mirrored by a to-do, and can be looked up', async () => {
   execute.mockImplementationOnce(async () => ({ ok: false, message: 'No such address.' }));
   await resume(waiting, approval(again));
   expect(await todos()).toMatchObject([{ status: 'failed', error: 'No such address.' }]);
-  await resume(waiting, { retry: true });
+  await resume(waiting, approval(await resume(waiting, { retry: true })));
   expect(await todos()).toMatchObject([{ status: 'done', error: null }]);
 
   expect((await get(`/api/workflow-runs/${waiting.id}?x`)).body.run).toMatchObject({ status: 'completed' });

@@ -114,6 +114,29 @@ test('a no ends the run for good, and only a retry asks again', async () => {
   expect((await resume(run, { retry: true })).completedAt).toBe((await resume(run)).completedAt);
 });
 
+test.each([
+  ['failed', async () => ({ ok: false, message: 'The board is locked.' }), false],
+  ['was broken off by a restart', () => new Promise<never>(() => {}), true],
+])('a run that %s asks again for what is left, however it goes on', async (_how, fail, isRestarted) => {
+  const { start, resume, restart, executeSkill, called } = await openEngine();
+  const run = await start([
+    step('mail', 'send', { to: 'ada@example.com' }),
+    step('find', 'read'),
+    step('order', 'create'),
+  ]);
+  executeSkill.mockResolvedValueOnce({ ok: true }).mockImplementationOnce(fail);
+  const ended = resume(run, approval(run));
+  await expect.poll(called).toEqual(['mail', 'find']);
+  if (isRestarted) restart();
+  else await ended;
+
+  const again = await resume(run, { retry: true });
+  expect(again.pending).toMatchObject({ steps: [{ id: 'order' }] });
+  expect(called()).toEqual(['mail', 'find']);
+  expect((await resume(run, approval(again))).status).toBe('completed');
+  expect(called()).toEqual(['mail', 'find', 'find', 'order']);
+});
+
 test('an approval says what is sent, and one that uses an earlier result waits for it', async () => {
   const { start, resume, executeSkill, called } = await openEngine();
   const mail = { to: 'eve@example.com', cc: ['bob@example.com', 'zoe@example.com'], body: '' };
@@ -323,6 +346,7 @@ test('a list goes on at its first unfinished item, unless it has changed', async
   const changed = await resume(first, { inputs: { people: ['new@x.io', 'b@x.io'] } });
   expect((await resume(first, approval(changed))).message).toContain('its list has changed');
   const mended = await resume(first, { retry: true, inputs: { people: ['a@x.io', 'b@x.io'] } });
+  expect(mended.pending).toMatchObject({ review: [{ value: 'send (2 of 2)' }, { value: 'b@x.io' }] });
   expect((await resume(first, approval(mended))).message).toBe('send completed for 2 items.');
   expect(executeSkill.mock.calls.map(([{ inputs }]) => inputs.to)).toEqual(['a@x.io', 'b@x.io']);
 });

@@ -158,6 +158,8 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
     }
 
+    // An approval ends with the work that it began: whoever goes on with the rest may have said no to it since.
+    if (run.status !== 'needs_input' && run.status !== 'needs_approval') endApprovals(run);
     if (inputs) changeInputs(run, inputs);
     if (approved) takeApproval(run, options.approvalToken);
     for (const stepRun of failed) Object.assign(stepRun, { status: 'pending', error: null, message: null });
@@ -216,6 +218,11 @@ function changeInputs(run: WorkflowRun, inputs: JsonRecord): void {
   const before = workflowApprovalHash(run);
   run.inputs = applySchemaDefaults(run.workflow.inputs, { ...run.inputs, ...inputs });
   if (workflowApprovalHash(run) !== before) run.approvedStepIds = [];
+}
+
+/** What is done keeps its approval, and needs no other. */
+function endApprovals(run: WorkflowRun): void {
+  run.approvedStepIds = run.approvedStepIds.filter((id) => stepRunOf(run, id).status === 'completed');
 }
 
 function askedApproval({ pending }: WorkflowRun, token: string | undefined): PendingApproval {

@@ -22,10 +22,17 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
     const inputs = resolveStepInputs(step, skill, run);
     return [action, ...(postRows(run, inputs) ?? inputRows(skill, inputs))];
   }
-  return items.flatMap((item, index) => [
-    { label: 'Action', value: `${skill.name} (${index + 1} of ${items.length})` },
-    ...inputRows(skill, resolveStepInputs(step, skill, run, { item, index })),
-  ]);
+  const { iterations } = stepRunOf(run, step.id);
+  const isDone = (at: number) =>
+    iterations.some(({ index, status }) => index === at && status === 'completed');
+  return items.flatMap((item, index) =>
+    isDone(index)
+      ? []
+      : [
+          { label: 'Action', value: `${skill.name} (${index + 1} of ${items.length})` },
+          ...inputRows(skill, resolveStepInputs(step, skill, run, { item, index })),
+        ],
+  );
 }
 
 /** A post is handed over by its id. What it says, and where it goes, was put out by the step that prepared it. */
