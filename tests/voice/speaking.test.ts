@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import { openAsk, visit } from '../ask/ask-fixture.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { openAddress } from '../skills/agents-page.ts';
@@ -119,6 +120,58 @@ test('what is said beside a task is its next message, and a microphone that is o
   await expect.poll(speaker.isHeard).toBe(true);
   await openAddress(page, 'orvanta://preferences/agents');
   await page.locator('#voice-mode-dock-status').getByText('Listening').waitFor();
+});
+
+test('what was said to a task is kept for it by whoever goes elsewhere before it is written down', async ({
+  application,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'At noon.'));
+  await say(page, 'When is lunch?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['When is lunch?', 'At noon.']);
+  const field = page.locator('#command');
+  const home = page.locator('#start-command');
+  const task = page.getByRole('tab', { name: 'When is lunch?' });
+  const speakAndLeave = async () => {
+    await page.locator('#followup-voice-mode').click();
+    await speaker.speakWhile(() => openAddress(page, 'orvanta://home'));
+    await expect.poll(speaker.isHeard).toBe(false);
+  };
+
+  const written = Promise.withResolvers<{ result: string }>();
+  service.reply('voice.transcription', () => written.promise);
+  await speakAndLeave();
+  // Whatever is done there meanwhile is no answer to that.
+  await home.press('Escape');
+  written.resolve({ result: 'And on Sunday?' });
+  await task.click();
+  await expect.poll(() => field.inputValue()).toBe('And on Sunday?');
+
+  service.reply(
+    'voice.transcription',
+    { status: 400, error: { message: 'Busy.', code: 'AI_BUSY' } },
+    { result: 'Or Monday?' },
+  );
+  await speakAndLeave();
+  await task.click();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.poll(() => field.inputValue()).toBe('And on Sunday? Or Monday?');
+});
+
+test('what was said to Ask about a page is kept beside that page', async ({ application, service }) => {
+  await using site = await startTestSite({ '/': '<!doctype html><title>Tea</title><p>Green tea.' });
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  service.reply('voice.transcription', { result: 'How hot?' });
+  await visit(page, site.origin, 'Tea');
+  await openAsk(page);
+  await page.locator('#browser-assistant-voice-mode').click();
+  await speaker.speakWhile(() => page.locator('#browser-tab-new').click());
+  await expect.poll(speaker.isHeard).toBe(false);
+  await page.getByRole('tab', { name: 'Tea' }).click();
+  await expect.poll(() => page.locator('#browser-assistant-command').inputValue()).toBe('How hot?');
 });
 
 test('Auto Browse opens pages, asks about them, and stops when told to', async ({ launch, service }) => {

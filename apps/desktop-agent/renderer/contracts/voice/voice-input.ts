@@ -24,6 +24,11 @@ export interface ListeningOptions {
   readonly onNoSpeech?: () => void;
 }
 
+export interface SpokenOptions extends ListeningOptions {
+  /** The composer over which a conversation is held. It keeps what was said when the person goes elsewhere. */
+  readonly composer?: HTMLElement | null;
+}
+
 export interface CaptureOptions extends ListeningOptions {
   readonly onTranscript: (text: string) => void;
   /** Without a microphone, the permission to use it or a model that listens, another attempt would fail at once. */
@@ -40,9 +45,11 @@ export interface CaptureOptions extends ListeningOptions {
 /** Dictation: one microphone for all fields, so at most one of them listens at a time. */
 export interface VoiceInput {
   /** Starts to listen, ends what was being said, or gives up writing it down: whatever a press on the button means. */
-  toggle(button: HTMLElement, field: DictatedField, options?: ListeningOptions): Promise<void>;
+  toggle(button: HTMLElement, field: DictatedField, options?: SpokenOptions): Promise<void>;
   /** Ends the recording, which is then written into its field, or throws it away. */
   stop(options?: { readonly discard?: boolean }): void;
+  /** Ends the recording for somebody who goes elsewhere: what was said until now comes into a draft. */
+  setAside(): void;
   /** Listens without a field. Gives what ends that. */
   capture(options: CaptureOptions): () => void;
   /** Takes away what the last recordings have left to read. */

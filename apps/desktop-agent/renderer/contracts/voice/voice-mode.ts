@@ -77,6 +77,8 @@ export interface VoiceModeController {
   /** Minimizes the panel where a page of the host would lie above it: who is listened to must see that. */
   makeRoomForPage(): void;
   endVoiceMode(): void;
+  /** Ends it for somebody who goes elsewhere. What was said until now is kept in the composer where it began. */
+  leaveVoiceMode(): void;
   /** Ends it, and lets the user type where it began. */
   returnToPreviousChatFromVoiceMode(): void;
   handleVoiceModeDockClick(): void;

@@ -28,7 +28,7 @@ export function offerAutoBrowse(page: PageParts): void {
     control.setHandler(() => {
       // Two listeners would hear each other.
       if (!page.autoBrowse.isActive() && page.voiceMode.getVoiceModeState() !== 'idle')
-        page.voiceMode.endVoiceMode();
+        page.voiceMode.leaveVoiceMode();
       page.autoBrowse.toggle();
     }),
   );

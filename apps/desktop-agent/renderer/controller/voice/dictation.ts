@@ -1,6 +1,6 @@
 import type { SurfaceControls, SurfaceName } from '../../contracts/surfaces.ts';
 import type { ChangeDraft, DictatedField, VoiceInput } from '../../contracts/voice/voice-input.ts';
-import { changeControl } from '../../page/voice/dictation/controls.ts';
+import { changeControl, textFieldOf } from '../../page/voice/dictation/controls.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -20,9 +20,7 @@ export function offerDictation(page: PageParts): void {
   const { surfaceState } = window.OrvanRenderer;
   const toggle = ({ currentTarget }: MouseEvent) => {
     const button = currentTarget as HTMLButtonElement;
-    const field = button.form?.querySelector<DictatedField>(
-      'textarea, input:is([type="text"], :not([type]))',
-    );
+    const field = textFieldOf(button.form);
     if (field) void page.voiceInput.toggle(button, field);
   };
   for (const [surface, id] of BUTTONS)

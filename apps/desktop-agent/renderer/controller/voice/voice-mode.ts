@@ -77,9 +77,8 @@ export function offerVoiceMode(page: PageParts): void {
 
   /** Another task's reply field would seem to be the one that listens. What was said already is kept for its own. */
   function leaveTask(): void {
-    const state = page.voiceMode.getVoiceModeState();
-    if (besideTask && !isBesideTask() && state !== 'idle' && state !== 'transcribing')
-      page.voiceMode.endVoiceMode();
+    const isOn = page.voiceMode.getVoiceModeState() !== 'idle';
+    if (besideTask && !isBesideTask() && isOn) page.voiceMode.leaveVoiceMode();
   }
 
   const openBesidePage = () => {

@@ -48,8 +48,8 @@ export function createAskConversation(
   }
 
   function start(): void {
-    // What is being said belongs to a conversation of its own, and would be lost on the way here.
-    if (page.voiceInput.isActive()) panel.end();
+    // What is being said belongs to a conversation of its own.
+    if (page.voiceInput.isActive()) panel.leave();
     // A floating panel has a page of its own, in which this one can't lie.
     feature('browserAssistantPanel').showDocked();
     ownView = session.viewId();

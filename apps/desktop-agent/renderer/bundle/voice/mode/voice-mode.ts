@@ -31,7 +31,7 @@ export interface VoicePanel {
   show(): void;
   hide(): void;
   open: VoiceModeController['openVoiceMode'];
-  end(): void;
+  leave(): void;
   listen: VoiceModeController['startVoiceModeListening'];
   render: VoiceModeController['renderVoiceModeState'];
   speak(text: string, onEnd?: () => void): void;
@@ -59,7 +59,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     stores.browser.isBrowserPanelVisible();
 
   const panel: VoicePanel = {
-    ...{ generations, isHidden, show, hide, open, end, listen, render },
+    ...{ generations, isHidden, show, hide, open, leave, listen, render },
     state: () => state,
     speak: speech.speak,
     stopSpeech,
@@ -127,7 +127,8 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     const [button, field] = ['voice-mode-record', 'voice-mode-command'].map((id) =>
       document.getElementById(id),
     );
-    if (button && field) void voiceInput.toggle(button, field as HTMLInputElement);
+    if (!button || !field) return;
+    void voiceInput.toggle(button, field as HTMLInputElement, { composer: layout.anchor() });
   }
 
   /** Back to how it was before anybody spoke. Only the place over the composer is kept. */
@@ -199,9 +200,14 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     ask.syncButton();
   }
 
+  function leave(): void {
+    voiceInput.setAside();
+    end();
+  }
+
   function leaveForTask(): void {
     generations.begin();
-    voiceInput.stop({ discard: true });
+    voiceInput.setAside();
     stopSpeech();
     takeAway();
     reset();
@@ -214,6 +220,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     hideVoiceMode: hide,
     makeRoomForPage: () => !isHidden() && isOverPage() && !ask.isHere() && hide(),
     endVoiceMode: end,
+    leaveVoiceMode: leave,
     returnToPreviousChatFromVoiceMode() {
       const anchor = layout.anchor();
       end();

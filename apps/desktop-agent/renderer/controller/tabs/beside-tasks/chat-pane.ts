@@ -94,7 +94,7 @@ export function createChatPane(page: PageParts): ChatPane {
     open: boolean,
     { focus = true, surfaceSyncDuration = LAYOUT_MOTION_MS } = {},
   ): void {
-    if (!open && page.voice.isTalkingToAsk()) page.voiceMode.endVoiceMode();
+    if (!open && page.voice.isTalkingToAsk()) page.voiceMode.leaveVoiceMode();
     const { activeBrowserIncognito, currentBrowserUrl } = browser.snapshot();
     const taskId = paneTask();
     choices++;

@@ -1,5 +1,10 @@
 import type { SurfaceStore } from '../../../contracts/surface-state.ts';
 import type { SurfaceName } from '../../../contracts/surfaces.ts';
+import type { DictatedField } from '../../../contracts/voice/voice-input.ts';
+
+/** The text field of a composer, beside its microphone. */
+export const textFieldOf = (composer: HTMLElement | null | undefined) =>
+  composer?.querySelector<DictatedField>('textarea, input:is([type="text"], :not([type]))');
 
 export interface ControlChange {
   readonly classes?: Readonly<Record<string, boolean>>;

@@ -83,7 +83,8 @@ export function createPairPresentation(
   function rest(pair: Pair, title = pair.voiceLabel): void {
     clearInterval(clock);
     changeControl(pair.button, { disabled: false, label: pair.voiceLabel, title });
-    changeControl(pair.field, { placeholder: pair.voicePlaceholder });
+    if (shown?.pair === pair && !isNotice())
+      changeControl(pair.field, { placeholder: pair.voicePlaceholder });
     releaseSubmit(pair);
     feedback.setListening(pair.field, false);
   }

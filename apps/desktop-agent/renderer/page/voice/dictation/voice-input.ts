@@ -7,22 +7,25 @@ import type {
   ChangeDraft,
   DictatedField,
   DictationEvents,
-  ListeningOptions,
+  SpokenOptions,
   VoiceInput,
   VoiceInputSources,
 } from '../../../contracts/voice/voice-input.ts';
-import { changeControl } from './controls.ts';
+import { changeControl, textFieldOf } from './controls.ts';
 import { closeMicrophone, duckMusic, openMicrophone } from './microphone.ts';
 import { announce, createPairPresentation, type Pair } from './presentation.ts';
 import { canRecognize, type RecognitionSession, recognizeSpeech } from './recognition.ts';
 
 /** One recording on its way into its field. */
 interface Capture {
-  readonly pair: Pair;
-  readonly options: ListeningOptions & Pick<CaptureOptions, 'onLevel' | 'onInterrupted' | 'traceId'>;
+  pair: Pair;
+  readonly options: SpokenOptions & Pick<CaptureOptions, 'onLevel' | 'onInterrupted' | 'traceId'>;
   /** What the field stood for when this began. */
   readonly owner: string;
-  /** The text that it held for that. Words go there once the field stands for something else. */
+  /** The composer that keeps the words once the field stands for something else: its own, mostly. */
+  readonly keeper: Pair | undefined;
+  /** What that stood for, and the text that it held for it. */
+  readonly place: string;
   readonly draft: ChangeDraft | undefined;
   /** What the user has typed, then and since. The words come behind it. */
   initialValue: string;
@@ -30,6 +33,10 @@ interface Capture {
   value: string;
   readonly cancellation: AbortController;
   isTranscribing: boolean;
+  /** Nobody has spoken so far. Undefined while that can't be told. */
+  isQuiet?: boolean;
+  /** Shows once more why it could not be written down. */
+  tellFailure?: () => void;
   recorder?: MediaRecorder | TurnRecorder;
   session?: RecognitionSession;
   stream?: MediaStream;
@@ -60,6 +67,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
   const ownerOf = ({ field, isSilent }: Pair) => (isSilent ? '' : getComposerOwner(field));
   const isConversation = ({ field, isSilent }: Pair) => isSilent || isVoiceMode(field);
+  const placeOf = (pair: Pair | undefined) => (pair ? getComposerPlace(pair.field) : '');
   const show = createPairPresentation(feedback, isVoiceMode);
 
   const pairs = new WeakMap<HTMLElement, Pair>();
@@ -93,6 +101,13 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     return pair;
   }
 
+  function keeperOf(pair: Pair, composer: HTMLElement | null | undefined): Pair | undefined {
+    if (!isConversation(pair)) return pair;
+    const button = composer?.querySelector<HTMLElement>('.voice-button');
+    const field = textFieldOf(composer);
+    return button && field ? pairOf(button, field) : undefined;
+  }
+
   function keepTyped(field: DictatedField): void {
     // Words that are recognized one by one stand in the field already.
     if (current?.pair.field !== field || current.session) return;
@@ -123,10 +138,12 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
     const pair = pairOf(button, field);
     pair.voicePlaceholder = field.placeholder;
+    const keeper = keeperOf(pair, options.composer);
     const capture: Capture = {
-      ...{ pair, options },
+      ...{ pair, options, keeper },
       owner: ownerOf(pair),
-      draft: isConversation(pair) ? undefined : draftOf?.(field),
+      place: placeOf(keeper),
+      draft: keeper && draftOf?.(keeper.field),
       initialValue: field.value,
       value: field.value,
       cancellation: new AbortController(),
@@ -195,11 +212,15 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       segmentPauseMs: 600,
       noSpeechTimeoutMs: options.noSpeechTimeoutMs ?? usualLimit,
       isActive: () => current === capture && recorder.state === 'recording',
-      onSpeechStart: () => turn?.markSpeech(),
+      onSpeechStart() {
+        capture.isQuiet = false;
+        turn?.markSpeech();
+      },
       onPause: () => turn?.flushSegment(),
       onSilence: end,
       onNoSpeech: options.onNoSpeech ?? end,
       onLevel(level) {
+        capture.isQuiet ??= true;
         const now = performance.now();
         if (now - lastLevelAt < LEVEL_INTERVAL_MS) return;
         lastLevelAt = now;
@@ -324,8 +345,10 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       current = undefined;
       unwritten = capture;
     } else end(capture);
-    const place = getComposerPlace(pair.field);
-    show.error(pair, message, () => getComposerPlace(pair.field) === place, again);
+    const { keeper, place } = capture;
+    const isHere = () => capture.pair !== keeper || placeOf(keeper) === place;
+    capture.tellFailure = () => show.error(capture.pair, message, isHere, again);
+    capture.tellFailure();
     announce(pair.field, 'voice-capture-error', { message, lacksMicrophone });
     if (isVoiceMode(pair.field))
       renderVoiceModeState?.(lacksMicrophone ? 'error' : 'retry', { message, again });
@@ -333,14 +356,18 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   /** The field is free for others. What was said until now still comes into the draft that it was meant for. */
   function setAside(capture: Capture): void {
-    const { draft, pair, recorder } = capture;
-    if (!draft || !recorder) {
+    const { draft, pair, recorder, keeper } = capture;
+    // After each answer a conversation listens on, to somebody who has mostly nothing more to say.
+    const isEmpty = isConversation(pair) && capture.isQuiet;
+    if (!draft || !keeper || !recorder || isEmpty) {
       lose(capture);
       return;
     }
+    capture.pair = keeper;
     if (current === capture) {
       current = undefined;
       show.reset(pair);
+      if (isVoiceMode(pair.field)) renderVoiceModeState?.('retry');
     }
     if (recorder.state !== 'inactive') recorder.stop();
   }
@@ -432,6 +459,13 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       else if (unwritten && isLookedAt(unwritten)) {
         unwritten = undefined;
         show.clearNotice();
+      }
+    },
+    setAside() {
+      if (current) setAside(current);
+      else if (unwritten?.keeper && unwritten.pair !== unwritten.keeper) {
+        unwritten.pair = unwritten.keeper;
+        unwritten.tellFailure?.();
       }
     },
     capture,
