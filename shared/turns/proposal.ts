@@ -59,6 +59,8 @@ export interface ProposalStanding {
   readonly privateSession: boolean;
   readonly state: ProposalState;
   readonly subject: ProposalSubject;
+  /** The beginning of what is sent. It tells the step from another that does the same in the same place. */
+  readonly about?: string;
   /** Steps of the same task that were approved before it have run, so "nothing was changed" would be wrong. */
   readonly hasEarlierSteps: boolean;
   /** ISO times. */

@@ -27,6 +27,7 @@ export const noSavedWorkflows: SavedWorkflows = Object.freeze({
   executeKnownComposedWorkflowTurn: nothing,
   executeComposedWorkflowTurn: nothing,
   findWaitingRuns: async () => [],
+  findRefusedSteps: async () => [],
   executeBackendWorkflowPlan: nothing,
 } satisfies SavedWorkflows);
 

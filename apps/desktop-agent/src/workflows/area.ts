@@ -14,7 +14,7 @@ import {
   recordedFollowupTeachingResult,
   recordedWorkflowTaskResult,
 } from './turns/replay-results.ts';
-import { findWaitingRuns } from './turns/waiting-run.ts';
+import { findRefusedSteps, findWaitingRuns } from './turns/waiting-run.ts';
 
 export function create(runtime: Runtime): RuntimeArea {
   const { rootDir, ai, billing, browser, services, environment, serverOrigin } = runtime;
@@ -41,6 +41,7 @@ export function create(runtime: Runtime): RuntimeArea {
     replayRecordedWorkflow: replays.replayRecordedWorkflow,
     ...{ recordedWorkflowTaskResult, evidenceFromRecordedReplay, recordedFollowupTeachingResult },
     findWaitingRuns: (runIds) => findWaitingRuns(engine, services(), runIds),
+    findRefusedSteps: (runIds) => findRefusedSteps(engine, services(), runIds),
     executeKnownComposedWorkflowTurn: (turn) => executeKnownComposedWorkflowTurn(engine, services(), turn),
     executeComposedWorkflowTurn: (turn) => executeComposedWorkflowTurn(engine, services(), turn),
     executeBackendWorkflowPlan: (turn) => executeBackendWorkflowPlan(services(), turn),

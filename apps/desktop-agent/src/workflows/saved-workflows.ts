@@ -36,12 +36,21 @@ export interface SavedWorkflows {
 
   /** Those of the conversation's runs that wait, so that the next message can change their steps or call them off. */
   findWaitingRuns(runIds: readonly string[]): Promise<readonly WaitingRun[]>;
+  /** The steps that the person has refused while the others of their runs went on, or still wait. */
+  findRefusedSteps(runIds: readonly string[]): Promise<readonly RefusedStep[]>;
 
   executeKnownComposedWorkflowTurn(turn: KnownComposedTurn): Promise<AgentTurnResult | null>;
   /** Puts a workflow together where the plan asks for one. */
   executeComposedWorkflowTurn(turn: ComposedTurn): Promise<AgentTurnResult | null>;
   /** Runs the browser steps that the hosted planner wrote. */
   executeBackendWorkflowPlan(turn: BackendPlanTurn): Promise<AgentTurnResult | null>;
+}
+
+export interface RefusedStep {
+  readonly runId: string;
+  readonly name: string;
+  /** The beginning of what it was to send. */
+  readonly about: string;
 }
 
 /** A run whose next steps wait for approval, or the one of them that has a question. */

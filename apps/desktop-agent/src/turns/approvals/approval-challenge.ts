@@ -1,8 +1,10 @@
 import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
+import { contentInShort } from '../conversation/shown-proposals.ts';
 import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
+import { redactTaskText } from '../redaction/message.ts';
 import { inTrueOrder, proposalSubject, valuesInTrueOrder } from './proposal-subject.ts';
 import type { Proposals } from './proposals.ts';
 import { HIDDEN_PLANS, type ProposedStep, type StepPlans, type TypedCredentials } from './proposed-step.ts';
@@ -59,6 +61,7 @@ export async function attachApprovalChallenge(
     [execution.taskPlanContinuation, ...continuedTasks].some(hasApprovedOutput);
   const toldOf = (text = '') => (hasEarlierSteps ? text.replace(NOTHING_YET, NOT_THIS_ONE) : text);
   const subject = proposalSubject(execution, permission);
+  const about = redactTaskText(contentInShort(execution.approvalPreview), threadId);
   const step: ProposedStep = {
     threadId,
     turnId,
@@ -70,6 +73,7 @@ export async function attachApprovalChallenge(
     voiceProposal: toldOf(origin.assistantMessage || execution.message || command).slice(0, 6000),
     permission,
     subject,
+    ...(about && { about }),
     plans: plansOf(execution),
     pendingTask,
     ...(attachments.length > 0 && { attachments }),

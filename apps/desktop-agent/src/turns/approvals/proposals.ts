@@ -201,7 +201,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
   async function propose(step: ProposedStep, continuedTasks: readonly PendingTask[] = []) {
     await open();
-    const { threadId, turnId, question, privateSession, subject, hasEarlierSteps, plans } = step;
+    const { threadId, turnId, question, privateSession, subject, about, hasEarlierSteps, plans } = step;
     const key = buildPermissionKey(step.permission);
     const { proposals } = threadOf(threadId);
     const waiting = proposals.filter(isWaiting);
@@ -216,6 +216,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
       ...{ approvalToken: createToken(), threadId, turnId, privateSession, state: 'waits' },
       ...{ subject, hasEarlierSteps, proposedAt: timestamp(), settledAt: null, note: null },
       ...(question && { question }),
+      ...(about && { about }),
       expiresAt: deadlineOf(plans, now()),
     };
     const proposal = { standing, step };

@@ -56,6 +56,8 @@ export interface ProposedStep {
   readonly privateSession: boolean;
   readonly permission: PermissionRequest;
   readonly subject: ProposalSubject;
+  /** As in `ProposalStanding`. */
+  readonly about?: string;
   /** What a spoken reply is compared with. */
   readonly voiceProposal: string;
   readonly activeBrowserUrl: string | null;

@@ -14,6 +14,7 @@ import {
   normalizePlannedTurn,
 } from './pending-task.ts';
 import { sanitizeConversationMessages } from './sanitize-conversation.ts';
+import { contentInShort } from './shown-proposals.ts';
 
 const budget = () => ({ messages: 3, textChars: 26, sources: 2, actions: 1 });
 
@@ -248,6 +249,20 @@ test('what was done stays known in a conversation of any length, which stays wit
   // Asked for once more, it might be done twice.
   expect(told[0]?.text).toMatch(/nobody knows whether it was done.*: Step 4, Mail\./);
   expect(told.at(-1)).toEqual(said.at(-1));
+});
+
+test('of two like steps the AI knows which was refused, however much was decided since', () => {
+  const note = (state: string, question: number, title: string) => ({
+    ...{ state, question, subject: { what: 'Add note', where: 'Example', toWhom: [] } },
+    about: contentInShort({ fields: [{ label: 'Title', value: title }] }),
+  });
+  const later = [2, 3, 4, 5, 6].map((question) => note('done', question, `Later ${question}`));
+  const decided = [note('refused', 1, 'Music'), note('done', 1, 'Cake'), ...later];
+  const told = withDecidedProposals([], decided as unknown as ProposalStanding[], 9, () => 20)[0]?.text;
+  expect(told?.split('\n').slice(0, 2)).toEqual([
+    'The person refused this, and it was not done: Add note, Example (Title: Music).',
+    `${TOLD_AS_DONE}: Add note, Example (Title: Cake).`,
+  ]);
 });
 
 test('what became of an automation’s steps is told like any other step', () => {

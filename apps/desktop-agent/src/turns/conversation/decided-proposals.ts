@@ -1,18 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
-import {
-  DONE_BY_PERSON,
-  type ProposalState,
-  type ProposalSubject,
-  TOLD_AS_DONE,
-} from '#shared/turns/proposal.ts';
+import { DONE_BY_PERSON, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 import type { SaidMessage } from './sanitize-conversation.ts';
 
-/** Of the latest decisions so many are told, and of what was done before them, or perhaps. */
+/** Of the latest decisions so many are told, and before them of what was done, or perhaps, and of what was refused. */
 const MOST = 4;
 const MOST_DONE = 12;
+const MOST_REFUSED = 8;
 /** Of the people who got something, so many are named. */
 const MOST_PEOPLE = 4;
 
@@ -48,17 +44,25 @@ export function withDecidedProposals(
   mostMessages: () => number,
 ): SaidMessage[] {
   // Asked for by a later message it may be another one: two notes for the same app look alike here.
-  const isProposedAgain = ({ question: asked, subject }: DecidedStep, at: number) =>
+  const isProposedAgain = ({ question: asked, subject, about }: DecidedStep, at: number) =>
     proposals
       .slice(at + 1)
-      .some((later) => later.question === asked && isDeepStrictEqual(later.subject, subject));
+      .some(
+        (later) =>
+          later.question === asked && later.about === about && isDeepStrictEqual(later.subject, subject),
+      );
   // What was done stays done, whatever became of the next one like it.
   const decided = proposals.filter(
     (one, at) => TOLD[one.state] && (isDone(one) || !isProposedAgain(one, at)),
   );
   if (decided.length === 0) return [...said];
-  const doneBefore = decided.slice(0, -MOST).filter((one) => isDone(one) || one.state === 'unknown');
-  const told = [...doneBefore.slice(-MOST_DONE), ...decided.slice(-MOST)];
+  const before = decided.slice(0, -MOST);
+  const toldOnes = new Set([
+    ...before.filter((one) => isDone(one) || one.state === 'unknown').slice(-MOST_DONE),
+    ...before.filter(({ state }) => state === 'refused').slice(-MOST_REFUSED),
+    ...decided.slice(-MOST),
+  ]);
+  const told = decided.filter((one) => toldOnes.has(one));
 
   const most = mostMessages();
   let messages = said;
@@ -86,16 +90,17 @@ function withDecisions(
   const tell = (at: number): SaidMessage[] => {
     const lines = told.get(at)?.map((step) => {
       const outcome = isDoneByPerson(step) ? TOLD_AS_DONE_BY_PERSON : TOLD[step.state];
-      return `${outcome}: ${nameOf(step.subject)}.`;
+      return `${outcome}: ${nameOf(step)}.`;
     });
     return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];
   };
   return [...messages.flatMap((message, at) => [...tell(at), message]), ...tell(messages.length)];
 }
 
-/** Two messages are told apart by who got them. */
-function nameOf({ what, where, toWhom }: ProposalSubject): string {
+/** Two messages are told apart by who got them, and two notes by what they say. */
+function nameOf({ subject: { what, where, toWhom }, about }: DecidedStep): string {
   const people = toWhom.slice(0, MOST_PEOPLE).join(', ');
   const others = toWhom.length > MOST_PEOPLE ? ` and ${toWhom.length - MOST_PEOPLE} more` : '';
-  return [what, where, people && `to ${people}${others}`].filter(Boolean).join(', ');
+  const name = [what, where, people && `to ${people}${others}`].filter(Boolean).join(', ');
+  return about ? `${name} (${about})` : name;
 }

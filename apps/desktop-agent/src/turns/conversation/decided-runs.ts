@@ -1,19 +1,23 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { DISCARDED, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
+import type { RefusedStep } from '../../workflows/contract.ts';
+import { contentInShort } from './shown-proposals.ts';
 
 /** What the AI is told of a step that was decided. */
 export type DecidedStep = Pick<ProposalStanding, 'state' | 'subject' | 'question'> &
-  Partial<Pick<ProposalStanding, 'note'>>;
+  Partial<Pick<ProposalStanding, 'note' | 'about'>>;
 
 const LONGEST_NAME = 200;
 
 /**
  * With what became of the steps of automations that the person had to approve. Only the conversation knows of it: the
- * answer that tells of the run, which comes after the decision, lists its steps.
+ * answer that tells of the run, which comes after the decision, lists its steps. What was left out of a run that went on
+ * without it only the run knows.
  */
 export function withDecidedRuns(
   conversation: readonly unknown[],
   proposals: readonly DecidedStep[],
+  leftOut: readonly RefusedStep[] = [],
 ): DecidedStep[] {
   const messages = conversation.map(membersOf).filter(({ text }) => textOf(text).trim());
   /** The card of an automation names no place of its own. */
@@ -25,17 +29,24 @@ export function withDecidedRuns(
     const { isApproved, text, what, shown } = membersOf(decision);
     const name = textOf(what);
     if (!name || isProposal(name, shown)) return [];
-    const stepOf = (state: ProposalState, named: string): DecidedStep => ({
-      ...{ state, question },
+    const stepOf = (state: ProposalState, named: string, about = ''): DecidedStep => ({
+      ...{ state, question, ...(about && { about }) },
       subject: { what: named.slice(0, LONGEST_NAME), where: '', toWhom: [] },
     });
-    if (isApproved !== true) return text === DISCARDED ? [stepOf('refused', name)] : [];
+    const about = contentInShort(membersOf(shown).approvalPreview);
+    if (isApproved !== true) return text === DISCARDED ? [stepOf('refused', name, about)] : [];
     const outcome = messages.slice(at + 1).find(({ planSteps }) => listOf(planSteps).length > 0);
     const done = listOf(outcome?.planSteps)
       .map(membersOf)
       .filter(({ status }) => status === 'done');
     return done.map(({ title }) => stepOf('done', textOf(title)));
   });
+  const ofOthers = leftOut.map(({ runId, name, about }): DecidedStep => {
+    const asked = messages.findIndex(({ waitingRunId }) => waitingRunId === runId);
+    const questions = messages.slice(0, Math.max(0, asked)).filter(({ role }) => role === 'user').length;
+    const subject = { what: name.slice(0, LONGEST_NAME), where: '', toWhom: [] };
+    return { state: 'refused', subject, about, ...(questions > 0 && { question: questions }) };
+  });
   const placeOf = (step: DecidedStep) => step.question ?? Number.MAX_SAFE_INTEGER;
-  return [...ofRuns, ...proposals].sort((one, other) => placeOf(one) - placeOf(other));
+  return [...ofRuns, ...ofOthers, ...proposals].sort((one, other) => placeOf(one) - placeOf(other));
 }

@@ -1,6 +1,8 @@
-import { isRecord, type JsonRecord, listOf, membersOf, pick } from '#shared/checks.ts';
+import { cutWords } from '#shared/ai/told-words.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
 
 const ROOM_CHARS = 6000;
+const SHORT_CHARS = 160;
 
 /**
  * Of each message what it had put before the person, once that is decided: "Try again", "Save it after all" and "The
@@ -24,6 +26,17 @@ export function shownProposals(messages: readonly unknown[]): unknown[] {
     return content;
   });
   return newestFirst.toReversed();
+}
+
+/** What tells a step from another that does the same, when there is no room for all that it sends. */
+export function contentInShort(preview: unknown): string {
+  const { messages, fields } = membersOf(preview);
+  const mails = listOf(messages).map((mail) => textOf(membersOf(mail).subject));
+  const values = listOf(fields)
+    .map(membersOf)
+    .map(({ label, value }) => `${textOf(label)}: ${textOf(value)}`);
+  const content = [...mails, ...values].filter(Boolean).join('; ').replace(/\s+/g, ' ');
+  return cutWords(content, SHORT_CHARS);
 }
 
 /** As the step's own inputs, where the card has them. */

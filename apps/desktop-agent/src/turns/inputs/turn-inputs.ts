@@ -108,7 +108,11 @@ export async function readTurnInputs(
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
-    withDecidedRuns(said, await proposals.standings(turn.threadId)),
+    withDecidedRuns(
+      said,
+      await proposals.standings(turn.threadId),
+      await services.savedWorkflows.findRefusedSteps(runIdsIn(turn)),
+    ),
     question,
     () => budget().messages,
   );
@@ -175,11 +179,16 @@ async function saidBefore(
 }
 
 function findWaitingRuns(
-  { request }: Turn,
+  turn: Turn,
   { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
 ): Promise<readonly WaitingRun[]> {
+  return savedWorkflows.findWaitingRuns(runIdsIn(turn));
+}
+
+/** The automations that have asked the person something in the conversation. */
+function runIdsIn({ request }: Turn): string[] {
   const runIds = listOf(request.messages).map((message) => textOf(membersOf(message).waitingRunId));
-  return savedWorkflows.findWaitingRuns([...new Set(runIds.filter(Boolean))]);
+  return [...new Set(runIds.filter(Boolean))];
 }
 
 /** A later question may have brought other files into the conversation than the task works with. */

@@ -261,7 +261,7 @@ function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token
   changeInputs(run, shared);
 }
 
-const LEFT_OUT = {
+export const LEFT_OUT = {
   refused: 'Not done: you said no.',
   replaced: 'Not done: something newer took its place.',
   dependent: 'Not done: it needed what another step was to give.',

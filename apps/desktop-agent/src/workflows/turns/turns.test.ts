@@ -168,7 +168,7 @@ test('a message corrects several steps that wait, and none of them goes out as i
 });
 
 test('a message that refuses one step and corrects another does both', async () => {
-  const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
+  const { save, run, resume, get, post, service, services, execute } = await openTestWorkflows();
   const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
   const started = await run((await save({ name: 'Invite', steps: ['Tea', 'Cake', 'Jam'].map(invite) })).id);
   service.reply('planConversationTurn', () => {
@@ -186,6 +186,8 @@ test('a message that refuses one step and corrects another does both', async () 
     messages,
   });
   const { run: changed } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+  const refused = [{ runId: started.id, name: 'invite', about: expect.stringContaining('Jam') }];
+  expect(await services.savedWorkflows.findRefusedSteps([started.id])).toEqual(refused);
   expect(await resume(started, approval(changed))).toMatchObject({ status: 'completed' });
   expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
     { text: 'Tea', to: 'ada@x.io' },

@@ -16,8 +16,10 @@ import {
 import { plannedAction } from '../../planner/planned-action.ts';
 import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { contentInShort } from '../../turns/conversation/shown-proposals.ts';
 import { resolveStepInputs } from '../runs/bindings.ts';
 import {
+  LEFT_OUT,
   NO_LONGER_WAITS,
   type ResumeOptions,
   type RunEngine,
@@ -25,7 +27,8 @@ import {
 } from '../runs/run-engine.ts';
 import { syncTodoWithWorkflowRun, type TodoServices } from '../runs/run-todo.ts';
 import { createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
-import type { WaitingRun } from '../saved-workflows.ts';
+import { stepReview } from '../runs/step-review.ts';
+import type { RefusedStep, WaitingRun } from '../saved-workflows.ts';
 import { runResult } from './composed-turns.ts';
 
 type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills'>;
@@ -51,6 +54,27 @@ export async function findWaitingRuns(
     }),
   );
   return found.filter((run) => run !== null);
+}
+
+export async function findRefusedSteps(
+  engine: Pick<RunEngine, 'getWorkflowRun'>,
+  { agentsAndSkills }: Pick<Services, 'agentsAndSkills'>,
+  runIds: readonly string[],
+): Promise<RefusedStep[]> {
+  const runs = await Promise.all(runIds.map((runId) => engine.getWorkflowRun(runId).catch(() => null)));
+  const isRefused = ({ status, message }: WorkflowStepRun) =>
+    status === 'skipped' && message === LEFT_OUT.refused;
+  if (!runs.some((run) => run?.stepRuns.some(isRefused))) return [];
+  const { skills } = await agentsAndSkills.loadSkillRegistry();
+  return runs.flatMap((run) =>
+    (run?.stepRuns.filter(isRefused) ?? []).flatMap(({ id, skillId, name }) => {
+      const step = run?.workflow.steps.find((one) => one.id === id);
+      const skill = skills.find((one) => one.id === skillId);
+      if (!run || !step || !skill) return [];
+      const about = contentInShort({ fields: stepReview(run, step, skill) });
+      return [{ runId: run.id, name: name || skill.name, about }];
+    }),
+  );
 }
 
 const tokenOf = (pending: WorkflowRun['pending']) => (isPendingApproval(pending) ? pending.token : undefined);
