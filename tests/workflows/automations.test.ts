@@ -213,6 +213,8 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', async
 
   await shell.locator('#sidebar-tasks').click();
   await press(shell, 'Continue');
+  // They may have thought better of it since.
+  await press(shell, 'Approve');
   // There is no such blog: it waits for the person to connect one, and has tried to post once.
   const read = { status: 'completed', attempts: 2 };
   await expect
