@@ -1,9 +1,13 @@
-// Holds the project to the rules of `import-rules.ts`, `name-rules.ts` and `kept-names.ts`.
+// Holds the project to the rules of `import-rules.ts`, `name-rules.ts`, `method-rules.ts` and `kept-names.ts`.
 import { globSync, readFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 
+import { supportedHostedSkill } from '../apps/desktop-agent/src/skills/registry/skill-rules.ts';
+import { nativeSkills } from '../services/hosted/skills/skills.ts';
+import { validateSkillManifest } from '../shared/skills/skill-manifest.ts';
 import { findForgotten, findImportFaults } from './import-rules.ts';
 import { findRenamedStores } from './kept-names.ts';
+import { findMethodFaults } from './method-rules.ts';
 import { findUnknownNames } from './name-rules.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -14,12 +18,17 @@ const files = globSync(['*.ts', '{apps,shared,services,scripts,tests,legal}/**/*
   exclude: ['**/dist/**', '**/dist.*/**', '**/node_modules/**'],
 });
 const sources = new Map(files.sort().map((file) => [file.replaceAll(sep, '/'), read(file)]));
-const aliases = JSON.parse(read('package.json')).imports;
+const { imports: aliases, version } = JSON.parse(read('package.json'));
+const refusedSkills = nativeSkills.filter(
+  (skill) => !supportedHostedSkill(validateSkillManifest(skill), `desktop-${version}`),
+);
 const faults = [
   ...findImportFaults(sources, aliases),
   ...findForgotten(sources, aliases),
   ...findUnknownNames(sources),
+  ...findMethodFaults(sources, aliases),
   ...findRenamedStores(sources),
+  ...refusedSkills.map(({ id }) => `The skill "${id}" is not as skill-execution-contracts.json has it.`),
 ];
 for (const fault of faults) console.error(fault);
 process.exitCode = faults.length > 0 ? 1 : 0;

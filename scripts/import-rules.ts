@@ -38,7 +38,7 @@ export function findImportFaults(
   return [...findTrespasses(imports), ...findCycles(imports)];
 }
 
-function readImports(file: string, text: string, aliases: Readonly<Record<string, string>>): Import[] {
+export function readImports(file: string, text: string, aliases: Readonly<Record<string, string>>): Import[] {
   const named = [
     ...[...text.matchAll(STATIC_IMPORT)].map(([, type, name = '']) => ({ name, eager: !type })),
     ...[...text.matchAll(DYNAMIC_IMPORT)].map(([, name = '']) => ({ name, eager: false })),

@@ -57,13 +57,23 @@ interface Kept {
   importBrowser: string;
 }
 
-/** A text taken as a `flag` would reach the host as `false`. */
+/** What some kinds put where nothing is given. */
+interface Filled {
+  textOrDefault: 'default';
+  textOrSummary: 'summary';
+  importContext: 'preferences';
+  importBrowser: 'chrome';
+}
+
+/** A text taken as a `flag` would reach the host as `false`, and a word may only become another that its parameter takes. */
 type TakenFor<Given> = {
   [Kind in Taken]: Kind extends keyof Kept
     ? unknown extends Given
       ? Kind
       : [NonNullable<Given>] extends [Kept[Kind]]
-        ? Kind
+        ? [Kind extends keyof Filled ? Filled[Kind] : never] extends [Given]
+          ? Kind
+          : never
         : never
     : Kind;
 }[Taken];

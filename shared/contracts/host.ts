@@ -40,6 +40,9 @@ export type HandlerArguments<Method extends TypedMethod> = (typeof HOST_METHODS)
   ? [RecordOf<Names, Takes, Required<Parameters<Methods[Method]>>>]
   : Parameters<Methods[Method]>;
 
+/** The first of them, for the code behind a handler: `membersOf` knows its names, and still nothing of what it holds. */
+export type MethodArgument<Method extends TypedMethod> = HandlerArguments<Method>[0];
+
 /** A picture is a data URL for the page and bytes for the handler. */
 type RecordOf<Names, Takes, Given> = {
   readonly [Index in `${number}` & keyof Names & keyof Takes & keyof Given as Names[Index] &

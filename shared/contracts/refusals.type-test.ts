@@ -13,7 +13,7 @@ import type { PendingTask, TaskExecution } from '../turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { SpokenAction } from '../voice/auto-browse.ts';
 import type { EditorRefusal } from '../writing/editor.ts';
-import type { MethodAt, MethodResult, PageMethods } from './host.ts';
+import type { MethodArgument, MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
 export type Refused = [
@@ -41,6 +41,10 @@ export const query: KnownTarget<'GET', '/api/proposals?taskId=1'> = '/api/propos
 export const row: HostMethodRows['controlDownload'] = { channel: 'x', takes: ['text'], internal: true };
 // @ts-expect-error: or whose second argument would arrive as `false`
 export const takes: HostMethodRows['controlDownload']['takes'] = ['text', 'flag'];
+// @ts-expect-error: or whose second would arrive as the default of its third
+export const swapped: HostMethodRows['importChromePasswords']['takes'][1] = 'importBrowser';
+// @ts-expect-error: a member of an argument, under a name that no page sends
+export const file = (request: MethodArgument<'writtenFile'>) => membersOf(request).filePath;
 // @ts-expect-error: an answer that grows under another name, so that every call would fail
 export const grown: DisplaySnapshot = { type: 'display.snapshot', content: '' };
 // @ts-expect-error: what a failed call says, under a name that the service doesn't write

@@ -36,14 +36,20 @@ export interface SavedFile extends Done {
   readonly filename?: string;
 }
 
+/** A DOCX file in base64. */
+export interface ResearchReportFile {
+  readonly data: string;
+  readonly mimeType: string;
+  readonly filename: string;
+}
+
 export interface DownloadsContract extends AreaContract {
   methods: {
     downloadTaskPdf(options: {
       readonly title: string;
       readonly landscape: boolean;
     }): Done & { readonly canceled?: boolean; readonly filePath?: string; readonly fileUrl?: string };
-    /** `{ data, mimeType, filename }`: a DOCX file in base64. */
-    saveResearchReport(report: unknown): SavedFile;
+    saveResearchReport(report: ResearchReportFile): SavedFile;
     saveSocialImage(dataUrl: string, filename: string): SavedFile;
     saveGeneratedImage(bytes: Uint8Array, filename: string): SavedFile;
     /** Shows a saved file where it lies. */

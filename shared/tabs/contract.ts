@@ -90,7 +90,11 @@ export interface TabsContract extends AreaContract {
     detachPage(
       id: string,
       point?: DetachPoint,
-    ): Done & { readonly reason?: string; readonly pages: readonly PageListEntry[] };
+    ): Done & {
+      readonly reason?: string;
+      readonly windowId?: number;
+      readonly pages: readonly PageListEntry[];
+    };
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;

@@ -27,7 +27,7 @@ export interface TasksContract extends AreaContract {
     /** A notification of the system, once for each task. */
     notifyTask(notice: TaskNotice): TaskNoticeResult;
     /** Tells the other windows how a task stands that this one runs. */
-    publishTaskState(taskId: string, state: unknown): Done;
+    publishTaskState(taskId: string, state: unknown): TaskSessionResult;
     /** Tells them what the task waits for; null once it waits no more. A draft only fills the same question in. */
     publishTaskInteraction(
       taskId: string,

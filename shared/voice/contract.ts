@@ -12,11 +12,11 @@ export interface VoiceContract extends AreaContract {
   methods: {
     /** Asks aloud, as the global shortcut does. */
     openVoiceAssistant(): Done;
-    getDictationSettings(): DictationSettings;
+    getDictationSettings(): DictationSettings & Done;
     setDictationEnabled(enabled: boolean): DictationSettings & Done;
     openDictationAccessibilitySettings(): Done;
     restartForDictationPermission(): Done;
-    getWakeWordSettings(): WakeWordSettings;
+    getWakeWordSettings(): WakeWordSettings & Done;
     setWakeWordEnabled(enabled: boolean): WakeWordSettings & Done;
   };
   events: {

@@ -6,24 +6,36 @@ import type { SenderChecks } from './sender-checks.ts';
 import { createSurfaceIpc } from './surface-ipc.ts';
 import { type BridgeSurfaces, inWindowOf } from './surfaces.ts';
 
+type Result<Channel extends MethodChannel> = MethodResult<MethodAt<Channel>>;
+type Answers<Channel extends MethodChannel> = Result<Channel> | Promise<Result<Channel>>;
+
 /** Answers a host method with the arguments and the result that its area's contract gives it. */
-export type MethodHandler<Who, Channel extends MethodChannel> = (
+export type MethodHandler<Who, Channel extends MethodChannel, Answer = Answers<Channel>> = (
   who: Who,
   ...args: HandlerArguments<MethodAt<Channel>>
-) => MethodResult<MethodAt<Channel>> | Promise<MethodResult<MethodAt<Channel>>>;
+) => Answer;
+
+type NamesIn<Value> = Value extends readonly unknown[] ? never : Value extends object ? keyof Value : never;
+
+/** A member that the contract doesn't know is mostly one of its own under a wrong name. */
+type WithoutSurplus<Answer, Known> = [Exclude<NamesIn<Answer>, NamesIn<Known>>] extends [never]
+  ? unknown
+  : { readonly unknownToTheContract: Exclude<NamesIn<Answer>, NamesIn<Known>> };
 
 /** Where the host's operations are registered: whatever is handled here also answers the bridge's methods. */
 export interface MainIpc {
   /** The handler works for the current window, which is the caller's own whenever that is a shell window, until it first waits. */
-  handle<Channel extends MethodChannel>(
+  handle<Channel extends MethodChannel, Answer extends Answers<Channel>>(
     channel: Channel,
-    handler: NoInfer<MethodHandler<Caller, Channel>>,
+    handler: MethodHandler<Caller, NoInfer<Channel>, Answer> &
+      WithoutSurplus<Awaited<Answer>, Result<NoInfer<Channel>>>,
     options?: RequestOptions,
   ): void;
   /** The same for work that is bound to the page that asked. */
-  handleForCaller<Channel extends MethodChannel>(
+  handleForCaller<Channel extends MethodChannel, Answer extends Answers<Channel>>(
     channel: Channel,
-    handler: NoInfer<MethodHandler<Sender, Channel>>,
+    handler: MethodHandler<Sender, NoInfer<Channel>, Answer> &
+      WithoutSurplus<Awaited<Answer>, Result<NoInfer<Channel>>>,
     options?: RequestOptions,
   ): void;
 }
@@ -56,5 +68,5 @@ export function createMainIpc(options: {
   }
 
   // Only our own pages get this far, and the same contracts hold them to the arguments.
-  return Object.freeze({ handle, handleForCaller }) as MainIpc;
+  return Object.freeze({ handle, handleForCaller }) as unknown as MainIpc;
 }

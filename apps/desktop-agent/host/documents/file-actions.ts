@@ -4,6 +4,7 @@ import { basename, dirname, join, sep } from 'node:path';
 import { documentsFolder, resolveDocumentFile, resumesFolder } from '#common/documents/saved-files.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
+import type { MethodArgument, MethodResult } from '#shared/contracts/host.ts';
 import type { Shell, ShellWindow } from '#shell/types/index.ts';
 
 export interface FileActionSources {
@@ -20,7 +21,10 @@ export interface FileActionSources {
 
 /** Opens a saved document with the system's program, or saves a copy of it where the person chooses. */
 export function createDocumentFileActions(sources: FileActionSources) {
-  return async (request: unknown, window?: ShellWindow): Promise<{ ok: boolean; canceled?: boolean }> => {
+  return async (
+    request: MethodArgument<'documentFile'>,
+    window?: ShellWindow,
+  ): Promise<MethodResult<'documentFile'>> => {
     const { id, action } = membersOf(request);
     if (action !== 'view' && action !== 'download') throw new Error('Choose View or Download.');
     const root = sources.profileRoot();
@@ -62,7 +66,7 @@ export function createWrittenFileActions({
   openFile,
   showInFolder,
 }: Pick<FileActionSources, 'profileRoot' | 'openFile'> & Pick<Shell['system'], 'showInFolder'>) {
-  return async (request: unknown): Promise<{ ok: boolean; message?: string }> => {
+  return async (request: MethodArgument<'writtenFile'>): Promise<MethodResult<'writtenFile'>> => {
     const { path, action } = membersOf(request);
     const workspace = await realpath(join(profileRoot(), 'workspace')).catch(() => null);
     const file = await realpath(textOf(path)).catch(() => null);

@@ -31,7 +31,7 @@ test('files of the workspace are opened or shown; programs are only shown, and w
     [file('link.txt'), 'open'],
     [file('../secrets.txt'), 'show'],
     [file('gone.md'), 'open'],
-  ])
+  ] as const)
     results.push((await act({ path, action })).ok);
   expect(results).toEqual([true, true, true, false, false, false]);
   expect(done).toEqual(['open /workspace/towns.md', 'show /workspace/towns.md', 'show /workspace/run.bat']);

@@ -4,6 +4,7 @@ import { isAbsolute, join, parse } from 'node:path';
 
 import { matches, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import type { ResearchReportFile } from '#shared/downloads/contract.ts';
 import { cutToBytes } from './download-paths.ts';
 
 const LARGEST_IMAGE = 20 * 1024 * 1024;
@@ -40,7 +41,7 @@ export function generatedImagePayload(image: GivenImage): GeneratedFile | undefi
   return extension ? { bytes, stem: cleanStem(filename, 80) || 'social-draft', extension } : undefined;
 }
 
-export function researchReportPayload(report: unknown): GeneratedFile | undefined {
+export function researchReportPayload(report: ResearchReportFile): GeneratedFile | undefined {
   const { data, mimeType, filename } = membersOf(report);
   if (mimeType !== DOCX_MIME_TYPE || !matches(data, /^[A-Za-z0-9+/]+={0,2}$/)) return undefined;
   const bytes = Buffer.from(data, 'base64');

@@ -1,6 +1,7 @@
 // What the Codex cards need of the system: a folder from the person, and their editor.
 import { canonicalFolder, rememberCodexRepository } from '#common/codex-repository.ts';
 import { membersOf } from '#shared/checks.ts';
+import type { MethodResult } from '#shared/contracts/host.ts';
 import { type ChosenRepository, type CodexSession, isCodexSession } from '#shared/integrations/codex.ts';
 import type { Dialogs, PageView, System } from '#shell/types/index.ts';
 import type { LocalProfile } from '../profile/local-profile.ts';
@@ -47,7 +48,7 @@ export function createCodexHandoff(
   profile: Profile,
   isSaved: (session: CodexSession) => Promise<boolean>,
 ) {
-  return async function openCodexInVSCode(request: unknown): Promise<{ ok: boolean; message?: string }> {
+  return async function openCodexInVSCode(request: CodexSession): Promise<MethodResult<'openCodexInVSCode'>> {
     const { taskId, threadId } = membersOf(request);
     const session = { taskId, threadId };
     const profileId = profile.activeLocalProfileId;

@@ -16,7 +16,7 @@ function open(heldBy?: string) {
   };
   const handle = vi.fn<(channel: string, handler: CallerHandler) => void>();
   answerClipboardMethods(
-    { handle: handle as MainIpc['handle'] },
+    { handle: handle as unknown as MainIpc['handle'] },
     createNativeClipboard(clipboard as Clipboard),
   );
   const [, write] = handle.mock.calls[0]!;

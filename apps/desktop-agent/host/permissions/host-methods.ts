@@ -1,4 +1,5 @@
 import { isOneOf } from '#shared/checks.ts';
+import type { MethodResult } from '#shared/contracts/host.ts';
 import type { OriginPermission, PermissionChange } from '#shared/permissions/contract.ts';
 import { isSecureWebOrigin } from '#shared/web/web-url.ts';
 import type { Credentials, Shell } from '#shell/types/index.ts';
@@ -73,7 +74,7 @@ export function answerPermissionMethods(
     ),
   );
   mainIpc.handle('orvan-browser:site-permissions-get', (_, origin) =>
-    forSite(origin, REFUSED, (tab) => ({
+    forSite<MethodResult<'getBrowserSitePermissions'>>(origin, REFUSED, (tab) => ({
       ok: true,
       permissions: site.settings(tab),
       incognito: tab.incognito,

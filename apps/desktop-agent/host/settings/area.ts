@@ -44,9 +44,10 @@ export function create(host: Host): HostArea {
       return { ok: isOffered && (await areas.windows.mayQuit()) && (await host.restart()) };
     });
     mainIpc.handle('orvan-app:delete-local-data', async () => ({ ok: await deleteLocalData(host) }));
-    mainIpc.handle('orvan-app:contact-support', (_caller, subject) =>
-      shell.system.openUrl(supportMail(subject)),
-    );
+    mainIpc.handle('orvan-app:contact-support', async (_caller, subject) => {
+      const { ok } = await shell.system.openUrl(supportMail(subject));
+      return { ok };
+    });
     mainIpc.handle('orvan-app:open-invite-email', async (_caller, email, referralUrl) => {
       const mail = inviteMail(email, referralUrl);
       if (!mail) return { ok: false, error: 'Enter a valid email address.' };

@@ -1,5 +1,5 @@
 // The one method through which an internal document acts on the window around it. A refusal is an error.
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
 import { agentShareUrl } from '#shared/windows/app-links.ts';
 import type {
@@ -23,10 +23,12 @@ const FEEDBACK_LIFETIME_MS = 120_000;
 const TASK_ID = /^[a-zA-Z0-9-]{8,100}$/;
 const WEB_ADDRESS = /^https?:\/\//i;
 
-type Handler = (
-  payload: JsonRecord,
-  caller: PageView,
-) => InternalActionResult | Promise<InternalActionResult>;
+type Handlers = {
+  readonly [Type in InternalAction['type']]: (
+    payload: UnreadMembers<Extract<InternalAction, { type: Type }>>,
+    caller: PageView,
+  ) => InternalActionResult | Promise<InternalActionResult>;
+};
 
 export function answerInternalActions(
   ipc: MainIpc,
@@ -58,7 +60,7 @@ export function answerInternalActions(
   const importingTab = (caller: PageView): Tab =>
     tabs.forView(caller) ?? refuse('The import source is unavailable.');
 
-  const handlers: Record<InternalAction['type'], Handler> = {
+  const handlers: Handlers = {
     'browser-import-context': (_, caller) => ({
       ok: true,
       spaceId: importingTab(caller).spaceId,

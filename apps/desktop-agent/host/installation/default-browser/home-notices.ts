@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord, listOf } from '#shared/checks.ts';
-import type { HomeNotice } from '#shared/installation/contract.ts';
+import type { HomeNotice, HomeNoticeChange } from '#shared/installation/contract.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { monthlyCreditsOf, type RewardsState } from './rewards-controller.ts';
 
@@ -147,7 +147,7 @@ export function createHomeNotices({ readNotices, writeNotices, readReminder }: N
   }
 
   /** Carries out what a page says of a notice. False when it changes nothing, and so when another page was first. */
-  function consume(input: unknown, state: RewardsState): boolean {
+  function consume(input: HomeNoticeChange, state: RewardsState): boolean {
     if (!isRecord(input)) return false;
     const offered = follow(state);
     const accountId = state.accountId ?? null;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { membersOf } from '#shared/checks.ts';
-import type { DefaultBrowserRewardsSnapshot } from '#shared/installation/contract.ts';
+import type { DefaultBrowserRewardsSnapshot, HomeNoticeChange } from '#shared/installation/contract.ts';
 import type { RuntimePosts } from '../../bridge/runtime-posts.ts';
 import type { DefaultBrowserController } from './default-browser.ts';
 import { createHomeNotices, type NoticeStore } from './home-notices.ts';
@@ -48,7 +48,7 @@ export function createNativeBrowserRewards({
       return projection();
     },
     /** True when the notice changed. */
-    consumeNotice(input: unknown): boolean {
+    consumeNotice(input: HomeNoticeChange): boolean {
       const changed = notices.consume(input, controller().state);
       if (changed) publishNext();
       return changed;

@@ -1,6 +1,6 @@
 // Carries out what the person does in the Password Manager.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isFilledText, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { Done } from '#shared/contracts/area-contract.ts';
 import type { PasswordImportAnswer } from '#shared/passwords/contract.ts';
 import type {
@@ -52,7 +52,7 @@ export interface PasswordVaultParts {
 
 type Answers = {
   readonly [Action in ServiceAction]: (
-    input: JsonRecord,
+    input: UnreadMembers<PasswordVaultActions[Action]['input']>,
   ) => Promise<VaultAnswer<PasswordVaultActions[Action]['result']>>;
 };
 
@@ -293,7 +293,11 @@ function entryOf(record: WebsitePasswordRecord): PasswordVaultEntry {
 }
 
 /** Undefined when the page names no account. */
-function accountOf({ origin: address, username, draftId }: JsonRecord): VaultAccount | undefined {
+function accountOf({
+  origin: address,
+  username,
+  draftId,
+}: UnreadMembers<VaultAccount>): VaultAccount | undefined {
   const origin = normalizePasswordOrigin(address);
   const name = textOf(username);
   if (!origin || name === '' || name.length > LONGEST_USERNAME) return undefined;

@@ -1,6 +1,8 @@
 // The small card under the site information button. It is a view of its own, because nothing of the UI can lie above a
 // page, and is about one page: its buttons act on that page or not at all.
-import { isOneOf, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { MethodArgument } from '#shared/contracts/host.ts';
+import type { CookieCard, CookieCardAnchor } from '#shared/privacy/contract.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Bounds, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -49,7 +51,7 @@ export interface CookieToastParts extends OverlayParts {
 
 export interface CookieToast {
   /** Whether the card is on screen. */
-  show(window: ShellWindow, request: unknown): Promise<boolean>;
+  show(window: ShellWindow, request: MethodArgument<'showCookieToast'>): Promise<boolean>;
   hide(window: ShellWindow, options?: { readonly immediate?: boolean }): void;
   /** Takes a card away when its page is no longer in front. */
   readonly tabListener: TabListener;
@@ -65,7 +67,7 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     return !tab.view.state.closed && parts.selectedIn(window) === tab && originOf(tab) === origin;
   }
 
-  async function show(window: ShellWindow, request: unknown): Promise<boolean> {
+  async function show(window: ShellWindow, request: MethodArgument<'showCookieToast'>): Promise<boolean> {
     const { tabId, title, detail, note, education, icon, actions: offered, anchor } = membersOf(request);
     const tab = parts.tabById(textOf(tabId));
     const origin = tab && originOf(tab);
@@ -227,7 +229,7 @@ function measureFocusedField() {
 }
 
 function cleanActions(offered: unknown): readonly CookieToastAction[] {
-  return listOf(offered)
+  return listOf(offered as Unread<CookieCard['actions']>)
     .map(membersOf)
     .flatMap(({ id, label, primary }) => {
       const text = textOf(label).trim().slice(0, MAX_LABEL);
@@ -237,7 +239,7 @@ function cleanActions(offered: unknown): readonly CookieToastAction[] {
 }
 
 function placeOf(anchor: unknown) {
-  const { right, bottom } = membersOf(anchor);
+  const { right, bottom } = membersOf(anchor as Unread<CookieCardAnchor>);
   const number = (value: unknown) => (Number.isFinite(value) ? Number(value) : 0);
   return { right: number(right), bottom: number(bottom) };
 }

@@ -58,7 +58,7 @@ export function grabFromTabGeometry(geometry: TabGeometry | null | undefined): P
 }
 
 /** Null unless it is a rectangle. */
-export function stripScreenRect({ x, y }: Point, rect: unknown): Edges | null {
+export function stripScreenRect({ x, y }: Point, rect: Partial<Edges> | null): Edges | null {
   if (!areNumbers(rect, 'left', 'top', 'right', 'bottom')) return null;
   return { left: rect.left + x, top: rect.top + y, right: rect.right + x, bottom: rect.bottom + y };
 }
@@ -99,6 +99,10 @@ export function targetAt(
   return undefined;
 }
 
-function areNumbers<Name extends string>(value: unknown, ...names: Name[]): value is Record<Name, number> {
-  return names.every((name) => Number.isFinite(membersOf(value)[name]));
+/** The names are those that the value's type knows. */
+function areNumbers<Value, Name extends keyof NonNullable<Value>>(
+  value: Value,
+  ...names: Name[]
+): value is Value & Record<Name, number> {
+  return names.every((name) => Number.isFinite(membersOf<unknown>(value)[String(name)]));
 }

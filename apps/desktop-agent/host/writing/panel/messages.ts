@@ -51,9 +51,18 @@ const isEditorId: Shape = (value) => matches(value, /^[\w-]{1,64}$/);
 
 const isFieldCheck = record({ field: validFieldMetadata, selection: fact, focused: fact });
 const isOpenRequest = record({ editorId: isEditorId, field: validFieldMetadata, rect: isRect, toggle: flag });
-const isOpenComposerRequest = record({ editorId: isEditorId, private: flag, rect: isRect, toggle: flag });
+const isOpenComposerRequest = record({
+  editorId: isEditorId,
+  private: flag,
+  rect: isRect,
+  toggle: flag,
+} satisfies Record<keyof OpenComposerRequest, Shape>);
 const isDictateRequest = record({ editorId: isEditorId, field: validFieldMetadata, rect: isVisibleRect });
-const isReport = record({ editorId: isEditorId, kind: oneOf('geometry', 'changed', 'closed'), rect: isRect });
+const isReport = record({
+  editorId: isEditorId,
+  kind: oneOf('geometry', 'changed', 'closed'),
+  rect: isRect,
+} satisfies Record<keyof EditorReport, Shape>);
 
 const REFUSED = Object.freeze({ ok: false });
 

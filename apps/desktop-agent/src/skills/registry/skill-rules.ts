@@ -12,7 +12,7 @@ import contracts from './skill-execution-contracts.json' with { type: 'json' };
 interface SkillExecutionContract {
   readonly action: string;
   readonly provider?: string;
-  readonly minimumRisk?: string;
+  readonly minimumRisk: string;
   readonly supportedRoutes: readonly string[];
   readonly credentialService?: string;
 }
@@ -45,7 +45,8 @@ export function supportedHostedSkill(skill: SkillManifest, runtimeVersion: strin
     skill.action === contract.action &&
     actionDefinition(skill.action) !== null &&
     (skill.provider || undefined) === contract.provider &&
-    riskRank(skill.risk) >= Math.max(riskRank(contract.minimumRisk), 0) &&
+    riskRank(contract.minimumRisk) >= 0 &&
+    riskRank(skill.risk) >= riskRank(contract.minimumRisk) &&
     routes.length > 0 &&
     routes.every((route) => contract.supportedRoutes.includes(route)) &&
     (!(service || routes.includes('api')) || service === (contract.credentialService ?? null));

@@ -1,3 +1,4 @@
+import type { ResearchReportFile } from '#shared/downloads/contract.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
@@ -101,9 +102,7 @@ export interface ResearchReportSources {
   readonly apiRequest: ApiRequest;
   readonly getExecution: () => Execution;
   readonly getTitle: () => string;
-  readonly saveReport: (
-    report: Readonly<Record<'data' | 'mimeType' | 'filename', string>>,
-  ) => Promise<ReportAnswer | null | undefined>;
+  readonly saveReport: (report: ResearchReportFile) => Promise<ReportAnswer | null | undefined>;
   readonly schedule?: (step: () => void, delay: number) => unknown;
 }
 

@@ -1,5 +1,6 @@
-import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { RouteAnswer, RouteAt } from '#shared/contracts/routes.ts';
 import type {
   ReportAnswer,
   ReportButton,
@@ -55,9 +56,9 @@ export function createResearchReportDownload(sources: ResearchReportSources) {
   return Object.freeze({ download });
 }
 
-function readReply(text: string, status: number): JsonRecord {
+function readReply(text: string, status: number) {
   try {
-    return membersOf(JSON.parse(text || '{}'));
+    return membersOf(JSON.parse(text || '{}') as Unread<RouteAnswer<RouteAt<'POST', '/api/reports/docx'>>>);
   } catch {
     throw new Error(text.trim().slice(0, 240) || `Report service returned HTTP ${status}.`);
   }
