@@ -91,6 +91,12 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
     if (window) events.pushToPage(window.page, 'openTask', taskId);
   }
 
+  const notifier = createTaskNotifier(
+    shell.notifications,
+    openTask,
+    () => shell.windows.focused !== null && shell.windows.focused !== undefined,
+  );
+
   return {
     service: {
       takeLastKeys: () => takeLastKeys(bridge.checks.trustedPages()),
@@ -98,18 +104,16 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
       executesForAnotherWindow: (window) => sessions.executesForAnotherWindow(sessionIdOf(window)),
     },
     listeners: {
-      'orvan-turns:proposal-changed': ({ proposal }) => events.pushToAll('orvan-task:proposal', proposal),
+      'orvan-turns:proposal-changed'({ proposal }) {
+        if (proposal.state !== 'waits') notifier.withdraw(proposal.approvalToken);
+        events.pushToAll('orvan-task:proposal', proposal);
+      },
       'orvan-turns:conversation-changed': ({ change }) => events.pushToAll('orvan-task:conversation', change),
     },
     connect() {
       const { windows } = areas;
       answerTaskSessionMethods(mainIpc, { sessions, windows, events, screens: shell.screens });
-      const notifyTask = createTaskNotifier(
-        shell.notifications,
-        openTask,
-        () => shell.windows.focused !== null && shell.windows.focused !== undefined,
-      );
-      mainIpc.handle('orvan-task:notify', (_, notice) => notifyTask(notice));
+      mainIpc.handle('orvan-task:notify', (_, notice) => notifier.notifyTask(notice));
       mainIpc.handleForCaller(
         'orvan-task:keep-unsent-texts',
         ({ view }, texts) => {

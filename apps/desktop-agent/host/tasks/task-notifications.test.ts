@@ -7,7 +7,7 @@ it('announces a task and each of its approvals once, and again only when that co
     .fn()
     .mockRejectedValueOnce(new Error('No service.'))
     .mockResolvedValue({ ok: true, value: { on() {} } });
-  const notify = createTaskNotifier(
+  const { notifyTask: notify } = createTaskNotifier(
     { supported: true, show } as Partial<Notifications> as Notifications,
     () => {},
     () => true,
@@ -27,4 +27,32 @@ it('announces a task and each of its approvals once, and again only when that co
   expect(await notify(asking)).toEqual({ ok: true, placement: 'native' });
   expect(await notify({ ...asking, approvalToken: 'second' })).toEqual({ ok: true, placement: 'native' });
   expect(await notify(asking)).toEqual({ ok: true, duplicate: true });
+});
+
+it('takes back what asks for an approval once that is decided, also while it is only about to be shown', async () => {
+  const close = vi.fn(async () => {});
+  const showing = Promise.withResolvers<void>();
+  const show = vi.fn(async () => ({ ok: true, value: { on() {}, close } }));
+  const { notifyTask, withdraw } = createTaskNotifier(
+    { supported: true, show } as unknown as Notifications,
+    () => {},
+  );
+  await notifyTask({ taskId: 'task-0001', approvalToken: 'first' });
+  expect(close).not.toHaveBeenCalled();
+  withdraw('first');
+  expect(close).toHaveBeenCalledOnce();
+
+  show.mockImplementationOnce(async () => {
+    await showing.promise;
+    return { ok: true, value: { on() {}, close } };
+  });
+  const notified = notifyTask({ taskId: 'task-0001', approvalToken: 'second' });
+  withdraw('second');
+  showing.resolve();
+  await notified;
+  expect(close).toHaveBeenCalledTimes(2);
+
+  withdraw('third');
+  await notifyTask({ taskId: 'task-0001', approvalToken: 'third' });
+  expect(show).toHaveBeenCalledTimes(2);
 });

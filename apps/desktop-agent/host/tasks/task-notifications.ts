@@ -1,8 +1,9 @@
+import { logFailure } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { TaskNotice, TaskNoticeResult } from '#shared/tasks/contract.ts';
-import type { Notifications } from '#shell/types/index.ts';
+import type { Notifications, ShownNotification } from '#shell/types/index.ts';
 import { showNativeNotification } from '../app/native-notifications.ts';
 import { createNotifiedTasks } from './notified-tasks.ts';
 
@@ -17,13 +18,16 @@ export function createTaskNotifier(
   hasFocus: () => boolean = () => false,
 ) {
   const notified = createNotifiedTasks();
+  /** Those that ask for something, by the token of what is asked. Null while the system is still showing it. */
+  const asking = new Map<string, ShownNotification | null>();
 
-  return async function notifyTask(notice: TaskNotice): Promise<TaskNoticeResult> {
+  async function notifyTask(notice: TaskNotice): Promise<TaskNoticeResult> {
     const taskId = textOf(notice.taskId).trim();
     if (!TASK_ID.test(taskId)) return { ok: false };
     if (notice.isOnScreen && hasFocus()) return { ok: true };
     const announced = textOf(notice.approvalToken) || taskId;
     if (!notified.note(announced)) return { ok: true, duplicate: true };
+    if (notice.approvalToken) asking.set(announced, null);
     const shown = await showNativeNotification(
       {
         // The system keeps notifications, and shows them while the screen is locked.
@@ -34,12 +38,27 @@ export function createTaskNotifier(
         ),
         silent: true,
         onClick: () => openTask(taskId),
+        onClose: () => asking.delete(announced),
         onFailed: () => notified.forget(announced),
       },
       notifications,
     );
-    if (shown) return { ok: true, placement: 'native' };
-    notified.forget(announced);
-    return { ok: false };
-  };
+    if (!shown) {
+      asking.delete(announced);
+      notified.forget(announced);
+      return { ok: false };
+    }
+    if (asking.has(announced)) asking.set(announced, shown);
+    else if (notice.approvalToken) await shown.close().catch(logFailure);
+    return { ok: true, placement: 'native' };
+  }
+
+  /** Nobody is asked any more for what has been decided. */
+  function withdraw(approvalToken: string): void {
+    notified.note(approvalToken);
+    asking.get(approvalToken)?.close().catch(logFailure);
+    asking.delete(approvalToken);
+  }
+
+  return Object.freeze({ notifyTask, withdraw });
 }
