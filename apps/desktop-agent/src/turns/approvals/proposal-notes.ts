@@ -4,12 +4,16 @@ import { executionFailure, unknownExecutionOutcome } from '../../execution/failu
 import { restNote } from '../core/steps/run-task-plan.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
+const LONGEST_DETAIL = 80;
+
 type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & {
   readonly step: ProposedStep | null;
   /** What became of the page on which it was asked. */
   readonly page?: PageAfterRefusal | 'pressed' | null;
   /** What was to follow on a step that is under way, and so is gone from here. */
   readonly rest?: string | undefined;
+  /** Others were put before the person at the same time. */
+  readonly isOneOfSeveral?: boolean;
 };
 
 const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) => string>> = {
@@ -18,7 +22,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   failed: () => 'Approved, but it was not completed.',
   refused: (proposal) =>
     [
-      refusedNote(proposal),
+      withName(refusedNote(proposal), proposal),
       proposal.page === 'has_noted' && PAGE_HAS_NOTED,
       // The task ends with the no, and its card has named only the one step.
       restNote(proposal.step?.plans.taskPlanContinuation),
@@ -50,6 +54,15 @@ function refusedNote({ step, hasEarlierSteps, page }: Told): string {
     default:
       return 'Proposal discarded. No changes were made.';
   }
+}
+
+/** Says which of several was discarded. Two notes for one app are told apart by what stands first in them. */
+function withName(note: string, { step, isOneOfSeveral }: Told): string {
+  if (!step || !isOneOfSeveral) return note;
+  const { subject, about = '' } = step;
+  const [first = ''] = about.split('; ');
+  const name = first && first.length <= LONGEST_DETAIL ? `${subject.what} (${first})` : subject.what;
+  return note.replace('iscarded.', () => `iscarded: ${name}.`);
 }
 
 /** What the person reads in place of the buttons. */

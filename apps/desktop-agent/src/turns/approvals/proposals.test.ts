@@ -103,6 +103,23 @@ test('a no is final, also after a restart', async () => {
   expect(await stateOf(proposals, approvalToken)).toBe('refused');
 });
 
+test('a no to one of several says which', async () => {
+  const proposals = start();
+  const notes = ['Cake', 'Music'].map((title) =>
+    testStep('Add note', {
+      about: `Title: ${title}; Text: None`,
+      permission: { ...testStep(title).permission },
+    }),
+  );
+  const tokens: string[] = [];
+  for (const step of notes) tokens.push((await proposals.propose(step)).standing.approvalToken);
+  const said: unknown[] = [];
+  for (const token of tokens) said.push((await proposals.withdraw(token, 'refused'))?.note);
+  expect(said).toEqual(
+    ['Cake', 'Music'].map((title) => `Proposal discarded: Add note (Title: ${title}). No changes were made.`),
+  );
+});
+
 test('a plain no holds also when the process ends before it is understood, and only for what was asked last', async () => {
   const before = start();
   const steps = [testStep('Mail Bob'), testStep('Mail Kim')];

@@ -334,7 +334,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     if (standing.state !== COMES_AFTER[state]) return false;
     const settledAt = state === 'runs' ? null : timestamp();
     const { hasEarlierSteps } = standing;
-    const note = proposalNote(state, { step, hasEarlierSteps, rest: proposal.rest });
+    const told = { step, hasEarlierSteps, isOneOfSeveral: isOneOfSeveral(proposal) };
+    const note = proposalNote(state, { ...told, rest: proposal.rest });
     const isBrokenOff = state === 'done' && proposal.confirmed;
     proposal.standing = { ...standing, state, settledAt, note: isBrokenOff || note };
     proposal.step = null;
@@ -343,6 +344,15 @@ export function createProposals(options: ProposalsOptions): Proposals {
     delete proposal.rest;
     if (state === 'runs') proposal.rest = restNote(step?.plans.taskPlanContinuation);
     return true;
+  }
+
+  /** Whether another one waits, or has waited beside it and was not approved. */
+  function isOneOfSeveral({ standing: { threadId, approvalToken, proposedAt } }: Proposal): boolean {
+    return threadOf(threadId).proposals.some(
+      ({ standing: other }) =>
+        other.approvalToken !== approvalToken &&
+        (other.state === 'waits' || (other.state === 'refused' && (other.settledAt ?? '') >= proposedAt)),
+    );
   }
 
   async function end(
@@ -362,7 +372,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const page = (isOver && mcpApproval && (await undoRefusedApproval(mcpApproval))) || onPage;
     if (page) {
       const { hasEarlierSteps } = proposal.standing;
-      const note = proposalNote(state, { step, hasEarlierSteps, page });
+      const told = { step, hasEarlierSteps, isOneOfSeveral: isOneOfSeveral(proposal) };
+      const note = proposalNote(state, { ...told, page });
       proposal.standing = { ...proposal.standing, note };
     }
     const { standing } = proposal;
