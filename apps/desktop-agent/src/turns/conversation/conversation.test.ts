@@ -219,6 +219,9 @@ test('what became of a step is told with the question that led to it', () => {
   const refused = 'The person refused this, and it was not done: Press “Order”, shop, to Kim, Bo.';
   expect(told(texts, 1, 3, refusal)).toContain(refused);
   expect(told(texts, 1, 3, refusal, { ...refusal, state: 'waits' })).not.toContain(refused);
+  const replaced = { ...refusal, state: 'replaced' };
+  expect(told(texts, 1, 3, replaced).join()).toContain('left it out: Press “Order”, shop, to Kim, Bo.');
+  expect(told(texts, 1, 4, replaced, { ...refusal, question: 3 }).join()).not.toContain('left it out');
   // A later message may have asked for another one that only looks the same.
   expect(told(texts, 1, 4, refusal, { ...refusal, question: 4, state: 'done' })).toContain(refused);
   expect(

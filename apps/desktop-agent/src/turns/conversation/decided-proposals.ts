@@ -15,6 +15,7 @@ const MOST_PEOPLE = 4;
 const TOLD: { readonly [State in ProposalState]?: string } = {
   done: TOLD_AS_DONE,
   refused: 'The person refused this, and it was not done',
+  replaced: 'This was not done: the person’s next message took its place or left it out',
   expired: 'This can no longer be approved, and it was not done',
   unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
 };
@@ -44,12 +45,14 @@ export function withDecidedProposals(
   mostMessages: () => number,
 ): SaidMessage[] {
   // Asked for by a later message it may be another one: two notes for the same app look alike here.
-  const isProposedAgain = ({ question: asked, subject, about }: DecidedStep, at: number) =>
+  const isProposedAgain = ({ question: asked, subject, about, state }: DecidedStep, at: number) =>
     proposals
       .slice(at + 1)
       .some(
         (later) =>
-          later.question === asked && later.about === about && isDeepStrictEqual(later.subject, subject),
+          (later.question === asked || state === 'replaced') &&
+          later.about === about &&
+          isDeepStrictEqual(later.subject, subject),
       );
   // What was done stays done, whatever became of the next one like it.
   const decided = proposals.filter(

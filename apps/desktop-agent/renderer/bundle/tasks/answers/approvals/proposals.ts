@@ -95,7 +95,8 @@ const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
   done: APPROVED,
   failed: 'Approved, but not completed',
   refused: DISCARDED,
-  replaced: 'Replaced by a newer proposal',
+  // Something newer stands in its place, or the person has gone on without it.
+  replaced: 'Not carried out',
   expired: 'Expired',
   unknown: 'Result unconfirmed',
 };
