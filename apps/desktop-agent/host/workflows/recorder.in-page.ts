@@ -31,6 +31,8 @@ export function installWorkflowRecorder(
   const DRAG_THRESHOLD_PX = 8;
   const KEYS = ['Enter', 'Escape', 'Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', ' '];
   const CONTROLS = 'a, button, input, select, textarea, summary';
+  const SENDING =
+    'button:not([type="button" i], [type="reset" i]), input:is([type="submit" i], [type="image" i])';
   const CLICKABLE = `${CONTROLS}, [role], [tabindex]:not([tabindex="-1"])`;
   const PANELS =
     /^(application|dialog|document|form|grid|group|list|listbox|main|menu|menubar|navigation|none|presentation|region|search|table|tablist|toolbar|tree)$/;
@@ -126,7 +128,7 @@ export function installWorkflowRecorder(
     noteTaken();
     noteSwitched();
     noteSent();
-    noteEmptied();
+    noteEntered();
     for (const field of [...pending.keys()]) emitField(field);
   }
 
@@ -143,10 +145,17 @@ export function installWorkflowRecorder(
     if (isSameText && formats !== JSON.stringify(formatsOf(field))) emitSoon(field);
   });
 
-  /** Enter that emptied its field may have sent the text. So may have been a new entry of a list, which stays here. */
-  function noteEmptied(): void {
-    if (enter && !textIn(enter.field).trim()) emit({ ...enter.step, emptied: true });
+  /**
+   * Enter that emptied its field may have sent the text. So may have been a new entry of a list, which stays here. What
+   * still stands in a field without a button to send it may be saved by Enter, and as well when the field is left.
+   */
+  function noteEntered(): void {
+    const { step, field } = enter ?? {};
     enter = null;
+    if (!step || !field) return;
+    if (!textIn(field).trim()) emit({ ...step, emptied: true });
+    else if (field instanceof HTMLInputElement && !field.form?.querySelector(SENDING))
+      emit({ ...step, leaves: true });
   }
 
   /** Fields for several entries take what stands in them at a comma or blank, and are empty then. */
@@ -196,7 +205,7 @@ export function installWorkflowRecorder(
   on('beforeinput', (_event, at) => {
     noteSent();
     noteNextLine(at);
-    noteEmptied();
+    noteEntered();
     unnamedClick = null;
     const field = fieldOf(at);
     if (field?.isContentEditable && !pending.has(field)) labels.set(field, describeAlone(field).label);

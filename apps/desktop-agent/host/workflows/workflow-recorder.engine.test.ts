@@ -56,6 +56,7 @@ const site = await startTestSite({
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
+  '/voucher': `<!doctype html><form onsubmit="fetch('/voucher/code', { method: 'PUT' }); return false"><input id="code"><button>Use</button></form>`,
   '/rename': `<!doctype html><input id="name" value="My list" onkeydown="if (event.key === 'Enter') blur()" onblur="fetch('/rename', { method: 'POST' }); remove()">`,
   '/counter': `<!doctype html><button id="more" onclick="count.textContent++">+</button><b id="count">1</b>
     <button id="continue" onclick="history.pushState(null, '', '/counter/done'); setTimeout(fetch, 50, '/orders', { method: 'POST' })">Continue</button>`,
@@ -264,6 +265,20 @@ test('a file that was chosen is told as something that is not kept', async () =>
   const isChosen = () => tab.view.evaluate('document.querySelector("[type=file]").files.length');
   await expect.poll(isChosen).toBe(1);
   expect((await stop()).steps.slice(1)).toMatchObject([{ action: 'fill', sensitive: true }]);
+});
+
+test.each([
+  ['is saved when it is left, too', '/basket', '#pears', true],
+  ['waits for its button', '/voucher', '#code', undefined],
+])('of a field that sends its text by Enter it is known whether that %s', async (_what, page, field, leaves) => {
+  const tab = await record(false, page);
+  const sent = site.requests.length;
+  await point(tab, field);
+  await type(tab, '4', 'Enter');
+  await expect.poll(() => site.requests.length).toBeGreaterThan(sent);
+  const { steps } = await stop();
+  expect(steps.filter(isFinalRecordedAction)).toMatchObject([{ action: 'press', selector: field }]);
+  expect(steps.at(-1)?.leaves).toBe(leaves);
 });
 
 test('Enter that only leaves its field is recorded as that', async () => {
