@@ -89,8 +89,26 @@ test('a document that takes too long to draw its search field has the keyboard a
   };
   await typeIntoDocument({ page } as unknown as ShellWindow, url, {
     getBrowserSurfaceCoordinator: () => ({ keepKeyboard }) as never,
+    awaitsDocument: () => false,
     selectedIn,
     focusTab,
   });
   expect(focusTab).toBeCalledWith(tab);
+});
+
+test('what is typed for a document is in its search field before the rest of it has loaded', async () => {
+  const url = 'orvanta://history';
+  const view = { state: { visible: true, loading: true }, call: async () => {}, receiveTyping: vi.fn() };
+  let isAwaited = true;
+  const page = { receiveTyping: (_: undefined, ready: Promise<unknown>) => ready };
+  const typed = typeIntoDocument({ page } as unknown as ShellWindow, url, {
+    getBrowserSurfaceCoordinator: () => ({ keepKeyboard: () => () => {} }) as never,
+    awaitsDocument: () => isAwaited,
+    selectedIn: () => ({ displayUrl: url, view }) as never,
+    focusTab: async () => {},
+  });
+  expect(view.receiveTyping).not.toBeCalled();
+  isAwaited = false;
+  await typed;
+  expect(view.receiveTyping).toBeCalledTimes(1);
 });

@@ -45,11 +45,13 @@ export function typeInto({ page }: ShellWindow, field: string): Promise<boolean>
 export async function typeIntoDocument(
   window: ShellWindow,
   url: string,
-  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'focusTab'>,
+  tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'awaitsDocument' | 'focusTab'>,
 ): Promise<void> {
   const shown = () => {
-    const { displayUrl, view } = tabs.selectedIn(window) ?? {};
-    return displayUrl === url && view?.state.visible && !view.state.loading ? view : undefined;
+    const tab = tabs.selectedIn(window);
+    // Its field may be there long before all of it has loaded.
+    const isThere = tab?.displayUrl === url && tab.view.state.visible && !tabs.awaitsDocument(tab);
+    return isThere ? tab.view : undefined;
   };
   async function search(view: PageView): Promise<void> {
     await view.call(beginSearch, [LIMIT_MS], { timeoutMs: LIMIT_MS });
