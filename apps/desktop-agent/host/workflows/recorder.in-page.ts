@@ -297,8 +297,12 @@ export function installWorkflowRecorder(
         ],
       };
     }
-    // A blank between words is part of the text.
-    if (!KEYS.includes(key) || isComposing || (key === ' ' && field && takesText(field))) return;
+    // A blank between words is part of the text. What is chosen by an arrow has a step of its own, and another entry may
+    // be next to it tomorrow.
+    const isWithinField =
+      (key === ' ' && field && takesText(field)) ||
+      (key.startsWith('Arrow') && field?.localName === 'select');
+    if (!KEYS.includes(key) || isComposing || isWithinField) return;
     flush();
     if (isSensitive(field ?? at)) return;
     const isPlain = !ctrlKey && !metaKey && !shiftKey;

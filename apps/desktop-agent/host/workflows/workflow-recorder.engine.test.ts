@@ -270,16 +270,19 @@ test('a file that was chosen is told as something that is not kept', async () =>
 test.each([
   ['is saved when it is left, too', '/basket', '#pears', true],
   ['waits for its button', '/voucher', '#code', undefined],
-])('of a field that sends its text by Enter it is known whether that %s', async (_what, page, field, leaves) => {
-  const tab = await record(false, page);
-  const sent = site.requests.length;
-  await point(tab, field);
-  await type(tab, '4', 'Enter');
-  await expect.poll(() => site.requests.length).toBeGreaterThan(sent);
-  const { steps } = await stop();
-  expect(steps.filter(isFinalRecordedAction)).toMatchObject([{ action: 'press', selector: field }]);
-  expect(steps.at(-1)?.leaves).toBe(leaves);
-});
+])(
+  'of a field that sends its text by Enter it is known whether that %s',
+  async (_what, page, field, leaves) => {
+    const tab = await record(false, page);
+    const sent = site.requests.length;
+    await point(tab, field);
+    await type(tab, '4', 'Enter');
+    await expect.poll(() => site.requests.length).toBeGreaterThan(sent);
+    const { steps } = await stop();
+    expect(steps.filter(isFinalRecordedAction)).toMatchObject([{ action: 'press', selector: field }]);
+    expect(steps.at(-1)?.leaves).toBe(leaves);
+  },
+);
 
 test('Enter that only leaves its field is recorded as that', async () => {
   const tab = await record(false, '/rename');
@@ -411,6 +414,8 @@ test('a long text and several choices are recorded whole', async () => {
   await point(tab, 'option');
   await tab.view.press({ key: 'ArrowDown', shift: true });
   const { steps } = await stop();
+  // The arrow would choose another entry at the next run, which a site may save at once.
+  expect(steps.filter(({ action }) => action === 'press')).toEqual([]);
   expect(steps.find(({ action }) => action === 'fill')?.value).toHaveLength(3001);
   expect(steps.findLast(({ action }) => action === 'select')?.values).toEqual(['a', 'b']);
 });
