@@ -16,6 +16,8 @@ interface NewTab {
   readonly options: NewTabOptions;
   /** The empty text for a tab of the user's own. */
   readonly taskOwnerId: string;
+  /** Under which it is awaited. What is typed until it is there is kept under the same id. */
+  readonly surface: ReturnType<typeof surfaceFor>;
   /** Only of a blank tab, whose address box gets the keyboard. */
   readonly focus: AddressFocusRequest | null;
 }
@@ -26,6 +28,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   const { resources } = browser;
   const host = window.orvanBrowser ?? {};
   let creations = 0;
+  let addressEntries = 0;
 
   function openNewBrowserTab(options: NewTabOptions = {}): Promise<boolean> {
     const opening = openTab(options);
@@ -47,14 +50,16 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
       ''
     ).trim();
     const isBlank = url === BLANK_URL;
-    const entry = isBlank ? { tabId: surfaceFor(taskOwnerId, url).tabId } : null;
+    // Each has its own: whoever goes on to the next new tab hasn't typed for that one yet.
+    const surface = surfaceFor(taskOwnerId, isBlank ? `${url}#${++addressEntries}` : url);
+    const entry = isBlank ? { tabId: surface.tabId } : null;
     // A dialog gives the focus back when it closes. That must not come after the address box has it.
     if (isBlank) page.navigation.closeFullPageWorkspaceSurfaces();
     const focus = isBlank ? page.addressFocus.createRequest() : null;
     if (entry) browser.patch({ pendingAddressEntry: entry });
     countCreations(1);
     try {
-      return await createShown({ url, title: titleOf(url, options), options, taskOwnerId, focus });
+      return await createShown({ url, title: titleOf(url, options), options, taskOwnerId, surface, focus });
     } finally {
       if (focus) page.addressFocus.finishCreation(focus);
       if (browser.snapshot().pendingAddressEntry === entry) browser.patch({ pendingAddressEntry: null });
@@ -90,7 +95,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     };
   }
 
-  async function createUnseen(url: string, options: NewTabOptions): Promise<boolean> {
+  async function createUnseen(url: string, options: NewTabOptions, awaitedId = ''): Promise<boolean> {
     const { deferLoad, title = '', returning } = options;
     if (page.document.isInternal && deferLoad) {
       const answer = await host.internalAction?.({ type: 'import-browser-tab', url, title });
@@ -99,6 +104,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const later = deferLoad ? { title, deferLoad } : {};
     const created = await host.create?.({ ...belonging(options), ...later, returning, url, activate: false });
     if (!created) return false;
+    takeAddressEntry(awaitedId, created.id);
     settle(created.id, url, options);
     const wantsWindow = options.disposition === 'new-window';
     const detached = wantsWindow ? await host.detachPage?.(created.id).catch(() => null) : null;
@@ -116,23 +122,26 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   async function createShown(tab: NewTab): Promise<boolean> {
-    const { url, title, options, taskOwnerId, focus } = tab;
+    const { url, title, options, taskOwnerId, surface, focus } = tab;
     if (options.taskContext === false) {
       page.taskView.rememberViewportPosition();
     }
     if (focus) {
       abandonTaskRestores(page);
       if (page.stores.view.browserAddress) page.stores.view.browserAddress.value = '';
-      resources.typedAddresses.delete(surfaceFor(taskOwnerId, url).tabId);
+      resources.typedAddresses.delete(surface.tabId);
       page.browser.closeAddressSuggestions();
       page.addressFocus.start(focus);
       const blankId = spareBlankPage(options);
       if (blankId) return showBlankPage(blankId, focus, options);
     }
 
-    const transition = await page.browserSurface.begin(surfaceFor(taskOwnerId, url));
-    // Something else has taken the screen meanwhile. A page that was asked for must come all the same.
-    if (!transition) return focus || taskOwnerId ? false : createUnseen(url, options);
+    const transition = await page.browserSurface.begin(surface);
+    if (!transition) {
+      // Something else has taken the screen meanwhile. What was asked for, or typed, must come all the same.
+      const isWanted = !focus || resources.typedAddresses.has(surface.tabId);
+      return isWanted && !taskOwnerId && createUnseen(url, options, surface.tabId);
+    }
     const taskContext = makeRoom(tab);
     const endOpening = markOpening(page, { url, title, incognito: options.incognito === true, taskOwnerId });
     try {
@@ -223,7 +232,10 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (!created) return null;
     settle(created.id, url, options);
     const how = { tabId: presentationTabId || created.id, focus: !isBlank };
-    return page.browserSurface.commitNative(transition, created.id, how);
+    const shown = await page.browserSurface.commitNative(transition, created.id, how);
+    // Whoever has gone on to another tab finds it in this one when they return.
+    if (isBlank) takeAddressEntry(tab.surface.tabId, created.id);
+    return shown;
   }
 
   /** Also when the user has turned away meanwhile: the tab is there, and its sign-in must lead back. */
@@ -238,14 +250,13 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   function takePage(
-    { url, title, options, taskOwnerId, focus }: NewTab,
+    { url, title, options, taskOwnerId }: NewTab,
     shown: CommittedPage,
     taskContext: boolean,
   ) {
     const { assistant } = page;
     if (taskContext) assistant.activateTaskConversationView(shown.id);
     browser.patch({ activeBrowserViewId: shown.id });
-    if (focus) takeAddressEntry(surfaceFor(taskOwnerId, url).tabId, shown.id);
     page.browser.setBrowserWorkspaceVisible(true);
     if (taskOwnerId)
       tabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
@@ -260,7 +271,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   function takeAddressEntry(awaitedId: string, pageId: string): void {
     const { typedAddresses } = resources;
     const { pendingAddressEntry } = browser.snapshot();
-    if (pendingAddressEntry) pendingAddressEntry.pageId = pageId;
+    if (pendingAddressEntry?.tabId === awaitedId) pendingAddressEntry.pageId = pageId;
     const typed = typedAddresses.get(awaitedId);
     typedAddresses.delete(awaitedId);
     if (typed) typedAddresses.set(pageId, typed);

@@ -236,6 +236,41 @@ test('an address that is typed before its new tab is there stays, wherever the k
   expect(await page.inputValue('#browser-address')).toBe(SITE);
 });
 
+test.each([
+  { to: 'another tab', next: '[role="tab"]:has-text("One")' },
+  { to: 'another tab at once', next: '[role="tab"]:has-text("One")', isAtOnce: true },
+  { to: 'the next new tab', next: '' },
+])('what is half typed for a new tab waits there for whoever has gone on to $to', async (given) => {
+  const page = await openSite();
+  await page.evaluate(async (isAtOnce) => {
+    const host = window.orvanBrowser;
+    const pages = [...((await host?.listPages?.())?.pages ?? [])];
+    const { promise: isReady, resolve: finishTabs } = Promise.withResolvers<void>();
+    let made = 0;
+    const create = async () => {
+      const blank = { ...pages[0], id: `blank ${made++}`, url: 'about:blank', title: '' };
+      await isReady;
+      pages.push(blank as never);
+      return blank;
+    };
+    const beginSurfacePresentation = async () => {
+      if (isAtOnce) await isReady;
+      return { token: '' };
+    };
+    const listPages = async () => ({ ok: true, pages: [...pages] });
+    Object.assign(host ?? {}, { create, beginSurfacePresentation, listPages });
+    Object.assign(window, { finishTabs });
+  }, given.isAtOnce);
+  const box = page.locator('#browser-address');
+  await page.keyboard.press('Control+t');
+  await box.and(page.locator(':focus')).fill('half a wor');
+  if (given.next) await page.click(given.next);
+  else await page.keyboard.press('Control+t');
+  await page.evaluate('finishTabs()');
+  await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
+  await expect.poll(() => box.inputValue()).toBe('half a wor');
+});
+
 test('an address that was opened before its new tab is there does not stand in the blank tab that was chosen since', async () => {
   const page = await openSite();
   await page.evaluate(async () => {
