@@ -419,6 +419,22 @@ describe('writes', () => {
     expect((await tasks.execute('state_change')).providerPlan?.arguments).toEqual({ tags: ['a'] });
   });
 
+  test('a price in cents and a pattern of the older rules are checked as their server means them', async () => {
+    const price = { type: 'number', multipleOf: 0.01 };
+    const month = { type: 'string', pattern: '^\\d+\\-\\d+$' };
+    const tasks = await openTestTasks({
+      tools: { ...NOTES, pay: { ...takes({ price, month }), run: () => '' } },
+    });
+    const meant = { price: 19.99, month: '2027-01' };
+    tasks.plan(
+      call('pay', { ...meant, price: 19.995 }),
+      call('pay', { ...meant, month: 'May' }),
+      call('pay', meant),
+      call('pay', { ...meant, price: 20 }),
+    );
+    expect((await tasks.execute('state_change')).providerPlan?.arguments).toEqual(meant);
+  });
+
   test('the review says so when a schema cannot be compiled', async () => {
     const tag = { ...takes({ tags: { $ref: '#/nowhere' } }), run: () => '' };
     const tasks = await openTestTasks({ tools: { ...NOTES, tag } });

@@ -123,12 +123,18 @@ async function compile({ $schema, $async: _, ...schema }: JsonRecord): Promise<V
     allErrors: true,
     verbose: true,
     logger: false,
+    // 19.99 is a multiple of 0.01, though the division leaves a remainder.
+    multipleOfPrecision: 6,
   };
-  for (const Draft of textOf($schema).includes('draft-0') ? [Ajv, Ajv2020] : [Ajv2020, Ajv]) {
-    try {
-      // One of its own, so that no server's `$id` meets another's.
-      return new Draft(options).compile(schema);
-    } catch {}
+  const drafts = textOf($schema).includes('draft-0') ? [Ajv, Ajv2020] : [Ajv2020, Ajv];
+  // Many a pattern, such as "\\d\\-\\d", is one only by the older rules.
+  for (const unicodeRegExp of [true, false]) {
+    for (const Draft of drafts) {
+      try {
+        // One of its own, so that no server's `$id` meets another's.
+        return new Draft({ ...options, unicodeRegExp }).compile(schema);
+      } catch {}
+    }
   }
   return null;
 }
