@@ -1,4 +1,5 @@
 export type * from './calendar-invites.ts';
+export { localTime } from './calendar-scheduling.ts';
 export { captureGmailMessagePage } from './gmail/capture.ts';
 export type { Google } from './google/google.ts';
 export { GOOGLE_WORKSPACE_DISABLED } from './google/oauth-config.ts';

@@ -47,7 +47,7 @@ function answerGuide(purpose: string) {
         reply: { answer: 'Which text should I translate?', needs_input: true },
       },
     ],
-    show: ({ routingPlan: _, ...shown }) => shown,
+    show: ({ routingPlan: _, ...shown }) => ({ ...shown, today: new Date().toDateString() }),
     finish: finishAnswer,
   });
 }

@@ -428,7 +428,9 @@ test('gives the conversation as turns that alternate, behind the page, which sta
     ['user', 'One\n\nTwo'],
     ['assistant', 'Three'],
   ]);
-  expect(asked[0]?.messages.at(-1)?.content).toMatch(/^The person's message:\nIs it so\?/);
+  expect(asked[0]?.messages.at(-1)?.content).toMatch(
+    /^<(data-\w{8}) name="today">\n\w{3} \w{3} \d\d 2\d{3}\n<\/\1>\n\nThe person's message:\nIs it so\?/,
+  );
 });
 
 test('a server need not read the page again for the next question about it', async () => {

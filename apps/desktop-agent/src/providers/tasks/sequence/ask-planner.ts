@@ -5,6 +5,7 @@ import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import { localTime } from '../../../integrations/contract.ts';
 import type { PlannerFeedback, ProviderTurnContext } from '../types.ts';
 import { providerPlannerTools } from './discovery-bindings.ts';
 import { providerEvidenceTool } from './evidence-reader.ts';
@@ -118,6 +119,8 @@ export function providerPlannerContext(policy: ProductPolicy, context: ProviderT
   return {
     userRequest,
     activeUrl,
+    // Apps want the date that "tomorrow" means.
+    localNow: localTime(),
     ...(completedOperations.length > 0 && { completedOperations }),
     ...(proposedCall && { proposedCall }),
     ...(conversationMessages.length > 0 && { conversationMessages }),

@@ -4,6 +4,7 @@ import { failureFacts } from '#shared/coded-error.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { localTime } from '../../../integrations/contract.ts';
 import { PROVIDER_ACTION } from '../records.ts';
 import {
   isErrorEntry,
@@ -118,6 +119,7 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
       title: `${segment.label} connected-provider results`,
       extractedData: {
         goal: task.planned.goal ?? null,
+        localNow: localTime(),
         transcript,
         ...(resultScope && { resultScope }),
         ...(Boolean(html) && { sourceDocument: { title, html } }),

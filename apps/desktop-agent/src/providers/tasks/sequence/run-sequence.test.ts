@@ -2,6 +2,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import { localTime } from '../../../integrations/contract.ts';
 import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';
 import { openTestTasks } from '../../testing/open-test-tasks.ts';
@@ -63,6 +64,21 @@ describe('reads', () => {
     ]);
     expect(tasks.server.calls).toHaveLength(3);
     expect(JSON.stringify(tasks.told[0]?.tools)).not.toContain('add_note');
+  });
+
+  test('whoever chooses a call or judges an answer is told what "tomorrow" means', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const judged: unknown[] = [];
+    tasks.plan(call('list_notes'), done());
+    tasks.service.reply('verifyTaskEvidenceWithAI', ({ facts }) => {
+      judged.push(facts);
+      return ACCEPTED;
+    });
+    const before = localTime();
+    await tasks.run('read');
+    const { localNow } = membersOf(tasks.told[0]?.context);
+    expect([before, localNow, localTime()]).toEqual([before, localNow, localTime()].sort());
+    expect(judged).toMatchObject([{ evidenceCache: { extractedData: { localNow: expect.any(String) } } }]);
   });
 
   test('an approved call that failed is no answer, also when the app says nothing of it', async () => {
