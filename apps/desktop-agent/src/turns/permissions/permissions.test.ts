@@ -40,6 +40,12 @@ test('leave for one use is good once, however many ask at the same time', async 
   expect(await readFile(file(), 'utf8')).not.toContain('send_email');
 });
 
+test('leave for one use that a crash kept from being used serves nobody later', async () => {
+  const email = { ...step, action: 'send_email' } as const;
+  await permissions.grantPermission(email, { consumeOnUse: true });
+  expect(await createPermissions(rootDir, () => now).hasPermissionGrant(email)).toBe(false);
+});
+
 test('remembered leave holds for the days of the setting at the time it was given', async () => {
   const first = await permissions.grantPermission(step);
   expect(first).toMatchObject({ label: 'Change the order', consumeOnUse: false });

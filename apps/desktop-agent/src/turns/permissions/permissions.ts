@@ -57,12 +57,16 @@ export function createPermissions(rootDir: string, now: () => number = Date.now)
   const timestamp = (time = now()) => new Date(time).toISOString();
   const isExpired = ({ expiresAt }: PermissionGrant) => Date.parse(expiresAt) < now();
 
+  /** Leave for one use serves the step that was approved. Whoever asks after the process has ended is another one. */
+  const givenForOneUse = new Set<string>();
+
   async function hasPermissionGrant(permission: PermissionRequest): Promise<boolean> {
     const key = buildPermissionKey(permission);
     let isGranted = false;
     await updateVersionedStore(file, store, ({ settings, grants }) => {
       const { [key]: grant, ...others } = grants;
-      isGranted = grant !== undefined && !isExpired(grant);
+      const isForThis = !grant?.consumeOnUse || givenForOneUse.has(key);
+      isGranted = grant !== undefined && !isExpired(grant) && isForThis;
       return { settings, grants: isGranted && !grant?.consumeOnUse ? grants : others };
     });
     return isGranted;
@@ -77,6 +81,7 @@ export function createPermissions(rootDir: string, now: () => number = Date.now)
     }
     const { action, risk, domain, scope, label } = permission;
     const key = buildPermissionKey(permission);
+    if (consumeOnUse) givenForOneUse.add(key);
     const grantedAt = now();
     const created = (retentionDays: number): PermissionGrant => ({
       key,
