@@ -230,6 +230,30 @@ test('the name that started an automation is not left on Home', async () => {
   expect(await told(page, 'asked')).toEqual([]);
 });
 
+test.each([
+  ['is asked, and what follows is the next message', '', ['why tides'], ' and when'],
+  ['is not, when a draft is there that it would send along', 'Buy milk', [], 'Buy milk why tides\n and when'],
+])('what was sent before the first screen is there %s', async (_, draft, sent, left) => {
+  const page = await pages.open({ path: '/brand-mark.svg', before: runtime });
+  const loaded = Promise.withResolvers<void>();
+  await page.route('**/scripts/app.js*', async (route) => {
+    await loaded.promise;
+    await route.continue();
+  });
+  await page.addInitScript((text) => {
+    const texts = text ? [{ taskId: null, text }] : [];
+    Object.assign(window, { orvanBrowser: { takeUnsentTexts: async () => ({ ok: true, texts }) } });
+  }, draft);
+  await page.goto(pages.origin, { waitUntil: 'commit' });
+  await page.locator('html.is-runtime-pending').waitFor();
+  await type(page, 'why tides');
+  await page.keyboard.type(' and when');
+  loaded.resolve();
+  const field = page.locator(sent.length > 0 ? '#command:focus' : '#start-command:focus');
+  await expect.poll(() => field.inputValue()).toBe(left);
+  expect(await told(page, 'asked')).toMatchObject(sent.map((message) => ({ message })));
+});
+
 test("what is typed right after a click on Home's tab is in its composer", async () => {
   const page = await openHome(slowHost);
   await type(page, 'first');

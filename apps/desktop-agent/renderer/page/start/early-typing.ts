@@ -5,6 +5,9 @@ import { focusBehindText } from '../utilities/focus-behind-text.ts';
 
 const homeComposer = () => document.querySelector<HTMLTextAreaElement>('#start-command');
 
+/** Stands for the key in what was typed. */
+const ENTER = '\r';
+
 /** The field in which somebody was typing when the page before this one died. */
 const AWAITED = '[data-is-awaited]';
 
@@ -16,7 +19,7 @@ export const firstField = () =>
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into its field. A key that leads to the address box acts only then, too, and that
+ * first screen is there, writes it into its field, and sends it if they have. A key that leads to the address box acts only then, too, and that
  * gets what was typed for it. A page that never gets that far `handsOn` the text to the next one of this window.
  */
 export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => void {
@@ -47,15 +50,14 @@ export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => v
   page.addEventListener('keydown', keep, true);
   return () => {
     page.removeEventListener('keydown', keep, true);
-    if (goesOn || firstField()?.matches(AWAITED)) insertAtEnd(firstField(), text);
+    if (goesOn || firstField()?.matches(AWAITED)) goOnWith(text);
     else write(text);
     if (!entry) return;
     page.dispatchEvent(new KeyboardEvent('keydown', entry.key));
     const box = page.document.activeElement;
     if (box?.id !== 'browser-address' || !entry.address) return;
     page.document.execCommand('insertText', false, entry.address);
-    if (entry.isEntered)
-      box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+    if (entry.isEntered) pressEnter(box);
   };
 }
 
@@ -103,9 +105,11 @@ function isKeyForAddress(event: KeyboardEvent): boolean {
 }
 
 /** Undefined for a key that writes nothing. */
-function withKey(text: string, { key, ctrlKey, metaKey, altKey }: KeyboardEvent): string | undefined {
+function withKey(text: string, event: KeyboardEvent): string | undefined {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (ctrlKey || metaKey || altKey) return undefined;
-  if (key === 'Backspace') return text.slice(0, -1);
+  if (key === 'Enter' && text.trim()) return text + (shiftKey ? '\n' : ENTER);
+  if (key === 'Backspace') return text.endsWith(ENTER) ? text : text.slice(0, -1);
   return [...key].length === 1 ? text + key : undefined;
 }
 
@@ -113,12 +117,35 @@ function write(text: string): void {
   const composer = firstField();
   if (!text.trim() || !composer) return;
   const gap = /\S$/.test(composer.value) ? ' ' : '';
-  insertAtEnd(composer, gap + text.trimStart());
+  // A draft that nobody has seen yet isn't sent along, and a question that nobody has seen isn't answered.
+  const isOwn = !composer.value && !composer.closest('.task-input-card');
+  typeAtEnd(composer, gap + text.trimStart(), isOwn);
+}
+
+/** Behind a text that is there already, which is sent with it. Where it isn't there yet, that has to wait. */
+function goOnWith(text: string): void {
+  const field = firstField();
+  if (field && text) typeAtEnd(field, text, field.value !== '');
+}
+
+/** What follows the first Enter is the next message, and the person's to send. */
+function typeAtEnd(field: HTMLElement, text: string, isSent: boolean): void {
+  const [message = '', ...later] = text.split(ENTER);
+  const next = later.filter(Boolean).join('\n');
+  if (isSent && later.length > 0) {
+    insertAtEnd(field, message);
+    pressEnter(field);
+    insertAtEnd(field, next);
+  } else insertAtEnd(field, [message, next].filter(Boolean).join('\n'));
+}
+
+function pressEnter(field: Element): void {
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
 }
 
 /** As if it were typed now: the page hears of it, and the person can take it back. */
-function insertAtEnd(field: HTMLElement | null | undefined, text: string): void {
-  if (!field || !text) return;
+function insertAtEnd(field: HTMLElement, text: string): void {
+  if (!text) return;
   focusBehindText(field, { preventScroll: true });
   document.execCommand('insertText', false, text);
 }
