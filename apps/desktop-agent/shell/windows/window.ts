@@ -64,6 +64,8 @@ type NativeState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 const FOCUS_SETTLE_MS = 30;
 /** One that is hidden or closed leaves it to another of the window's, which takes longer. */
 const FOCUS_RESCUE_MS = 500;
+/** A page that hangs has no say in where the keyboard is. */
+const FOCUS_ANSWER_MS = 2_000;
 
 /** Left and right together. */
 const WIDEST_BORDER = 32;
@@ -116,7 +118,7 @@ export function createShellWindow({
   /** What an ordinary window has around its page. */
   let usualBorder: Size | undefined;
   let nativeCorner: Point = NO_BOUNDS;
-  let focusTimer: NodeJS.Timeout | undefined;
+  let focusMoves = 0;
   let lastFocused: PageView | undefined;
   let floating: FloatingWindow | undefined;
   let floats = onX11 && options.floating !== undefined;
@@ -357,21 +359,28 @@ export function createShellWindow({
   }
 
   function focusMoved(): void {
-    clearTimeout(focusTimer);
-    const settle = () => {
-      const pageIsActive = views.some((view) => view.state.focused);
-      if (state.current.focused && !pageIsActive) hasKeyboard = false;
-      const focused = floats ? hasKeyboard : pageIsActive;
-      if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
-    };
+    const move = ++focusMoves;
     const now = views.find((view) => view.state.focused);
     if (now) {
       lastFocused = now;
-      settle();
-      return;
-    }
+      settleFocus();
+    } else void untilHandedOn().then(() => move === focusMoves && settleFocus());
+  }
+
+  function settleFocus(): void {
+    const pageIsActive = views.some((view) => view.state.focused);
+    if (state.current.focused && !pageIsActive) hasKeyboard = false;
+    const focused = floats ? hasKeyboard : pageIsActive;
+    if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
+  }
+
+  /** By then a view of this window that gets the keyboard next has told so, also on a busy machine. */
+  async function untilHandedOn(): Promise<void> {
     const isLeft = lastFocused?.state.visible === false;
-    focusTimer = setTimeout(settle, isLeft ? FOCUS_RESCUE_MS : FOCUS_SETTLE_MS);
+    await link.call(answer).catch(ignoreGone);
+    await pause(isLeft ? FOCUS_RESCUE_MS : FOCUS_SETTLE_MS, undefined, { ref: false });
+    const shown = views.filter((view) => view.state.visible);
+    await Promise.allSettled(shown.map((view) => view.call(answer, [], { timeoutMs: FOCUS_ANSWER_MS })));
   }
 
   async function close(): Promise<boolean> {
@@ -401,7 +410,7 @@ export function createShellWindow({
   }
 
   function closed(): void {
-    clearTimeout(focusTimer);
+    focusMoves++;
     floating?.release();
     if (!state.change({ closed: true, visible: false, focused: false })) return;
     for (const view of [...views]) void view.close();
@@ -590,3 +599,6 @@ function availableArea(): Bounds {
   } = screen as Screen & { availLeft?: number; availTop?: number };
   return { x: availLeft, y: availTop, width: availWidth, height: availHeight };
 }
+
+/** Runs in a page, which tells what came before first. */
+function answer(): void {}

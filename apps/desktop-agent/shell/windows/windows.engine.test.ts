@@ -108,6 +108,26 @@ test('a key that reaches none of the views brings them the keyboard back', async
   await expect.poll(() => page.state.focused).toBe(true);
 });
 
+test('a window stays in front when the page that had the keyboard closes, also on a busy machine', async () => {
+  const opened = await started.openWindow();
+  const view = await started.shell.views.create({ window: opened, partition: 'web' });
+  await view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  await view.setVisible(true);
+  await view.focus();
+  await expect.poll(() => view.state.focused).toBe(true);
+  const left = vi.fn();
+  opened.on('blur', left);
+  const busy = insideOf(started.shell)
+    .framePages.any(opened)
+    .call(() => {
+      for (const end = performance.now() + 1_500; performance.now() < end; );
+    });
+  await Promise.all([busy, view.close()]);
+  await expect.poll(() => opened.page.state.focused).toBe(true);
+  expect(left).not.toHaveBeenCalled();
+  await opened.destroy();
+});
+
 test('a guard keeps a window open, and whoever depends on it closes with it', async () => {
   const { windows } = started.shell;
   const page = { partition: 'ui' };
