@@ -10,6 +10,7 @@ import type {
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { countChoices, newTabIsMade } from '../pages/page-steps.ts';
 import { createClosedTabs, returnToSpace } from './closed-tabs.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
 import { createMinimizing, focusActiveTab } from './minimize-tab.ts';
@@ -74,6 +75,20 @@ export function createTabStrip(page: PageParts): TabStripController {
     chosen = mine;
     await open(tabId);
     if (chosen === mine) chosen = undefined;
+  }
+
+  /** A new tab has no neighbours before it stands in the strip. What is typed meanwhile waits for the one that is chosen. */
+  async function activateRelativeBrowserTab(offset: number): Promise<void> {
+    countChoices(1);
+    try {
+      if (browser.snapshot().pendingAddressEntry) {
+        await newTabIsMade(page);
+        await page.browser.refreshOpenBrowserPages();
+      }
+      await choose(relativeTab(order(), chosen?.tabId ?? activeTab()?.id ?? '', offset));
+    } finally {
+      countChoices(-1);
+    }
   }
 
   async function close(tabId: string): Promise<void> {
@@ -249,8 +264,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     renderOpenBrowserPages: render,
     renderedTabs: () => rendered,
     successorAfterClose,
-    activateRelativeBrowserTab: (offset) =>
-      void choose(relativeTab(order(), chosen?.tabId ?? activeTab()?.id ?? '', offset)),
+    activateRelativeBrowserTab,
     activateBrowserTabAt: (index, options) => void choose(tabAt(order(), index, options)),
     async openMeantTab(open) {
       page.addressFocus.release();

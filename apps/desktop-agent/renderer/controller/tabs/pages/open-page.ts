@@ -20,7 +20,14 @@ import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { LAYOUT_MOTION_MS } from './layout.ts';
-import { abandonTaskRestores, enterBrowser, markOpening, rememberPage, surfaceFor } from './page-steps.ts';
+import {
+  abandonTaskRestores,
+  enterBrowser,
+  markOpening,
+  newTabIsMade,
+  rememberPage,
+  surfaceFor,
+} from './page-steps.ts';
 
 const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
 /** What the browser takes to slide in. */
@@ -416,15 +423,4 @@ async function askWindowToOpen(url: string, title: string, given: BrowserOpenOpt
 async function recordBrowserOpen(): Promise<void> {
   const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: {} } as const;
   await window.OrvanApi.request('/api/usage/browser-open', request).catch(() => null);
-}
-
-function newTabIsMade({ stores: { browser } }: PageParts): Promise<void> {
-  const entry = browser.snapshot().pendingAddressEntry;
-  return new Promise((resolve) => {
-    const stop = browser.subscribe(() => {
-      if (browser.snapshot().pendingAddressEntry === entry) return;
-      stop();
-      resolve();
-    });
-  });
 }

@@ -240,6 +240,7 @@ test.each([
   { to: 'another tab', next: '[role="tab"]:has-text("One")' },
   { to: 'another tab at once', next: '[role="tab"]:has-text("One")', isAtOnce: true },
   { to: 'the next new tab', next: '' },
+  { to: 'the next tab, and back, by keys', next: '', isByKeys: true },
 ])('what is half typed for a new tab waits there for whoever has gone on to $to', async (given) => {
   const page = await openSite();
   await page.evaluate(async (isAtOnce) => {
@@ -265,9 +266,13 @@ test.each([
   await page.keyboard.press('Control+t');
   await box.and(page.locator(':focus')).fill('half a wor');
   if (given.next) await page.click(given.next);
+  else if (given.isByKeys) await push(page, 'tabCommand', { action: 'cycle', offset: 1 });
   else await page.keyboard.press('Control+t');
   await page.evaluate('finishTabs()');
-  await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
+  if (given.isByKeys) {
+    await expect.poll(() => box.inputValue()).not.toBe('half a wor');
+    await push(page, 'tabCommand', { action: 'cycle', offset: -1 });
+  } else await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
   await expect.poll(() => box.inputValue()).toBe('half a wor');
 });
 
