@@ -337,6 +337,36 @@ test('who works by a description is told once what the steps before found, also 
 });
 
 test.each([
+  ['page', 'read_page_content', { content: 'Open at nine.', format: 'text' }],
+  ['document', 'read_google_doc', { content: '<p>Open at nine.</p>', format: 'html', text: 'Open at nine.' }],
+] as const)(
+  'the text of a %s that was read goes on to the steps after it',
+  async (_what, reading, output) => {
+    const told: unknown[] = [];
+    const read: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'I read it.', output });
+    const work: ExecuteAction = async ({ action, parameters }) => {
+      told.push(parameters.description);
+      return { ok: true, action, message: 'Noted.' };
+    };
+    const { say, plan } = await openTestCore({ executors: { [reading]: read, browser: work } });
+    const note = (id: string, description: string) =>
+      step(id, 'sandboxed_browser_steps', { description }, ['read']);
+    plan(
+      taskPlan(
+        step('read', reading, {}),
+        note('one', 'Note it'),
+        note('two', 'Note: $steps.read.output.message'),
+      ),
+    );
+    await say('Note this twice');
+    expect(told).toEqual(['Note it\n\nEarlier steps gave this:\n\nOpen at nine.', 'Note: Open at nine.']);
+
+    plan(taskPlan(step('read', reading, {}), step('time', 'get_current_time', {})));
+    expect((await say('Read this and tell me the time')).assistantMessage).toMatch(/^I read it\.\n/);
+  },
+);
+
+test.each([
   ['picture', { generatedImage: { assetId: 'a'.repeat(32) } }],
   ['file', { path: '/workspace/cat.txt', bytes: 4 }],
 ])('a %s that one step has made is offered at the end of a longer task', async (_what, made) => {

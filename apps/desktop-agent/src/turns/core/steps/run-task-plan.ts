@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds, resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import {
@@ -114,8 +114,9 @@ export function progressAfter(continuation: unknown, execution: TaskExecution): 
 function stepOutput(execution: TaskExecution): JsonRecord {
   const { message, url, title, sources = [], output, path, bytes } = execution;
   const presentation = retainedProviderPresentation(execution);
+  const read = textRead(execution);
   return {
-    message,
+    message: read || message,
     ...(url && { url }),
     ...(title && { title }),
     ...(sources.length > 0 && { sources }),
@@ -123,8 +124,15 @@ function stepOutput(execution: TaskExecution): JsonRecord {
     // An output comes from outside, and names no picture or file of ours.
     generatedImage: execution.generatedImage,
     writtenFile: bytes === undefined ? undefined : { path, bytes },
-    ...(presentation && { resultPresentation: { ...presentation, message } }),
+    ...((presentation || read) && { resultPresentation: { ...presentation, message } }),
   };
+}
+
+/** What reads a page or document tells the user only that it did. The steps after it want the text. */
+function textRead({ action, output }: TaskExecution): string {
+  if (!isOneOf(action, ['read_page_content', 'read_google_doc'])) return '';
+  const { text, content } = membersOf(output);
+  return textOf(text) || textOf(content);
 }
 
 const EFFECTS = Object.fromEntries(
