@@ -41,3 +41,12 @@ test.each([
   const offered = rows.filter(({ source }) => ['search', 'direct'].includes(source));
   expect(offered.map(({ source, url }) => (source === 'search' ? source : url))).toEqual(given.offered);
 });
+
+test.each([
+  ['direct', 'file:///~/x.html', 'Open ~/x.html'],
+  ['direct', 'file:///home/%E6%97%A5%E6%9C%AC/100%25.html', 'Open file:///home/日本/100%25.html'],
+  ['open tab', 'file:///home/%E6%97%A5%E6%9C%AC/100%25.html', '/home/日本/100%25.html'],
+  ['direct', 'https://xn--mnchen-3ya.de/%C3%BC', 'Open https://xn--mnchen-3ya.de/%C3%BC'],
+])('the row of a %s for %s says "%s"', (source, url, detail) => {
+  expect(suggestionRow({ source, url, highConfidenceNavigation: true }).detail).toBe(detail);
+});

@@ -1,5 +1,6 @@
 // The rows under the address box: what is offered for a text, and in which words.
 import { hasEveryWord } from '#shared/text/every-word.ts';
+import { readableAddresses } from '#shared/web/readable-addresses.ts';
 import { parseWebUrl, plainHost } from '#shared/web/web-url.ts';
 import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
@@ -181,7 +182,7 @@ export function namedTab(text: string, [first]: readonly AddressSuggestion[]): A
 export function suggestionRow(ranked: RankedWebsite): AddressSuggestion {
   const { source, url, pageId, highConfidenceNavigation } = ranked;
   const details = new Map([
-    ['direct', `Open ${url}`],
+    ['direct', `Open ${readableFile(url)}`],
     ['search', 'Google Search'],
   ]);
   return {
@@ -243,5 +244,11 @@ function machineRows(typed: string, rows: readonly AddressSuggestion[]): Address
 
 function hostAndPath(address: string): string {
   const url = URL.parse(address);
+  if (url?.protocol === 'file:') return readableFile(address).replace('file://', '');
   return url ? plainHost(url) + (url.pathname === '/' ? '' : url.pathname) : address;
+}
+
+/** The address of a file with the names that its folders have. It has no host that could look like another. */
+function readableFile(address: string): string {
+  return address.startsWith('file:') ? readableAddresses(address).replace('file:///~/', '~/') : address;
 }
