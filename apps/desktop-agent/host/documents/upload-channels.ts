@@ -1,9 +1,9 @@
 // What a website's tab may ask about saved documents: whether there is help, and for help with one control.
 import { isDocumentId } from '#common/documents/saved-files.ts';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import { collectFormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import type { Messages, PageView, Sender, ShellWindow } from '#shell/types/index.ts';
-import { fallBackToPicker, type UploadAnswer } from './upload-clicks.in-page.ts';
+import { fallBackToPicker, type UploadAnswer, type UploadQuestion } from './upload-clicks.in-page.ts';
 import { CANCELED, type DocumentUploadController, FALLBACK } from './upload-controller.ts';
 
 export interface UploadChannelSources {
@@ -22,7 +22,7 @@ export function answerUploadChannels(messages: Messages, sources: UploadChannelS
   }
 
   async function choose(sender: Sender, request: unknown): Promise<UploadAnswer> {
-    const { index, requestId } = membersOf(request);
+    const { index, requestId } = membersOf(request as Unread<UploadQuestion>);
     const window = windowOf(sender);
     if (!window || !Number.isInteger(index) || !isDocumentId(requestId)) return CANCELED;
     const { view } = sender;

@@ -1,5 +1,11 @@
 import type { PageConnection } from '#shell/types/index.ts';
 
+/** A click on the control with this index among the document's. */
+export interface UploadQuestion {
+  readonly index: number;
+  readonly requestId: string;
+}
+
 export type UploadAnswer =
   | { readonly file: { readonly name: string; readonly mime: string; readonly content: string } }
   | { readonly fallback: true }
@@ -61,7 +67,8 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
     const index = [...document.querySelectorAll('input, textarea, select')].indexOf(control);
     pending = { control, requestId };
     try {
-      const answer = (await host.request('orvan-documents:choose', { index, requestId })) as UploadAnswer;
+      const question: UploadQuestion = { index, requestId };
+      const answer = (await host.request('orvan-documents:choose', question)) as UploadAnswer;
       const isSame = control.isConnected && !control.disabled && identityOf(control) === identity;
       if (!('file' in answer) || !isSame) return;
       const { name, mime, content } = answer.file;

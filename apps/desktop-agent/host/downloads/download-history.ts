@@ -7,7 +7,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { type EveryMember, isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { DOWNLOAD_RECOVERIES, DOWNLOAD_STATES, type DownloadRecord } from '#shared/downloads/contract.ts';
 
 const MOST_ENTRIES = 300;
@@ -105,7 +105,7 @@ async function load(file: string): Promise<KeptDownload[]> {
 }
 
 function safeDownload(value: unknown): KeptDownload | undefined {
-  const given = membersOf(value);
+  const given = membersOf(value as Unread<KeptDownload>);
   const cut = (text: unknown, longest: number) => textOf(text).trim().slice(0, longest);
   const count = (bytes: unknown) => (typeof bytes === 'number' && bytes > 0 ? bytes : 0);
   const id = cut(given.id, LONGEST_ID);

@@ -1,5 +1,5 @@
 // The host's half of saving and filling passwords in websites: takes the messages of their pages and follows tabs.
-import { membersOf, withoutAbsent } from '#shared/checks.ts';
+import { membersOf, type Unread, withoutAbsent } from '#shared/checks.ts';
 import type { Frame, PageView, Sender } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../bridge/surface-ipc.ts';
@@ -7,7 +7,12 @@ import { createPasswordFilling } from './filling.ts';
 import { createFlows } from './flows.ts';
 import type { AuthorizeOwner } from './owner-check/authorization.ts';
 import { type CurrentDocument, createPageDocuments, type GetPageOwner } from './page-documents.ts';
-import type { PageSetup, PasswordChannel, PasswordMessage } from './pages/password-manager.in-page.ts';
+import type {
+  PageSetup,
+  PasswordChannel,
+  PasswordMessage,
+  PasswordMessages,
+} from './pages/password-manager.in-page.ts';
 import type { PasswordPrompt } from './prompt/password-prompt.ts';
 import type { PasswordRecords } from './records.ts';
 import { createPasswordSaving } from './saving.ts';
@@ -97,7 +102,11 @@ export function createWebsitePasswordController(parts: {
   answerCurrent('introduce', introduce, { mayBeDisabled: true });
   answerCurrent(
     'username',
-    ({ document }, message) => documents.rememberUsername(document, membersOf(message).username),
+    ({ document }, message) =>
+      documents.rememberUsername(
+        document,
+        membersOf(message as Unread<PasswordMessages['username']>).username,
+      ),
     { mayLeave: true },
   );
   answerCurrent('find', filling.offer);

@@ -1,13 +1,13 @@
 // Offers saved logins and generated passwords at a field, and gives the page the one that the person chose.
 import { randomUUID } from 'node:crypto';
 
-import { isFilledText, isIntegerWithin, membersOf } from '#shared/checks.ts';
+import { isFilledText, isIntegerWithin, membersOf, type Unread } from '#shared/checks.ts';
 import type { Bounds, Frame, PageView } from '#shell/types/index.ts';
 import type { Flows } from './flows.ts';
 import { generatePassword } from './generate-password.ts';
 import type { AuthorizeOwner } from './owner-check/authorization.ts';
 import { type CurrentDocument, type GetPageOwner, isFieldId, type PageDocuments } from './page-documents.ts';
-import type { PasswordFill } from './pages/password-manager.in-page.ts';
+import type { PasswordFill, PasswordMessages } from './pages/password-manager.in-page.ts';
 import type { PasswordPrompt } from './prompt/password-prompt.ts';
 import {
   findLogin,
@@ -44,8 +44,9 @@ export function createPasswordFilling(parts: {
 
   async function offer(asking: CurrentDocument, message: unknown): Promise<PasswordFill | undefined> {
     const { page, document, owner } = asking;
-    const { fieldId, fieldKind, automatic, allowLogin, hasPasswordField, anchor, username } =
-      membersOf(message);
+    const { fieldId, fieldKind, automatic, allowLogin, hasPasswordField, anchor, username } = membersOf(
+      message as Unread<PasswordMessages['find']>,
+    );
     if (!owner.active || !isFieldId(fieldId)) return undefined;
     if (automatic === true) {
       const isPossible = owner.autoSignIn && allowLogin === true && fieldKind === 'password';
@@ -150,7 +151,11 @@ export function createPasswordFilling(parts: {
   /** The last word before a page sends a login that was filled in: once, and soon after. */
   function confirmLogin({ document, owner }: CurrentDocument, message: unknown): { allowed: boolean } {
     const approval = document.loginApproval;
-    if (!approval || approval.fieldId !== membersOf(message).fieldId) return { allowed: false };
+    if (
+      !approval ||
+      approval.fieldId !== membersOf(message as Unread<PasswordMessages['confirm-login']>).fieldId
+    )
+      return { allowed: false };
     document.loginApproval = undefined;
     return {
       allowed: owner.active && owner.autoSignIn && approval.isCurrent() && now() < approval.expiresAt,

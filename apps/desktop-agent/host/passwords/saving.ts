@@ -1,5 +1,5 @@
 // Keeps the password of a sign-in for a moment, and offers to save it once the sign-in has visibly worked.
-import { isFilledText, membersOf } from '#shared/checks.ts';
+import { isFilledText, membersOf, type Unread } from '#shared/checks.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { Flows } from './flows.ts';
 import {
@@ -9,6 +9,7 @@ import {
   type PageDocuments,
   REMEMBERED_MS,
 } from './page-documents.ts';
+import type { PasswordMessages } from './pages/password-manager.in-page.ts';
 import { isPasswordText, type PasswordPrompt } from './prompt/password-prompt.ts';
 import {
   findLogin,
@@ -77,7 +78,7 @@ export function createPasswordSaving(parts: {
   }
 
   async function capture({ page, document, owner }: CurrentDocument, message: unknown): Promise<void> {
-    const { attemptId, password, username: given } = membersOf(message);
+    const { attemptId, password, username: given } = membersOf(message as Unread<PasswordMessages['save']>);
     if (!owner.active || !isDocumentId(attemptId) || !isPasswordText(password)) return;
     document.attemptId = attemptId;
     forget(page);
@@ -217,7 +218,9 @@ export function createPasswordSaving(parts: {
     const save = pending.get(page);
     if (!save || save.profileId !== owner.profileId || save.documentId === document.id)
       return { awaitsResult: false };
-    const { rejected, hasCredentialControls, hasAlerts } = membersOf(message);
+    const { rejected, hasCredentialControls, hasAlerts } = membersOf(
+      message as Unread<PasswordMessages['loaded']>,
+    );
     save.looksSignedIn = hasCredentialControls === false && hasAlerts === false;
     if (rejected === true) drop(page);
     else if (owner.active) await offerOnceWorked(page, save);
@@ -233,7 +236,7 @@ export function createPasswordSaving(parts: {
   }
 
   function rejectAttempt({ page, document }: CurrentDocument, message: unknown): void {
-    const { attemptId } = membersOf(message);
+    const { attemptId } = membersOf(message as Unread<PasswordMessages['reject']>);
     const active = document.attemptId ?? pending.get(page)?.attemptId;
     if (attemptId === undefined || attemptId === active) drop(page);
   }

@@ -8,6 +8,8 @@ import {
   listOf,
   membersOf,
   textOf,
+  type Unread,
+  type UnreadMembers,
   withoutAbsent,
 } from '#shared/checks.ts';
 import {
@@ -107,7 +109,9 @@ export function normalizeSavedAccountLabel(value: unknown, serviceKey: string): 
 /** The apps of a file, one for each service. What can be no app is left out. */
 export function readStoredApps(stored: unknown): Draft<SavedApp>[] {
   const apps = new Map<string, Draft<SavedApp>>();
-  for (const app of listOf(stored).flatMap((entry) => readStoredApp(membersOf(entry)) ?? [])) {
+  for (const app of listOf(stored).flatMap(
+    (entry) => readStoredApp(membersOf(entry as Unread<SavedApp>)) ?? [],
+  )) {
     const earlier = apps.get(app.serviceKey);
     if (earlier) earlier.accounts = distinctAccounts([...earlier.accounts, ...app.accounts]);
     else apps.set(app.serviceKey, app);
@@ -115,7 +119,7 @@ export function readStoredApps(stored: unknown): Draft<SavedApp>[] {
   return [...apps.values()];
 }
 
-function readStoredApp(stored: JsonRecord): Draft<SavedApp> | null {
+function readStoredApp(stored: UnreadMembers<SavedApp>): Draft<SavedApp> | null {
   const site = siteOrNull(stored, stored.source === 'chrome_import' ? 'chrome_import' : 'manual');
   if (!stored.id || !site) return null;
   const accounts = site.supportsAccounts ? readStoredAccounts(stored, site.serviceKey) : [];

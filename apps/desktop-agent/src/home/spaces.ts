@@ -2,7 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-import { type EveryMember, isOneOf, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import {
+  type EveryMember,
+  isOneOf,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import {
   GENERAL_SPACE_KEY,
   type GeneralSpace,
@@ -198,8 +206,10 @@ function readColor(value: unknown, fallback: string): string {
 
 /** What is wrong with one record is mended, so that it doesn't cost the user every Space. */
 function readSpaces(stored: JsonRecord, storedVersion: number): StoredSpaces {
-  const generalSpace = readGeneralSpace(membersOf(stored.generalSpace));
-  const spaces = listOf(stored.spaces).flatMap((space) => readSpace(membersOf(space)) ?? []);
+  const generalSpace = readGeneralSpace(membersOf(stored.generalSpace as Unread<GeneralSpace>));
+  const spaces = listOf(stored.spaces).flatMap(
+    (space) => readSpace(membersOf(space as Unread<UserSpace>)) ?? [],
+  );
   if (storedVersion < 2) {
     if (generalSpace.name === 'General') generalSpace.name = 'Work';
     if (!spaces.some(({ name }) => name.toLowerCase() === 'personal')) spaces.push(personalSpace());
@@ -214,7 +224,7 @@ function personalSpace(): Draft<UserSpace> {
   return { id: 'space-personal', name: 'Personal', icon: 'folder', color: 'green', resources: [], ...times };
 }
 
-function readGeneralSpace(stored: JsonRecord): Draft<GeneralSpace> {
+function readGeneralSpace(stored: UnreadMembers<GeneralSpace>): Draft<GeneralSpace> {
   const hidden = listOf(stored.hidden).flatMap((entry) => readHiddenEntry(membersOf(entry)) ?? []);
   return {
     id: GENERAL_SPACE_KEY,
@@ -225,7 +235,7 @@ function readGeneralSpace(stored: JsonRecord): Draft<GeneralSpace> {
   } satisfies EveryMember<GeneralSpace>;
 }
 
-function readSpace(stored: JsonRecord): Draft<UserSpace> | null {
+function readSpace(stored: UnreadMembers<UserSpace>): Draft<UserSpace> | null {
   const id = readId(stored.id);
   if (!id) return null;
   const createdAt = storedTime(stored.createdAt) ?? EPOCH;

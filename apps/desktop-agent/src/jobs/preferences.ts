@@ -1,5 +1,5 @@
 // The wishes of a search: roles, locations and a free text, or that text alone.
-import { type EveryMember, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, membersOf, textOf, type Unread, withoutAbsent } from '#shared/checks.ts';
 import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
 import { normalizePreferenceItems, type PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
@@ -31,7 +31,7 @@ export function requirePreferenceLimits(policy: PolicyReader): PreferenceLimits 
 
 /** The inputs in a record that came from a page, a workflow or a file. A single role or location may come as text. */
 export function readJobSearchInputs(value: unknown, limits: PreferenceLimits): JobSearchInputs {
-  const given = membersOf(value);
+  const given = membersOf(value as Unread<JobSearchInputs>);
   const text = (name: keyof JobSearchInputs) => (typeof given[name] === 'string' ? given[name] : undefined);
   const items = (name: keyof JobSearchInputs) =>
     given[name] === undefined ? undefined : normalizePreferenceItems(given[name], limits);

@@ -158,7 +158,7 @@ function readSections(summary: unknown): MeetingSection[] {
 }
 
 function readNote(value: unknown): MeetingNote[] {
-  const note = membersOf(value);
+  const note = membersOf(value as Unread<MeetingNote>);
   if (!isFilledText(note.id)) return [];
   const startedAt = textOf(note.startedAt) || EPOCH;
   const endedAt = textOf(note.endedAt) || null;

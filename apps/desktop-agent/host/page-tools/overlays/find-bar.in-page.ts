@@ -4,6 +4,12 @@ import type { FindResult, PageConnection } from '#shell/types/index.ts';
 export type FindBarChannel =
   'orvan-browser-find:search' | 'orvan-browser-find:close' | 'orvan-browser-find:state';
 
+export interface FindRequest {
+  readonly query: string;
+  readonly forward: boolean;
+  readonly findNext: boolean;
+}
+
 /** The find bar's page. Runs there as source text. */
 export function runFindBar(host: PageConnection<FindBarChannel>): void {
   const field = document.querySelector('input') as HTMLInputElement;
@@ -18,7 +24,7 @@ export function runFindBar(host: PageConnection<FindBarChannel>): void {
       query,
       forward,
       findNext,
-    })) as FindResult | null;
+    } satisfies FindRequest)) as FindResult | null;
     if (!result || mine !== latest) return;
     const isUnread = result.hasPdf && result.matches === 0;
     count.value = isUnread ? "PDFs can't be searched" : `${result.activeMatch}/${result.matches}`;

@@ -1,13 +1,13 @@
 // Find in page: one bar, which floats over the tab or the task that it searches.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { Bounds, Off, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { AppWindows } from '../../windows/contract.ts';
 import { iconButton } from '../tool-pages.ts';
-import { type FindBarChannel, runFindBar } from './find-bar.in-page.ts';
+import { type FindBarChannel, type FindRequest, runFindBar } from './find-bar.in-page.ts';
 import { createOverlayViews, type OverlayParts } from './overlay-views.ts';
 
 const LONGEST_QUERY = 1_000;
@@ -137,7 +137,7 @@ export function connectFindBar(
 
   const ipc = createSurfaceIpc<FindBarChannel>(parts.ipc, ({ view }) => bars.has(view));
   ipc.handle('orvan-browser-find:search', (_, options) => {
-    const { query, forward, findNext } = membersOf(options);
+    const { query, forward, findNext } = membersOf(options as Unread<FindRequest>);
     lastQuery = textOf(query).slice(0, LONGEST_QUERY);
     return (
       findTab?.view.find(lastQuery, {

@@ -1,18 +1,29 @@
-import type { PageConnection } from '#shell/types/index.ts';
+import type { Bounds, PageConnection } from '#shell/types/index.ts';
 import type { FieldKind, FormScope, SignInForms } from './sign-in-forms.in-page.ts';
 
-/** What the page tells the host or asks of it. */
-export type PasswordMessage =
-  | 'configure'
-  | 'introduce'
-  | 'username'
-  | 'find'
-  | 'enter'
-  | 'withdraw'
-  | 'confirm-login'
-  | 'save'
-  | 'loaded'
-  | 'reject';
+/** What the page tells the host or asks of it, with the details. */
+export interface PasswordMessages {
+  configure: object;
+  introduce: object;
+  username: { readonly username: string };
+  find: {
+    readonly fieldId: string;
+    readonly fieldKind: FieldKind;
+    readonly allowLogin: boolean;
+    readonly anchor: Bounds;
+    readonly automatic?: boolean;
+    readonly hasPasswordField?: boolean;
+    readonly username?: string;
+  };
+  enter: object;
+  withdraw: object;
+  'confirm-login': { readonly fieldId: string };
+  save: { readonly username: string | undefined; readonly password: string; readonly attemptId: string };
+  loaded: Readonly<Record<'hasCredentialControls' | 'rejected' | 'hasAlerts', boolean>>;
+  reject: { readonly attemptId?: string };
+}
+
+export type PasswordMessage = keyof PasswordMessages;
 
 export type PasswordChannel = `orvan-browser-page:passwords-${PasswordMessage | 'settings-changed'}`;
 
@@ -99,7 +110,9 @@ export function installWebsitePasswordManager(
     else if (setup.offerSetup) offerSetup(tell, ending.signal);
   }
 
-  type Tell = <Answer extends object>(name: PasswordMessage, details?: object) => Promise<Partial<Answer>>;
+  type Tell = <Answer extends object>(
+    ...message: { [Name in PasswordMessage]: [name: Name, details?: PasswordMessages[Name]] }[PasswordMessage]
+  ) => Promise<Partial<Answer>>;
 
   /** The first sign-in field that the person turns to is the moment to ask whether they want passwords saved. */
   function offerSetup(tell: Tell, signal: AbortSignal): void {

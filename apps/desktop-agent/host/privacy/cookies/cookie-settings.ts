@@ -1,4 +1,4 @@
-import { type EveryMember, isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, isRecord, listOf, membersOf, type Unread } from '#shared/checks.ts';
 import {
   CONSENT_ANSWERS,
   type CookieControlsPatch,
@@ -13,7 +13,9 @@ export const MOST_SITES = 500;
 
 /** Makes settings of whatever was stored or sent, field by field. */
 export function normalizeSettings(value: unknown): CookieControlsSettings {
-  const { enabled, notify, insights, consent, blockCookies } = membersOf(value);
+  const { enabled, notify, insights, consent, blockCookies } = membersOf(
+    value as Unread<CookieControlsSettings>,
+  );
   const { answer, policy, sites } = membersOf(consent);
   const blocking = membersOf(blockCookies);
   return {

@@ -3,7 +3,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf, type Unread, withoutAbsent } from '#shared/checks.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { type HistoryMatch, type NavigationHistoryEntry, safeHistoryUrl } from '#shared/tabs/history.ts';
 import { shortText } from '../tab.ts';
@@ -187,7 +187,7 @@ function safeFaviconUrl(value: unknown): string {
 }
 
 function readEntry(value: unknown): NavigationHistoryEntry | readonly [] {
-  const stored = membersOf(value);
+  const stored = membersOf(value as Unread<NavigationHistoryEntry>);
   const url = safeHistoryUrl(stored.url);
   if (!url) return [];
   return withoutAbsent({

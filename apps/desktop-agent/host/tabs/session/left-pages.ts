@@ -12,7 +12,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { type EveryMember, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -496,7 +496,7 @@ function roomFor<Saved extends object>(all: readonly Saved[]): readonly Saved[] 
 }
 
 function storageFrom(value: unknown): SessionStorage {
-  const { origin, items } = membersOf(value);
+  const { origin, items } = membersOf(value as Unread<SessionStorage>);
   return {
     origin: textOf(origin),
     items: listOf(items).map((item) => [textOf(listOf(item)[0]), textOf(listOf(item)[1])]),
@@ -504,7 +504,7 @@ function storageFrom(value: unknown): SessionStorage {
 }
 
 function leftFrom(value: unknown): LeftDocument {
-  const { fields, scrolled, parts } = membersOf(value);
+  const { fields, scrolled, parts } = membersOf(value as Unread<LeftDocument>);
   return {
     fields: listOf(fields).map((field) => {
       const { kind, place, around, value, markup, later, long, sent, quiet, awaited } = membersOf(field);
@@ -528,7 +528,7 @@ function leftFrom(value: unknown): LeftDocument {
 }
 
 function surroundingsFrom(value: unknown): FieldSurroundings {
-  const { words, place, alone } = membersOf(value);
+  const { words, place, alone } = membersOf(value as Unread<FieldSurroundings>);
   return {
     words: listOf(words).map((part) => {
       const { up, words } = membersOf(part);
@@ -540,7 +540,7 @@ function surroundingsFrom(value: unknown): FieldSurroundings {
 }
 
 function startFrom(value: unknown): EveryMember<LeftStart> {
-  const { before, changes } = membersOf(value);
+  const { before, changes } = membersOf(value as Unread<LeftStart>);
   return {
     before: before === undefined ? undefined : textOf(before),
     changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
@@ -548,7 +548,7 @@ function startFrom(value: unknown): EveryMember<LeftStart> {
 }
 
 function changeFrom(value: unknown): LeftChange {
-  const { start, end, text } = membersOf(value);
+  const { start, end, text } = membersOf(value as Unread<LeftChange>);
   return { start: Number(start) || 0, end: Number(end) || 0, text: textOf(text) };
 }
 

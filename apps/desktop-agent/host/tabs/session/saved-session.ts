@@ -1,7 +1,7 @@
 // What the file of the open tabs holds, and the rules that everything read from it or written to it passes.
 import { randomUUID } from 'node:crypto';
 
-import { type EveryMember, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, listOf, membersOf, textOf, type Unread, withoutAbsent } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { BLANK_URL, isInternalUrl, isWebUrl } from '#shared/tabs/addresses.ts';
@@ -99,7 +99,7 @@ export interface BrowserSessionState {
 
 /** Makes a sound session of anything: of every version of the file, and of what the host is about to save. */
 export function sanitizeState(value: unknown): BrowserSessionState {
-  const state = membersOf(value);
+  const state = membersOf(value as Unread<BrowserSessionState>);
   const tabs: SessionTabRecord[] = [];
   /** Tabs that are left out move the later ones up. */
   const places = new Map<number, number>();
@@ -124,7 +124,7 @@ export function sanitizeState(value: unknown): BrowserSessionState {
 }
 
 function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): SavedWindow | undefined {
-  const { bounds: given, pageIds: ids, selectedId, inFront, key } = membersOf(value);
+  const { bounds: given, pageIds: ids, selectedId, inFront, key } = membersOf(value as Unread<SavedWindow>);
   const bounds = soundBounds(given);
   const pageIds = listOf(ids)
     .map(textOf)
@@ -136,14 +136,14 @@ function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): Save
 const keyFrom = (value: unknown) => shortText(value) || randomUUID();
 
 function soundBounds(value: unknown): Bounds | undefined {
-  const { x, y, width, height } = membersOf(value);
+  const { x, y, width, height } = membersOf(value as Unread<Bounds>);
   const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
   const isSound = Object.values(bounds).every(Number.isSafeInteger) && bounds.width > 0 && bounds.height > 0;
   return isSound ? bounds : undefined;
 }
 
 function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): SessionTabRecord | undefined {
-  const tab = membersOf(value);
+  const tab = membersOf(value as Unread<SessionTabRecord>);
   const url = safeRestoredTabUrl(tab.url);
   if (!url) return undefined;
 
@@ -220,7 +220,7 @@ const safeHistories = new WeakMap<object, PageHistory | null>();
 
 /** Its web pages, by the same rule as the tabs' addresses. Null when it tells no more than the tab's address does. */
 function safeHistory(value: unknown): PageHistory | null {
-  const given = membersOf(value);
+  const given = membersOf(value as Unread<PageHistory>);
   const known = safeHistories.get(given);
   if (known !== undefined) return known;
   const entries = listOf(given.entries);
@@ -236,7 +236,7 @@ function safeHistory(value: unknown): PageHistory | null {
 }
 
 function safeEntry(value: unknown): PageHistory['entries'][number] {
-  const { url, title, answersForm, state } = membersOf(value);
+  const { url, title, answersForm, state } = membersOf(value as Unread<PastPage>);
   return withoutAbsent({
     url: safeRestoredTabUrl(url),
     title: shortText(title),

@@ -1,5 +1,5 @@
 // What the voice overlay's page may ask of the host.
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import {
   VOICE_OVERLAY_REQUESTS as REQUESTS,
   VOICE_OVERLAY_PAGE,
@@ -15,6 +15,10 @@ import type { TextInsertion } from '../target/insert-text.ts';
 import type { createScreenCapture } from '../target/screen-capture.ts';
 import type { OverlayWindow } from './overlay-window.ts';
 import type { VoiceSessions } from './sessions.ts';
+
+type OptionsOf<Request extends 'setExpanded' | 'finishShortcut'> = NonNullable<
+  Parameters<VoiceOverlayHost[Request]>[Request extends 'setExpanded' ? 1 : 0]
+>;
 
 const MAC_PRIVACY = 'x-apple.systempreferences:com.apple.preference.security?Privacy_';
 const MICROPHONE_SETTINGS: Partial<Record<NodeJS.Platform, string>> = {
@@ -55,7 +59,7 @@ export function answerOverlayPage(parts: OverlayChannelParts): void {
 
   ipc.handle(REQUESTS.setExpanded, (_, expanded, options) =>
     sessions.setVoiceOverlayExpanded(Boolean(expanded), {
-      preserveShortcut: Boolean(membersOf(options).preserveShortcut),
+      preserveShortcut: Boolean(membersOf(options as Unread<OptionsOf<'setExpanded'>>).preserveShortcut),
     }),
   );
   ipc.handle(REQUESTS.setLayout, (_, layout) =>
@@ -75,7 +79,9 @@ export function answerOverlayPage(parts: OverlayChannelParts): void {
   ipc.handle(REQUESTS.duckMediaPlayback, (_, token) => parts.media().duckMediaPlayback(textOf(token)));
   ipc.handle(REQUESTS.restoreMediaPlayback, (_, token) => parts.media().restoreMediaPlayback(textOf(token)));
   ipc.handle(REQUESTS.finishShortcut, async (_, options) => {
-    await sessions.finishVoiceDictationShortcut({ hide: membersOf(options).hide !== false });
+    await sessions.finishVoiceDictationShortcut({
+      hide: membersOf(options as Unread<OptionsOf<'finishShortcut'>>).hide !== false,
+    });
     return { ok: true };
   });
   ipc.handle(REQUESTS.reportDiagnostic, (_, report) => {

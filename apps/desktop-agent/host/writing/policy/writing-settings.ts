@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { keepCopySync } from '#common/storage/second-copy.ts';
-import { type EveryMember, isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, isRecord, listOf, membersOf, type Unread } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { findRule, normalizeHost, siteOf } from '#shared/web/site-hosts.ts';
@@ -51,7 +51,7 @@ export interface WritingSettings {
 
 /** Any value as settings: what doesn't fit counts as never set, and everything is off until the person turns it on. */
 export function normalizeSettings(value: unknown): WritingSettingsRecord {
-  const stored = membersOf(value);
+  const stored = membersOf(value as Unread<WritingSettingsRecord>);
   const sites = membersOf(stored.sites);
   return {
     version: SETTINGS_VERSION,
