@@ -16,6 +16,11 @@ test('names that nothing answers to are told of', () => {
       'apps/desktop-agent/src/notes/area.ts',
       "async 'GET /api/notes'(request, reply) { queryOf(request).get('day'); queryOf(request).get('dya'); }",
     ],
+    ['services/hosted/notes.ts', "'GET /notes/v1/all': all, 'GET /notes/v1/one/*': one"],
+    [
+      'apps/desktop-agent/src/notes/hosted.ts',
+      `ask('/notes/v1/all', '/notes/v1/one/2', \`/notes/v1/\${name}\`, '/other/v1/all', '/notes/v1/every');`,
+    ],
     [
       'apps/desktop-agent/host/notes/note.in-page.ts',
       "import type { A } from './a.ts';\nexport const CHANNELS = {};\nconst LONGEST = 9;\nexport const note = (channels: typeof CHANNELS) => LONGEST;",
@@ -80,6 +85,7 @@ export function create(given) {
   expect(findUnknownNames(sources)).toEqual([
     'apps/desktop-agent/host/notes/note.in-page.ts uses "LONGEST" in a function that goes into the page without it.',
     'shared/notes/contract.ts promises "POST /api/notes/new", which no area of the runtime serves.',
+    'apps/desktop-agent/src/notes/hosted.ts asks "/notes/v1/every", which no hosted service answers.',
     'apps/desktop-agent/src/notes/area.ts reads "dya" of a query, which no page sends.',
     `${PAGE}bundle/wrong.tsx uses "note", which stands nowhere else.`,
     `${PAGE}public/styles/a.css uses "crad", which stands nowhere else.`,

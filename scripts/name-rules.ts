@@ -13,6 +13,10 @@ const OUTER_VALUE = /^(?:(?:export )?(?:const|let)|import(?! type)) (?:\{ )?(\w+
 
 const ROUTE = /^ +'([A-Z]+ (\/[^']*))': \{/gm;
 
+/** Routes of the hosted services, and where the desktop asks them. Their first name tells them from others' routes. */
+const HOSTED_ROUTE = /'[A-Z]+ (\/[\w-]+\/v\d\/[^']*)'/g;
+const ASKED_ROUTE = /['`}](\/[\w-]+\/v\d\/[^'`$]*(?:\$\{)?)/g;
+
 /** Names of a query that a route reads. What providers send back has its names from them. */
 const READ_QUERY = /\b(?:query|queryOf\(request\))\.get(?:All)?\('([\w-]+)'\)/g;
 
@@ -106,6 +110,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
   return [
     ...findLeftBehind(texts),
     ...findUnservedRoutes(texts),
+    ...findUnhosted(texts),
     ...findUnaskedQueries(texts),
     ...findUnknownInPage(texts),
     ...findUnlisted(texts),
@@ -145,6 +150,27 @@ function findUnservedRoutes(texts: Texts): string[] {
         .filter(([, route = '', path = '']) => !isNamed(route) && !isNamed(path.replace(/[^/]*$/, '')))
         .map(([, route]) => `${file} promises "${route}", which no area of the runtime serves.`),
     );
+}
+
+function findUnhosted(texts: Texts): string[] {
+  const routes = namesIn(
+    texts.filter(([file]) => file.startsWith('services/hosted/')),
+    HOSTED_ROUTE,
+  ).map(({ name }) => name);
+  const serviceOf = (path: string) => path.split('/')[1];
+  const services = new Set(routes.map(serviceOf));
+  const isServed = (path: string) =>
+    routes.some((route) =>
+      path.endsWith('${')
+        ? route.startsWith(path.slice(0, -2))
+        : route === path || (route.endsWith('*') && path.startsWith(route.slice(0, -1))),
+    );
+  return namesIn(
+    texts.filter(([file]) => file.startsWith(RUNTIME)),
+    ASKED_ROUTE,
+  )
+    .filter(({ name }) => services.has(serviceOf(name)) && !isServed(name))
+    .map(({ file, name }) => `${file} asks "${name}", which no hosted service answers.`);
 }
 
 function findUnaskedQueries(texts: Texts): string[] {
