@@ -1,6 +1,6 @@
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import type { JsonRecord } from '#shared/checks.ts';
-import type { EditorCommandMessage, EditorState } from '#shared/writing/editor.ts';
+import type { EditorCommandMessage, EditorReply, EditorState } from '#shared/writing/editor.ts';
 import type { Frame, Off, PageView } from '#shell/types/index.ts';
 import type { EditorTarget, WritingEditorAdapter } from '../contract.ts';
 
@@ -68,7 +68,7 @@ export function createPageAdapter<Command extends object = EditorCommandMessage>
 
   function reply(sender: { readonly view: PageView; readonly frame: Frame }, input: unknown) {
     if (!isPlainRecord(input) || Object.keys(input).sort().join() !== 'id,result') return { ok: false };
-    const { id, result } = input;
+    const { id, result } = input as Record<keyof EditorReply, unknown>;
     const asked = typeof id === 'string' ? waiting.get(id) : undefined;
     if (!asked || !isPlainRecord(result)) return { ok: false };
     if (asked.viewId !== sender.view.id || (asked.frame && asked.frame !== sender.frame))
