@@ -47,7 +47,7 @@ const ADVICE: Readonly<Record<string, string>> = {
 /** Choosing the tools of a connected app. */
 export const providerToolGuides = {
   selectProviderToolWithAI: guide({
-    purpose: `Choose the one tool of the connected app that does what the request asks, and its arguments. Never make up an id. Leave tool out when none fits exactly.\n${SOURCE_RULE}\n${PROPOSED_RULE}`,
+    purpose: `Choose the one tool of the connected app that does what the request asks, and its arguments. Never make up an id. Leave tool out when none fits exactly, or when the request takes more than one call.\n${SOURCE_RULE}\n${PROPOSED_RULE}`,
     form: record({ 'tool?': tool, 'arguments?': toolArguments, 'summary?': summary }),
     examples: [
       {
@@ -59,6 +59,7 @@ export const providerToolGuides = {
         },
       },
       { given: 'Delete note 12; no tool deletes.', reply: {} },
+      { given: 'Find Kim and Ana; one tool is find_person, for one name.', reply: {} },
     ],
     show: showFacts,
     orders: ['request', 'goal', 'userRequest'],

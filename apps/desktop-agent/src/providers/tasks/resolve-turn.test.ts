@@ -38,6 +38,16 @@ test('one read is enough for a workflow, which can never write', async () => {
   expect(tasks.server.calls).toHaveLength(1);
 });
 
+test('the only tool of an app is called as often as the request takes', async () => {
+  const tasks = await openTestTasks({
+    tools: { find: { ...tools.list_notes, run: ({ name }) => `${name} is in.` } },
+  });
+  tasks.service.reply('selectProviderToolWithAI', { result: { ok: false } });
+  tasks.plan(call('find', { name: 'Kim' }), call('find', { name: 'Ana' }), done('Both are in.'));
+  expect(await tasks.execute('read')).toMatchObject({ ok: true, message: 'Both are in.' });
+  expect(tasks.server.calls).toHaveLength(2);
+});
+
 test('a tool without hints asks before it reads, and what it sends is told in words', async () => {
   const list = { items: [{ id: 'i1', title: 'Milk' }], next_cursor: null };
   const tasks = await openWithChoice(call('search_items', { query: 'milk' }), {

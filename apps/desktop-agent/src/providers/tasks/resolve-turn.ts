@@ -247,12 +247,10 @@ async function askConnection(
       (tool) => tool.name !== connection.setupTool && (!onlyReads || policy.providerHasReadOperations(tool)),
     );
     const task = { ...turn, connection, tools: usable, requestedSiteOrigin: site };
+    const takeSteps = () =>
+      executeProviderSequence(tools, task, parseCheckpoint(planned.task?.providerSequence));
     if (site || isRetained || policy.providerNeedsMultipleTools(usable, effect)) {
-      const execution = await executeProviderSequence(
-        tools,
-        task,
-        parseCheckpoint(planned.task?.providerSequence),
-      );
+      const execution = await takeSteps();
       return mayFallBack && unavailableProviderExecution(execution) ? elsewhere() : answerWith(execution);
     }
 
@@ -260,6 +258,8 @@ async function askConnection(
     if (single)
       return single.isFailedRead && browserCanContinue() ? elsewhere() : answerWith(single.execution);
     if (mayFallBack) return elsewhere();
+    // The app's only tool may have to be called more than once.
+    if (usable.length > 0 && !turn.readOnly) return answerWith(await takeSteps());
     const action = effect === 'read' ? 'a read-only action' : 'an action';
     return providerFailureTurn(
       connection,
