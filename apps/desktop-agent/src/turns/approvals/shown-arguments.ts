@@ -8,7 +8,7 @@ export interface ShownArgument {
 
 const LONGEST_LIST = 50;
 const LONGEST_LINES = 60;
-const ADDRESS = /^(?:[^<>@,;]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
+const ADDRESS = /^(?:[^<>@]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
 const EMPTY = '(empty)';
 /** The labels of arguments that name who gets something. Addresses in others may be removed, copied or only mentioned. */
 const RECIPIENTS =
@@ -79,8 +79,10 @@ export function recipientsOf(body: unknown): string[] {
         look(member, isRecipient || RECIPIENTS.test(argumentLabel(name)));
     } else if (Array.isArray(value)) for (const item of value) look(item, isRecipient);
     else if (isRecipient) {
+      // A name may have a comma of its own: "Lee, Kim <kim@example.com>".
       const parts = textOf(value)
-        .split(/[,;]/)
+        .split(/(?<=@[^\s<>@,;]+>?\s*)[,;]/)
+        .flatMap((part) => (part.includes('<') ? part : part.split(/[,;]/)))
         .map((part) => part.trim());
       for (const part of parts) if (ADDRESS.test(part)) found.add(part);
     }
