@@ -63,7 +63,8 @@ const REASONS_BY_TEXT: readonly (readonly [RegExp, FailureReason])[] = [
   [/\b429\b.*(<!doctype|<html)\b/is, 'provider_challenge'],
   [/\b429\b|rate[ -]?limit|too many requests/i, 'rate_limited'],
   [/unauthori[sz]ed|forbidden|\b40[13]\b/i, 'authentication'],
-  [/did not expose any tools/i, 'no_tools'],
+  // Some that only hold documents don't even know the question.
+  [/did not expose any tools|method not found/i, 'no_tools'],
   // A registration that the server broke on is no missing one.
   [
     /dynamic client registration(?! rejected)|registration endpoint|does not support[^.]*client registration/i,

@@ -8,7 +8,7 @@ import { PRIVATE_HOST } from '../testing/divert-tls.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
 import { serveOAuth } from '../testing/oauth-server.ts';
 import { openTestProviders } from '../testing/open-test-providers.ts';
-import type { Site } from '../testing/test-internet.ts';
+import { type Site, sendJsonReply } from '../testing/test-internet.ts';
 import { createSiteMcpConnections } from './site-connections.ts';
 import { siteMcpDescriptor } from './site-store.ts';
 
@@ -150,6 +150,11 @@ test('a server without tools, one with a login that we do not know, and one that
   const connect = (options: Parameters<typeof serveMcp>[1]) =>
     providers.sites.connectDirect(serveMcp(internet, options).endpoint);
   expect((await connect({ tools: {} })).failureReason).toBe('no_tools');
+  const documents = serveMcp(internet, { endpoint: 'https://documents.example.com/mcp' });
+  documents.interfere('tools/list', (response, _request, { id }) =>
+    sendJsonReply(response, { jsonrpc: '2.0', id, error: { code: -32601, message: 'Method not found' } }),
+  );
+  expect((await providers.sites.connectDirect(documents.endpoint)).failureReason).toBe('no_tools');
   expect((await connect({ tools: { login: { run: () => '' } } })).failureReason).toBe('unsupported_auth');
   expect(
     await connect({
