@@ -71,6 +71,23 @@ test(
   },
 );
 
+test('a conversation of Ask that is chosen among the recent tasks takes what is typed next', async ({
+  application,
+  service,
+}) => {
+  await using tea = await startTestSite({ '/': '<title>Tea</title><p>Green tea.<input autofocus>' });
+  echoAnswers(service);
+  const ui = await (await application.firstWindow()).page();
+  await visit(ui, tea.origin, 'Tea');
+  await openAsk(ui);
+  await ask(ui, 'pour');
+  await expect.poll(asked(ui), PATIENT).toEqual(['pour', 'Well, pour']);
+  await ui.getByRole('tab', { name: 'New tab' }).click();
+  await ui.getByRole('button', { name: 'Show recent tasks' }).click();
+  await ui.locator('.task-switcher-item', { hasText: 'pour' }).click();
+  await ui.locator('#browser-assistant-command:focus').waitFor();
+});
+
 test(
   'the agent acts on the page from Ask, and a private tab leaves nothing',
   SLOW,

@@ -230,6 +230,30 @@ test('the name that started an automation is not left on Home', async () => {
   expect(await told(page, 'asked')).toEqual([]);
 });
 
+test('a retry that another window has begun in the same instant is not asked twice', async () => {
+  const page = await openHome();
+  await type(page, 'fail');
+  await answer(page);
+  const retry = page.getByRole('button', { name: 'Retry' });
+  await retry.waitFor();
+  const count = async () => (await told<unknown[]>(page, 'asked')).length;
+  // The other window has the line, and nothing of its question is known here.
+  await page.evaluate(() => {
+    const { request } = LockManager.prototype;
+    const refuse = async (_name: string, _options: object, use: (lock: null) => unknown) => {
+      LockManager.prototype.request = request;
+      Object.assign(window, { hasAsked: true });
+      return use(null);
+    };
+    Object.assign(LockManager.prototype, { request: refuse });
+  });
+  await retry.click();
+  await page.waitForFunction(() => Reflect.get(window, 'hasAsked'));
+  expect(await count()).toBe(1);
+  await retry.click();
+  await expect.poll(count).toBe(2);
+});
+
 test.each([
   ['is asked, and what follows is the next message', '', ['why tides'], ' and when'],
   ['is not, when a draft is there that it would send along', 'Buy milk', [], 'Buy milk why tides\n and when'],

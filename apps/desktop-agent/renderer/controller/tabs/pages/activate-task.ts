@@ -130,7 +130,13 @@ async function restoreTask(
       if (isStranded) browser.patch({ activeBrowserViewId: leftPageId });
       return false;
     }
-    if (isPageChat) return dropTaskTab(page, taskId);
+    if (isPageChat) {
+      dropTaskTab(page, taskId);
+      const { activeBrowserViewId: pageId } = browser.snapshot();
+      const { field } = page.askPanel;
+      if (options.focusPage !== false && pageId && field) await returnToField(page, pageId, field);
+      return true;
+    }
     const restored = tabs.get(taskId);
     if (!restored) return false;
     restored.restoreFailed = false;
@@ -195,12 +201,11 @@ async function showOwnPage(
 }
 
 /** A conversation about a website goes on beside that page, and needs no tab. */
-function dropTaskTab(page: PageParts, taskId: string): boolean {
+function dropTaskTab(page: PageParts, taskId: string): void {
   page.stores.tabs.close(taskId);
   page.stores.task.deletePresentation(taskId);
   page.browser.renderOpenBrowserPages();
   page.assistant.syncBrowserComposerOverlay();
-  return true;
 }
 
 function contextUrlOf(tab: TaskTabRecord): string {

@@ -36,7 +36,10 @@ function openConversation(said: readonly object[]) {
       view: {},
     },
     turns: { runAgentTurn },
-    followUps: { waiting: () => [] },
+    followUps: {
+      waiting: () => [],
+      askAlone: (_: string, ask: (isTaken: boolean) => unknown) => ask(false),
+    },
     unsentText: {
       draftOfTask: () => (change: (text: string) => string) => {
         draft = change(draft);

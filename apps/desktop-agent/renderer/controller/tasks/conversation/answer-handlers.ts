@@ -12,6 +12,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { pressOnce } from '../../press-once.ts';
 import { askNext, isQueued } from '../follow-ups.ts';
+import { hasPendingTurn } from '../pending-turn.ts';
 import { createApproval } from './approve-action.ts';
 import { leaveUsedButton } from './leave-used-button.ts';
 
@@ -33,9 +34,12 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
         .catch(reportError);
   }
 
+  const isRetryOf = (command: string) => (action: MessageAction) =>
+    action.primary === true && action.command === command;
+
   /** A failure that is tried again is no longer the place to do so: what comes of it offers that anew. */
   function dropRetry(messageId: string | undefined, command: string): void {
-    const isRetry = (action: MessageAction) => action.primary === true && action.command === command;
+    const isRetry = isRetryOf(command);
     const messages = page.conversation.conversationMessages();
     if (!messages.some(({ id, actions }) => id === messageId && actions?.some(isRetry))) return;
     page.conversation.setConversationMessages(
@@ -71,18 +75,24 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
   }
 
   /** What is suggested under an answer is the next thing to ask. */
-  function launchCommand(button: HTMLElement, { command, browserMode }: MessageAction): void {
+  function launchCommand(button: HTMLElement, action: MessageAction): void {
+    const { command, browserMode } = action;
     const url = urlFromOpenCommand(command);
     if (url) return void page.browser.openCommandUrl(url, browserMode).catch(reportError);
     // A second click, which asks nothing again, has given the button the keyboard once more.
     leaveUsedButton(document.getElementById('command'));
     if (!command || isQueued(page, command)) return;
-    pressOnce(button, () => {
+    const taskId = page.stores.task.snapshot().currentTaskId;
+    const ask = async (isTaken: boolean) => {
+      // Another window has begun to ask just now, mostly the same. Where it was something else, the button stays.
+      const isBegun = isTaken && isRetryOf(command)(action) && !hasPendingTurn(page, taskId);
+      if (isBegun || page.stores.task.snapshot().currentTaskId !== taskId) return;
       const question = questionWithFiles(button.dataset.ownerMessageId, command);
       dropRetry(button.dataset.ownerMessageId, command);
       if (question?.isReplaced) return attachAgain(command, question.names);
-      return askNext(page, command, question ? { displayMessage: question.asked } : {});
-    });
+      return askNext(page, command, question ? { displayMessage: question.asked } : {}, isTaken);
+    };
+    pressOnce(button, () => (taskId ? page.followUps.askAlone(taskId, ask) : ask(false)));
   }
 
   feature('answerContent').configure({
