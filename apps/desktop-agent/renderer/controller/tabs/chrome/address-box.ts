@@ -183,13 +183,15 @@ export function createAddressBox(page: PageParts) {
     const reuse = !inNewTab || (reuseBlank && currentBrowserUrl === BLANK_URL);
     // The keyboard goes to the page.
     box.blur();
-    const isOpened = await page.browser.openInAppBrowser(url, title, {
-      taskContext,
-      manualNavigation: true,
-      reuseActivePage: reuse,
-      ...how,
-      ...(inNewTab && { reuseExisting: reuse, incognito, isOwedTab: true }),
-    });
+    const open = () =>
+      page.browser.openInAppBrowser(url, title, {
+        taskContext,
+        manualNavigation: true,
+        reuseActivePage: reuse,
+        ...how,
+        ...(inNewTab && { reuseExisting: reuse, incognito, isOwedTab: true }),
+      });
+    const isOpened = await (reuse ? open() : page.browser.openMeantTab(open));
     if (isOpened) await page.chromeSources.addressNavigationCommitted({ taskContext });
   }
 

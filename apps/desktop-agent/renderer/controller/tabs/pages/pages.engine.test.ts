@@ -411,9 +411,10 @@ test('a page of another Space is in the strip only as long as it is on screen', 
 });
 
 test.each([
-  { slow: 'beginSurfacePresentation', site: SITE, thenOn: 'One' },
-  { slow: 'create', site: ELSEWHERE, thenOn: 'Two' },
-])('Ctrl+W right after Ctrl+T closes the tab that comes, and not $thenOn ($slow is slow)', async (given) => {
+  { keys: 'Control+t', slow: 'beginSurfacePresentation', site: SITE, thenOn: 'One' },
+  { keys: 'Control+t', slow: 'create', site: ELSEWHERE, thenOn: 'Two' },
+  { keys: 'Alt+Enter', slow: 'open', site: SITE, thenOn: 'One' },
+])('Ctrl+W right after $keys closes the tab that comes, and not $thenOn ($slow is slow)', async (given) => {
   const page = await openSite(given.site);
   await page.evaluate(async (slow) => {
     const host = window.orvanBrowser ?? {};
@@ -421,13 +422,15 @@ test.each([
     const blank = { ...listed[0], id: 'blank', url: 'about:blank', title: '', spaceId: null };
     const { promise, resolve } = Promise.withResolvers<void>();
     const closed: string[] = [];
+    async function create() {
+      listed = [...listed, blank as (typeof listed)[number]];
+      return blank;
+    }
     const answers = {
       listPages: async () => ({ ok: true, pages: listed }),
       beginSurfacePresentation: async () => ({ token: '' }),
-      async create() {
-        listed = [...listed, blank as (typeof listed)[number]];
-        return blank;
-      },
+      create,
+      open: create,
       async closePage(id: string) {
         closed.push(id);
         listed = listed.filter((one) => one.id !== id);
@@ -442,7 +445,8 @@ test.each([
     Object.assign(host, answers, { [slow]: late });
     Object.assign(window, { goOn: resolve, closedPages: closed });
   }, given.slow);
-  await page.keyboard.press('Control+t');
+  if (given.keys === 'Alt+Enter') await page.locator('#browser-address').fill('https://typed.example/');
+  await page.keyboard.press(given.keys);
   await page.waitForFunction('window.isAsked');
   await push(page, 'tabCommand', { action: 'close' });
   const last = page.getByRole('tab', { name: given.thenOn, selected: true });
