@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
+import { complete, scriptAgent } from '../browser/scripted-agent.ts';
+import { openShop } from '../browser/shop.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -19,16 +20,7 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   application,
   service,
 }) => {
-  await using site = await startTestSite({
-    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
-    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
-  });
-  scriptAgent(service, {
-    url: site.origin,
-    effect: 'state_change',
-    task: { sends: true },
-    moves: [click('commit', 'Order'), complete('Your order has the number 12.', /^Ordered/)],
-  });
+  await using site = await openShop(service);
   const { promise: isSeenAtWork, resolve: decide } = Promise.withResolvers<void>();
   service.interfere('/ai/operations/browserMCPDecision', { after: isSeenAtWork });
   const page = await (await application.firstWindow()).page();
@@ -46,7 +38,7 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.locator('.app.is-browser-task-compact').waitFor();
   await expect.poll(() => page.inputValue('#browser-address')).toBe(`${site.origin}/`);
   await approve.dblclick();
-  await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
+  await expect.poll(answerOf(page), PATIENT).toBe('It has the number 12.');
   const [tab, ...others] = await tabsOf(application, site.origin);
   expect(others).toEqual([]);
   expect(site.requests.filter(({ url }) => url === '/order').map(({ method }) => method)).toEqual(['POST']);
@@ -81,7 +73,7 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.getByRole('tab', { name: 'Thanks' }).click();
   await page.getByRole('button', { name: 'Ask Orvanta about this page' }).click();
   await page.locator('.app.is-browser-task-compact .task-chat').waitFor();
-  await expect.poll(answerOf(page), PATIENT).toBe('Your order has the number 12.');
+  await expect.poll(answerOf(page), PATIENT).toBe('It has the number 12.');
 
   // Whoever was in the page is there again, and not in the conversation beside it.
   const isInPage = () =>

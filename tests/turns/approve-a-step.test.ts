@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises';
 
-import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
-import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
+import { openShop } from '../browser/shop.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { secondWindow } from '../tabs/tear-off.ts';
@@ -173,18 +172,3 @@ test('what came of an approved step is told, also when the window’s page has d
   await expect.poll(shown, PATIENT).toContain('It has the number 12.');
   expect(await shown()).not.toContain('Nothing has been');
 });
-
-/** A shop in which the agent orders, and says the number that it is told. */
-async function openShop(service: Parameters<typeof scriptAgent>[0]) {
-  const site = await startTestSite({
-    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
-    '/order': '<title>Thanks</title><h1>Ordered as number 12</h1>',
-  });
-  scriptAgent(service, {
-    url: site.origin,
-    effect: 'state_change',
-    task: { sends: true },
-    moves: [click('commit', 'Order'), complete('It has the number 12.', /^Ordered/)],
-  });
-  return site;
-}
