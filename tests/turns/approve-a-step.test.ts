@@ -80,10 +80,11 @@ test('what is typed behind a running turn holds back what was approved before', 
   service,
 }) => {
   const { promise: planned, resolve: plan } = Promise.withResolvers<void>();
+  const { promise: isTold, resolve: answer } = Promise.withResolvers<void>();
   service.reply('planConversationTurn', async ({ facts }) => {
     const { message } = facts as { message: string };
     if (message.startsWith('Write')) return { result: { ok: true, data } };
-    if (message === 'Thanks') await planned;
+    await (message === 'Thanks' ? planned : isTold);
     return answeredPlan(facts, 'As you like.');
   });
   const page = await (await application.firstWindow()).page();
@@ -102,7 +103,10 @@ test('what is typed behind a running turn holds back what was approved before', 
   await page.getByText('Queued: Or rather not').waitFor();
   plan();
   await page.getByText('Queued: Or rather not').waitFor({ state: 'hidden' });
-  await page.getByText('Not approved yet: a message of yours is still to be read').waitFor();
+  const notYet = page.getByText('Not approved yet: a message of yours is still to be read');
+  await notYet.waitFor();
+  answer();
+  await notYet.waitFor({ state: 'hidden' });
   expect(await approve.isEnabled()).toBe(true);
 });
 
