@@ -55,7 +55,7 @@ const site = await startTestSite({
     guest.onkeydown = ({ key }) => { if (key === 'ArrowDown') guest.setAttribute('aria-activedescendant', 'two'); };</script>`,
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
-  '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button>`,
+  '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button><a href="#more">More</a>`,
   '/voucher': `<!doctype html><form onsubmit="fetch('/voucher/code', { method: 'PUT' }); return false"><input id="code"><button>Use</button></form>`,
   '/rename': `<!doctype html><input id="name" value="My list" onkeydown="if (event.key === 'Enter') blur()" onblur="fetch('/rename', { method: 'POST' }); remove()">`,
   '/counter': `<!doctype html><button id="more" onclick="count.textContent++">+</button><b id="count">1</b>
@@ -243,8 +243,6 @@ test('a field that saves itself when it is left by Tab is filled in, and no mess
   await type(tab, '4', 'Tab');
   await expect.poll(() => site.requests.some(({ url }) => url === '/basket/pears')).toBe(true);
   await type(tab, 'Tab');
-  // Behind the last button it leads out of the page, which the next test would else meet.
-  await expect.poll(() => tab.view.state.focused).toBe(false);
   const { brief, steps } = await stop();
   expect(brief).toEqual(['click #pears', 'fill #pears 4', 'press #pears Tab', 'press #buy Tab']);
   expect(steps.filter(isFinalRecordedAction)).toEqual([]);
