@@ -47,8 +47,10 @@ export interface OpeningBrowserPage {
 export interface PendingAddressEntry {
   /** Under which it is presented until it has a page. */
   readonly tabId: string;
-  /** Its page, once that is on screen. */
+  /** Its page, once there is one. */
   pageId?: string;
+  /** Settles when it is there, or has been given up. */
+  readonly whenMade: Promise<void>;
 }
 
 /** What the browser area shows and is doing. */

@@ -10,7 +10,7 @@ import type {
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { countChoices, newTabIsMade } from '../pages/page-steps.ts';
+import { countChoices } from '../pages/page-steps.ts';
 import { createClosedTabs, returnToSpace } from './closed-tabs.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
 import { createMinimizing, focusActiveTab } from './minimize-tab.ts';
@@ -81,8 +81,9 @@ export function createTabStrip(page: PageParts): TabStripController {
   async function activateRelativeBrowserTab(offset: number): Promise<void> {
     countChoices(1);
     try {
-      if (browser.snapshot().pendingAddressEntry) {
-        await newTabIsMade(page);
+      const { pendingAddressEntry: comingTab } = browser.snapshot();
+      if (comingTab) {
+        await comingTab.whenMade;
         await page.browser.refreshOpenBrowserPages();
       }
       await choose(relativeTab(order(), chosen?.tabId ?? activeTab()?.id ?? '', offset));

@@ -3,6 +3,7 @@ import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { spaceOfPage } from '#shared/tabs/pages.ts';
 import type { CreatePageOptions } from '#shared/tabs/requests.ts';
 import type { AddressFocusRequest } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import type { PendingAddressEntry } from '../../../contracts/tabs/pages/browser-page-session.ts';
 import type { NewTabOptions, PageOpening } from '../../../contracts/tabs/pages/operations.ts';
 import type { CommittedPage, SurfaceTransition } from '../../../contracts/tabs/pages/surface.ts';
 import { browserDisplayDomain, normalizeBrowserUrl } from '../../../page/utilities/url-utils.ts';
@@ -20,6 +21,7 @@ interface NewTab {
   readonly surface: ReturnType<typeof surfaceFor>;
   /** Only of a blank tab, whose address box gets the keyboard. */
   readonly focus: AddressFocusRequest | null;
+  readonly entry: PendingAddressEntry | null;
 }
 
 /** Makes every new tab: blank ones, links into the background or a window, sources, tabs that come back. */
@@ -52,18 +54,28 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const isBlank = url === BLANK_URL;
     // Each has its own: whoever goes on to the next new tab hasn't typed for that one yet.
     const surface = surfaceFor(taskOwnerId, isBlank ? `${url}#${++addressEntries}` : url);
-    const entry = isBlank ? { tabId: surface.tabId } : null;
+    const { promise: whenMade, resolve: tellMade } = Promise.withResolvers<void>();
+    const entry = isBlank ? { tabId: surface.tabId, whenMade } : null;
     // A dialog gives the focus back when it closes. That must not come after the address box has it.
     if (isBlank) page.navigation.closeFullPageWorkspaceSurfaces();
     const focus = isBlank ? page.addressFocus.createRequest() : null;
     if (entry) browser.patch({ pendingAddressEntry: entry });
     countCreations(1);
     try {
-      return await createShown({ url, title: titleOf(url, options), options, taskOwnerId, surface, focus });
+      return await createShown({
+        url,
+        title: titleOf(url, options),
+        options,
+        taskOwnerId,
+        surface,
+        focus,
+        entry,
+      });
     } finally {
       if (focus) page.addressFocus.finishCreation(focus);
       if (browser.snapshot().pendingAddressEntry === entry) browser.patch({ pendingAddressEntry: null });
       countCreations(-1);
+      tellMade();
     }
   }
 
@@ -95,7 +107,11 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     };
   }
 
-  async function createUnseen(url: string, options: NewTabOptions, awaitedId = ''): Promise<boolean> {
+  async function createUnseen(
+    url: string,
+    options: NewTabOptions,
+    entry?: PendingAddressEntry | null,
+  ): Promise<boolean> {
     const { deferLoad, title = '', returning } = options;
     if (page.document.isInternal && deferLoad) {
       const answer = await host.internalAction?.({ type: 'import-browser-tab', url, title });
@@ -104,7 +120,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const later = deferLoad ? { title, deferLoad } : {};
     const created = await host.create?.({ ...belonging(options), ...later, returning, url, activate: false });
     if (!created) return false;
-    takeAddressEntry(awaitedId, created.id);
+    takeAddressEntry(entry, created.id);
     settle(created.id, url, options);
     const wantsWindow = options.disposition === 'new-window';
     const detached = wantsWindow ? await host.detachPage?.(created.id).catch(() => null) : null;
@@ -122,7 +138,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   async function createShown(tab: NewTab): Promise<boolean> {
-    const { url, title, options, taskOwnerId, surface, focus } = tab;
+    const { url, title, options, taskOwnerId, surface, focus, entry } = tab;
     if (options.taskContext === false) {
       page.taskView.rememberViewportPosition();
     }
@@ -140,7 +156,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (!transition) {
       // Something else has taken the screen meanwhile. What was asked for, or typed, must come all the same.
       const isWanted = !focus || resources.typedAddresses.has(surface.tabId);
-      return isWanted && !taskOwnerId && createUnseen(url, options, surface.tabId);
+      return isWanted && !taskOwnerId && createUnseen(url, options, entry);
     }
     const taskContext = makeRoom(tab);
     const endOpening = markOpening(page, { url, title, incognito: options.incognito === true, taskOwnerId });
@@ -234,7 +250,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     const how = { tabId: presentationTabId || created.id, focus: !isBlank };
     const shown = await page.browserSurface.commitNative(transition, created.id, how);
     // Whoever has gone on to another tab finds it in this one when they return.
-    if (isBlank) takeAddressEntry(tab.surface.tabId, created.id);
+    takeAddressEntry(tab.entry, created.id);
     return shown;
   }
 
@@ -268,12 +284,12 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   }
 
   /** What was typed and opened meanwhile is none of it. */
-  function takeAddressEntry(awaitedId: string, pageId: string): void {
+  function takeAddressEntry(entry: PendingAddressEntry | null | undefined, pageId: string): void {
+    if (!entry) return;
     const { typedAddresses } = resources;
-    const { pendingAddressEntry } = browser.snapshot();
-    if (pendingAddressEntry?.tabId === awaitedId) pendingAddressEntry.pageId = pageId;
-    const typed = typedAddresses.get(awaitedId);
-    typedAddresses.delete(awaitedId);
+    entry.pageId = pageId;
+    const typed = typedAddresses.get(entry.tabId);
+    typedAddresses.delete(entry.tabId);
     if (typed) typedAddresses.set(pageId, typed);
   }
 

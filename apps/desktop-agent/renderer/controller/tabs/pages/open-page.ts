@@ -5,6 +5,7 @@ import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
 import type { OpenPageOptions } from '#shared/tabs/requests.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
+import type { PendingAddressEntry } from '../../../contracts/tabs/pages/browser-page-session.ts';
 import type {
   BrowserCloseOptions,
   BrowserOpenOptions,
@@ -20,14 +21,7 @@ import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { LAYOUT_MOTION_MS } from './layout.ts';
-import {
-  abandonTaskRestores,
-  enterBrowser,
-  markOpening,
-  newTabIsMade,
-  rememberPage,
-  surfaceFor,
-} from './page-steps.ts';
+import { abandonTaskRestores, enterBrowser, markOpening, rememberPage, surfaceFor } from './page-steps.ts';
 
 const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
 /** What the browser takes to slide in. */
@@ -61,7 +55,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       page.addressFocus.release();
       const { pendingAddressEntry: entry } = browser.snapshot();
       if (entry && page.browserSurface.isPending({ tabId: entry.tabId }))
-        return openInComingTab(address, title, options);
+        return openInComingTab(entry, address, title, options);
       abandonTaskRestores(page);
     }
     if (feature('agentDocument').parseUrl(address)) return feature('agentDocument').open(address);
@@ -89,19 +83,29 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   }
 
   /** What was typed into a new tab belongs into that tab, also when its page is a moment late. */
-  async function openInComingTab(url: string, title: string, options: BrowserOpenOptions): Promise<boolean> {
+  async function openInComingTab(
+    tab: PendingAddressEntry,
+    url: string,
+    title: string,
+    options: BrowserOpenOptions,
+  ): Promise<boolean> {
     const incognito = browser.snapshot().openingBrowserPage?.incognito ?? options.incognito;
-    await newTabIsMade(page);
+    await tab.whenMade;
     const { activeBrowserViewId, currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
-    const isThere = activeBrowserViewId && currentBrowserUrl === BLANK_URL && !pendingAddressEntry;
+    const isOnScreen = activeBrowserViewId && [undefined, activeBrowserViewId].includes(tab.pageId);
+    const isThere = isOnScreen && currentBrowserUrl === BLANK_URL && !pendingAddressEntry;
     if (isThere && !page.browserSurface.isPending())
       return openInAppBrowser(url, title, {
         ...options,
         taskContext: page.browser.taskOwnsBrowserDocument(),
       });
     // The user has gone on to something else, which the address must not replace.
-    const place = (await options.knownPlace) || url;
-    return page.browser.openNewBrowserTab({ url: place, incognito, disposition: 'background-tab' });
+    const place = normalizeBrowserUrl((await options.knownPlace) || url);
+    if (!tab.pageId)
+      return page.browser.openNewBrowserTab({ url: place, incognito, disposition: 'background-tab' });
+    const request = hostRequest(place, title, { ...options, incognito });
+    await openAtHost(place, { ...request, id: tab.pageId, reuseExisting: true });
+    return false;
   }
 
   async function openPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {

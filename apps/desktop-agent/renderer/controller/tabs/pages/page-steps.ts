@@ -69,18 +69,6 @@ export function markOpening(
   };
 }
 
-/** Settles when a blank tab that is on its way is there, or has been given up. */
-export function newTabIsMade({ stores: { browser } }: PageParts): Promise<void> {
-  const entry = browser.snapshot().pendingAddressEntry;
-  return new Promise((resolve) => {
-    const stop = browser.subscribe(() => {
-      if (browser.snapshot().pendingAddressEntry === entry) return;
-      stop();
-      resolve();
-    });
-  });
-}
-
 /**
  * Of keys and clicks that lead to another tab, how many have yet to bring it on screen. What is typed until then waits
  * in the host for the tab that is there in the end.

@@ -236,6 +236,27 @@ test('an address that is typed before its new tab is there stays, wherever the k
   expect(await page.inputValue('#browser-address')).toBe(SITE);
 });
 
+/** New tabs are there once the test says so. */
+async function slowTabs(isAtOnce: boolean | undefined): Promise<void> {
+  const host = window.orvanBrowser;
+  const pages = [...((await host?.listPages?.())?.pages ?? [])];
+  const { promise: isReady, resolve: finishTabs } = Promise.withResolvers<void>();
+  let made = 0;
+  const create = async () => {
+    const blank = { ...pages[0], id: `blank ${made++}`, url: 'about:blank', title: '' };
+    await isReady;
+    pages.push(blank as never);
+    return blank;
+  };
+  const beginSurfacePresentation = async () => {
+    if (isAtOnce) await isReady;
+    return { token: '' };
+  };
+  const listPages = async () => ({ ok: true, pages: [...pages] });
+  Object.assign(host ?? {}, { create, beginSurfacePresentation, listPages });
+  Object.assign(window, { finishTabs });
+}
+
 test.each([
   { to: 'another tab', next: '[role="tab"]:has-text("One")' },
   { to: 'another tab at once', next: '[role="tab"]:has-text("One")', isAtOnce: true },
@@ -243,25 +264,7 @@ test.each([
   { to: 'the next tab, and back, by keys', next: '', isByKeys: true },
 ])('what is half typed for a new tab waits there for whoever has gone on to $to', async (given) => {
   const page = await openSite();
-  await page.evaluate(async (isAtOnce) => {
-    const host = window.orvanBrowser;
-    const pages = [...((await host?.listPages?.())?.pages ?? [])];
-    const { promise: isReady, resolve: finishTabs } = Promise.withResolvers<void>();
-    let made = 0;
-    const create = async () => {
-      const blank = { ...pages[0], id: `blank ${made++}`, url: 'about:blank', title: '' };
-      await isReady;
-      pages.push(blank as never);
-      return blank;
-    };
-    const beginSurfacePresentation = async () => {
-      if (isAtOnce) await isReady;
-      return { token: '' };
-    };
-    const listPages = async () => ({ ok: true, pages: [...pages] });
-    Object.assign(host ?? {}, { create, beginSurfacePresentation, listPages });
-    Object.assign(window, { finishTabs });
-  }, given.isAtOnce);
+  await page.evaluate(slowTabs, given.isAtOnce);
   const box = page.locator('#browser-address');
   await page.keyboard.press('Control+t');
   await box.and(page.locator(':focus')).fill('half a wor');
@@ -274,6 +277,19 @@ test.each([
     await push(page, 'tabCommand', { action: 'cycle', offset: -1 });
   } else await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
   await expect.poll(() => box.inputValue()).toBe('half a wor');
+});
+
+test('an address that is opened before its new tab is there comes into that one, also when the next is opened at once', async () => {
+  const page = await openSite();
+  await page.evaluate(slowTabs, false);
+  await page.keyboard.press('Control+t');
+  await page.locator('#browser-address:focus').fill(`${SITE}next`);
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+t');
+  await page.evaluate('finishTabs()');
+  await expect
+    .poll(() => asked(page, 'open'))
+    .toContainEqual(expect.objectContaining({ id: 'blank 0', url: `${SITE}next`, activate: false }));
 });
 
 test('an address that was opened before its new tab is there does not stand in the blank tab that was chosen since', async () => {
