@@ -113,7 +113,7 @@ function hasApprovedOutput(record: unknown): boolean {
   });
 }
 
-function plansOf(execution: TaskExecution): StepPlans {
+export function plansOf(execution: TaskExecution): StepPlans {
   const { providerPlan, codexPlan, wordpressPlan, calendarApiPlan, gmailApiPlan } = execution;
   const { dynamicApiPlan, inlineApiApprovalContext, taskPlanContinuation, approvedStep } = execution;
   return {

@@ -48,8 +48,15 @@ export interface Proposals {
   expectWords(threadId: string, windowId: string, count: number): void;
   /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
   hear(threadId: string, message: string): Reply;
-  /** Whether the person has pressed "Approve" for this very step while their message was being understood. */
-  isPressed(threadId: string, permission: PermissionRequest): boolean;
+  /**
+   * Whether the person has pressed "Approve" for this very step while their message was being understood. What they
+   * approved is done once, and then whatever else the message asks for.
+   */
+  joinPressed(
+    threadId: string,
+    permission: PermissionRequest,
+    newer: Pick<ProposedStep, 'plans' | 'attachments'>,
+  ): boolean;
   /** The step, as long as it waits. */
   peek(approvalToken: string): Promise<ProposedStep | null>;
   /**
@@ -441,10 +448,14 @@ export function createProposals(options: ProposalsOptions): Proposals {
       };
     },
 
-    isPressed(threadId, permission) {
+    joinPressed(threadId, permission, newer) {
       const key = buildPermissionKey(permission);
       const waiting = threads.get(threadId)?.proposals.filter(isWaiting) ?? [];
-      return waiting.some(({ isPressed, step }) => isPressed && buildPermissionKey(step.permission) === key);
+      const pressed = waiting.find(
+        ({ isPressed, step }) => isPressed && buildPermissionKey(step.permission) === key,
+      );
+      if (pressed) pressed.step = goingOnAs(newer, pressed.step);
+      return pressed !== undefined;
     },
 
     peek: async (approvalToken) => (await findWaiting(approvalToken))?.step ?? null,
@@ -559,6 +570,23 @@ export function createProposals(options: ProposalsOptions): Proposals {
 }
 
 type WaitingProposal = Proposal & { step: ProposedStep };
+
+/** The same step, followed by what a newer message makes of its task. Both plans of an app make the same call. */
+function goingOnAs(
+  { plans, attachments = [] }: Pick<ProposedStep, 'plans' | 'attachments'>,
+  step: ProposedStep,
+): ProposedStep {
+  const { providerPlan, taskPlanContinuation } = plans;
+  return {
+    ...step,
+    ...(attachments.length > 0 && { attachments }),
+    plans: {
+      ...step.plans,
+      ...(step.plans.providerPlan && providerPlan && { providerPlan }),
+      ...(taskPlanContinuation && { taskPlanContinuation }),
+    },
+  };
+}
 
 /** A step on a page is bound to one look at it, and has ended by the time that it is planned again. */
 function isSamePageAction(last: Proposal | undefined, { plans, subject }: ProposedStep): boolean {

@@ -14,7 +14,7 @@ import {
 import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
 import { BOB } from '../../integrations/testing/test-google.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
-import { call, done } from '../../providers/testing/planner-steps.ts';
+import { ACCEPTED, call, done } from '../../providers/testing/planner-steps.ts';
 
 type Runtime = Awaited<ReturnType<typeof openTestGoogle>>;
 
@@ -567,3 +567,50 @@ test('who says yes and presses the button, too, gets it once', async () => {
   await approved;
   expect((await server.ask('/gmail/v1/users/me/messages')).messages).toHaveLength(1);
 });
+
+test.for(['in the same app', 'as a further step'])(
+  'who approves what was shown while their message asks for more gets that, too: %s',
+  async (where) => {
+    const runtime = await openTestGoogle();
+    const { post, providers, internet, service, turn } = runtime;
+    const server = serveMcp(internet);
+    await providers.sites.connectDirect(server.endpoint);
+    const message = 'Yes, and Milk, too';
+    service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
+    service.reply('selectProviderToolStepWithAI', (request) => {
+      const isNext = listOf(membersOf(request.facts).transcript).length > 0;
+      const wantsMore = where === 'in the same app' && JSON.stringify(request).includes(message);
+      if (isNext && !wantsMore) return { result: { ok: true, ...done() } };
+      return { result: { ok: true, ...call('add_note', { text: isNext ? 'Milk' : 'Tea' }) } };
+    });
+    const app = { action: 'sandboxed_browser_steps', service: 'mcp.example.com' } as const;
+    const task = { url_or_query: 'https://mcp.example.com/' };
+    const asked = await turn({ ...app, task });
+    const { approvalToken } = membersOf(asked.permission);
+
+    const details = { relationship: 'continue_pending' };
+    const step = (id: string, capability: ActionName, input: JsonRecord) => ({
+      ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
+    });
+    const steps = [
+      step('note', app.action, { ...task, service: app.service, description: 'Add Tea' }),
+      step('file', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
+    ];
+    const task_plan = { schemaVersion: 1, goal: 'Both', steps };
+    const plan =
+      where === 'in the same app'
+        ? { ...app, task, details }
+        : ({ action: 'task_plan', details: { ...details, task_plan } } as const);
+    let press: Awaited<ReturnType<typeof pressMeanwhile>> | undefined;
+    service.reply('planConversationTurn', async () => {
+      press = await pressMeanwhile(runtime, 'thread-0001', textOf(approvalToken));
+      return { result: { ok: true, data: conversationPlan({ status: 'ready', ...plan }) } };
+    });
+    await post('/api/agent-turn', { threadId: 'thread-0001', message });
+
+    const { execution } = (await press?.answered)?.body ?? {};
+    expect(server.calls).toEqual([{ name: 'add_note', arguments: { text: 'Tea' } }]);
+    expect(execution).toMatchObject({ reason: 'permission_required' });
+    expect(JSON.stringify(membersOf(execution).approvalPreview)).toContain('Milk');
+  },
+);

@@ -1,7 +1,7 @@
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { attachApprovalChallenge } from '../approvals/approval-challenge.ts';
+import { attachApprovalChallenge, plansOf } from '../approvals/approval-challenge.ts';
 import { withOwners } from '../approvals/stamp-owners.ts';
 import { attachmentsFor, continuedTasks } from '../conversation/waiting-tasks.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
@@ -28,7 +28,9 @@ export async function shapeResult(
   const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
   const goesOn = result.details?.data?.relationship === 'continue_pending';
   const { permission } = result.execution;
-  if (goesOn && permission && services.proposals.isPressed(threadId, permission)) {
+  const attachments = attachmentsFor(inputs, result.details?.data);
+  const newer = { plans: plansOf(result.execution), attachments };
+  if (goesOn && permission && services.proposals.joinPressed(threadId, permission, newer)) {
     return approvedMeanwhile(result);
   }
   const origin = {
@@ -41,7 +43,7 @@ export async function shapeResult(
     activePageContext,
     assistantMessage,
     pendingTask,
-    attachments: attachmentsFor(inputs, result.details?.data),
+    attachments,
     continuedTasks: continuedTasks(inputs.waiting, result.details?.data).map(({ task }) => task),
     ...(personalAgent && { personalAgent }),
     ...(hasCredentials && { credentials: { inlineJiraCredential, inlineExecutionContext } }),
