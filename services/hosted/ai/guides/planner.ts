@@ -90,6 +90,9 @@ function purpose(actions: readonly GuidedAction[], facts: JsonRecord): string {
     actions.includes(BROWSE)
       ? `You cannot look anything up. For current facts such as news, prices or weather plan ${BROWSE}, from a page that will tell.`
       : 'Nothing here can look up current facts such as news, prices or weather: say so in cannot.',
+    listOf(facts.availableAttachments).length > 0 &&
+      actions.includes(BROWSE) &&
+      `A step on a website or in an app does not see attached files. When it works with what one says, a ${ANSWER} step before it gives that, word for word, and it needs that step.`,
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
     'You cannot connect an app or a tool server, the person can: in Connections, under "Connect an app". When they ask you to, tell them so in cannot.',
