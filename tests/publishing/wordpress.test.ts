@@ -41,6 +41,8 @@ test.runIf(wordpress)(
       );
     const approve = window.getByRole('button', { name: 'Publish post' });
     await approve.waitFor(PATIENT);
+    // With the button that was pressed still in use, the blanks of the next message would press it again.
+    await window.locator('#command:focus').waitFor();
     expect(await posts()).not.toHaveProperty('Launch &amp; party');
     await approve.click();
     await window.getByText('WordPress post published').first().waitFor(PATIENT);

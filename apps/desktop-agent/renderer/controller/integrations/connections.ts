@@ -14,6 +14,7 @@ import type { ActionButton } from '../../contracts/tasks/conversation/conversati
 import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { leaveUsedButton } from '../tasks/contract.ts';
 import {
   type AgentConversation,
   createAgentConversation,
@@ -158,8 +159,11 @@ export function offerConnectionActions(page: PageParts): void {
       const turn = onScreen(surface);
       return Boolean(owner.taskId) && turn?.id === owner.taskId && turn?.result?.status !== 'working';
     },
-    resume: (owner, command, surface, selection) =>
-      void runAgain(page, { owner, command, viewId: viewOf(surface), selection }),
+    resume(owner, command, surface, selection) {
+      const viewId = viewOf(surface);
+      leaveUsedButton(viewId ? page.askPanel.field : document.getElementById('command'));
+      void runAgain(page, { owner, command, viewId, selection });
+    },
   });
 }
 
