@@ -26,13 +26,23 @@ export function Field({ label, hint, ...input }: FieldProps) {
   );
 }
 
-/** While a form is sent its fields are off, which takes the keyboard from them. Whoever typed in one goes on there. */
+/**
+ * While a form is sent its fields are off, which takes the keyboard from them. Whoever typed in one goes on there, and sees
+ * why it was refused. In a task the message field had the keyboard meanwhile: whoever has written there stays.
+ */
 export function useReturnToField(form: RefObject<HTMLFormElement | null>, isSending: boolean): void {
   useLayoutEffect(() => {
-    const field = isSending && form.current?.querySelector<HTMLElement>('input:focus');
-    if (!field) return;
+    const field = document.activeElement;
+    if (!isSending || !(field instanceof HTMLInputElement) || !form.current?.contains(field)) return;
+    const composers = [...document.querySelectorAll<HTMLTextAreaElement>('.composer textarea')];
+    const drafts = composers.map(({ value }) => value);
     return () => {
-      if (isFocusLost(document)) field.focus();
+      const isUnused = composers.some(
+        (composer, index) => composer === document.activeElement && composer.value === drafts[index],
+      );
+      if (!isFocusLost(document) && !isUnused) return;
+      field.focus();
+      form.current?.querySelector('[role=alert]')?.scrollIntoView?.({ block: 'nearest' });
     };
   }, [isSending]);
 }
