@@ -30,6 +30,8 @@ export interface TaskViewOperations
   taskRouteForResult(result: TaskResult): string;
   showHistoryTaskChrome(title: string): Promise<boolean> | undefined;
   closeHistoryTaskChrome(): void;
+  /** Gives the keyboard to where the person was typing in this task. False when no field there takes it. */
+  goOnTyping(): boolean;
   resetViewportPosition(): void;
   rememberViewportPosition(): void;
   taskViewportScroller(): Element | null;

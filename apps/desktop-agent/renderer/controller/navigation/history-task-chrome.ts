@@ -1,6 +1,7 @@
 import { isFocusLost } from '../../page/utilities/is-focus-lost.ts';
 import type { PageParts } from '../page-parts.ts';
 import type { StartScreen } from './start-screen.ts';
+import { createTypingInTask } from './typing-in-task.ts';
 
 /** Kinds of documents that go on being shown where the browser shows its pages. */
 const BROWSER_DOCUMENTS = ['home', 'web', 'internal'];
@@ -8,6 +9,7 @@ const BROWSER_DOCUMENTS = ['home', 'web', 'internal'];
 /** A task without a page of its own, drawn by this page. */
 export function createHistoryTaskChrome(page: PageParts, startScreen: StartScreen) {
   const { task, tabs, workspace, browser, privacy, view } = page.stores;
+  const { goOnTyping } = createTypingInTask(page);
 
   function showHistoryTaskChrome(title: string): Promise<boolean> | undefined {
     const taskId = task.snapshot().currentTaskId;
@@ -31,8 +33,8 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
     workspace.setBrowserDocumentOwner('none', { returnSurface: 'task', tabId: address });
     page.browser.showDocument(tabs.addressValue(taskId), title);
     page.taskView.syncTaskPresentation();
-    focusComposer();
-    void shown.then((isShown) => isShown && focusComposer());
+    takeUpTyping();
+    void shown.then((isShown) => isShown && takeUpTyping());
     return shown;
   }
 
@@ -44,11 +46,10 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
   }
 
   /** Whoever typed on Home goes on typing here. Whoever has selected something keeps that. */
-  function focusComposer(): void {
+  function takeUpTyping(): void {
     const isReading = document.getSelection()?.isCollapsed === false;
-    if (isFocusLost(document) && !isReading)
-      document.getElementById('command')?.focus({ preventScroll: true });
+    if (isFocusLost(document) && !isReading) goOnTyping();
   }
 
-  return Object.freeze({ showHistoryTaskChrome, closeHistoryTaskChrome });
+  return Object.freeze({ showHistoryTaskChrome, closeHistoryTaskChrome, goOnTyping });
 }

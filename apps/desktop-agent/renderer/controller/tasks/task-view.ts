@@ -10,7 +10,7 @@ import { createViewportPosition } from './viewport-position.ts';
 const COMPOSER_HEIGHT = 168;
 
 export interface TaskChrome
-  extends Pick<TaskViewOperations, 'showHistoryTaskChrome' | 'closeHistoryTaskChrome'> {}
+  extends Pick<TaskViewOperations, 'showHistoryTaskChrome' | 'closeHistoryTaskChrome' | 'goOnTyping'> {}
 
 /** How the task on screen looks, and the fields around it. */
 export function createTaskView(

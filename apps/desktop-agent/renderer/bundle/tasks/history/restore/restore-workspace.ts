@@ -100,9 +100,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
   /** What people type on a task's tab is the next message. Without a field for it the keyboard waits at the title. */
   function focusTask(): void {
-    const field = document.getElementById('command');
-    field?.focus({ preventScroll: true });
-    if (!field || document.activeElement !== field) view.taskTitle?.focus({ preventScroll: true });
+    if (!taskView.goOnTyping()) view.taskTitle?.focus({ preventScroll: true });
   }
 
   function leaveTask(nextId: string, options: TaskRestoreOptions): string | null {

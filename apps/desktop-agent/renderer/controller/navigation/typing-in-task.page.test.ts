@@ -1,0 +1,54 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createPageLifetime } from '../../bundle/core/page-lifetime.ts';
+import type { PageParts } from '../page-parts.ts';
+import { createTypingInTask } from './typing-in-task.ts';
+
+const CARD =
+  '<form><input name="site" value="a"><input name="token" value="abc"><a href="#">Create one</a></form><button>Copy</button>';
+
+let current = 'task';
+let goOnTyping: () => boolean;
+const find = (selector: string) => document.querySelector<HTMLInputElement>(selector)!;
+const focused = () => document.activeElement?.getAttribute('name') ?? document.activeElement?.id;
+
+beforeEach(() => {
+  Element.prototype.checkVisibility ??= () => true;
+  document.body.innerHTML = `<section class="task-chat"><div id="card">${CARD}</div><textarea id="command"></textarea></section>`;
+  const stores = { task: { snapshot: () => ({ currentTaskId: current }) } };
+  const lifetime = createPageLifetime(window);
+  current = 'task';
+  ({ goOnTyping } = createTypingInTask({ lifetime, stores } as unknown as PageParts));
+  return () => lifetime.dispose();
+});
+
+test.each([
+  ['a field', '[name=token]', 'token'],
+  ['the link to where its token is made', 'a', 'token'],
+  ['another button', 'button', 'command'],
+  ['the composer', '#command', 'command'],
+])('whoever turned elsewhere from %s goes on in the right place', (_, used, place) => {
+  find(used).click();
+  expect(goOnTyping()).toBe(true);
+  expect(focused()).toBe(place);
+});
+
+test('a card that was drawn anew is written on behind its text, in its own task alone', () => {
+  find('[name=token]').click();
+  find('#card').innerHTML = CARD;
+  goOnTyping();
+  expect(focused()).toBe('token');
+  expect(find('[name=token]').selectionStart).toBe(3);
+  current = 'another';
+  goOnTyping();
+  expect(focused()).toBe('command');
+});
+
+test('a card that has taken the keyboard by itself, or is gone, leaves it to the composer', () => {
+  find('[name=site]').focus();
+  goOnTyping();
+  expect(focused()).toBe('command');
+  find('[name=site]').click();
+  find('#card').replaceChildren();
+  goOnTyping();
+  expect(focused()).toBe('command');
+});
