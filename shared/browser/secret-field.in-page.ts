@@ -22,10 +22,11 @@ export function judgeField(
   if (dots && dots !== 'none') return true;
 
   const attribute = (name: string) => field.getAttribute(name) ?? '';
+  const purpose = field.matches('[role="combobox" i]') ? [] : ['autocomplete'];
   const before = field.previousElementSibling;
   const labelling = attribute('aria-labelledby').split(/\s+/);
   return [
-    ...['name', 'id', 'aria-label', 'title', 'placeholder', 'autocomplete', 'data-testid'].map(attribute),
+    ...['name', 'id', 'aria-label', 'title', 'placeholder', 'data-testid', ...purpose].map(attribute),
     ...[...(labels ?? [])].map((label) => label.textContent),
     ...labelling.map((id) => (id && document.getElementById(id)?.textContent) || ''),
     before?.localName === 'label' ? before.textContent : '',

@@ -17,7 +17,8 @@ export const SENSITIVE_FIELDS = [
   // Sites let the person see what they type.
   `[${WAS_PASSWORD}]`,
   '[autocomplete~="current-password" i]',
-  '[autocomplete~="new-password" i]',
+  // Many lists with a search ask for a new password there, only to keep the browser's suggestions away.
+  '[autocomplete~="new-password" i]:not([role="combobox" i])',
   '[autocomplete~="one-time-code" i]',
   '[autocomplete^="cc-" i]',
   ...BLANKS.map((blank) => `[autocomplete*="${blank} cc-" i]`),

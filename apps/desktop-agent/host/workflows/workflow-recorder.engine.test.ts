@@ -67,6 +67,7 @@ const site = await startTestSite({
   '/switches': `<!doctype html><label id="dark">Dark <input type="checkbox" style="position: absolute; opacity: 0; width: 0"></label>
     <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
     <button id="stays" aria-expanded="true">Stays</button>`,
+  '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
   '/bare': '<!doctype html><p><input></p><input><i><input type="file"></i>',
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
@@ -142,6 +143,13 @@ test('what Enter takes from a list of suggestions is a click on it, and sends no
   expect(brief).toEqual(['click #guest', 'fill #guest be', 'click #two']);
   expect(steps.at(-1)).toMatchObject({ role: 'option', label: 'Berg & Co' });
   expect(steps.filter(isFinalRecordedAction)).toEqual([]);
+});
+
+test('a list with a search is no password, though it asks for one to keep suggestions away', async () => {
+  const tab = await record(false, '/rooms');
+  await point(tab, '#room');
+  await type(tab, ...'27');
+  expect((await stop()).brief).toEqual(['click #room', 'fill #room 27']);
 });
 
 test('an entry that moves in its list while it is dragged is dropped on what stood there', async () => {

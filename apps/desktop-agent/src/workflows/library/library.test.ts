@@ -258,6 +258,12 @@ test.each([
   expect(sanitizeRecording({ steps: [step] }).steps).toEqual([]);
 });
 
+test('a recording keeps what was searched for in a list that asks for a new password', () => {
+  const field = { action: 'fill', selector: '#room', value: '27', control: { autocomplete: 'new-password' } };
+  const { steps } = sanitizeRecording({ steps: [{ ...field, role: 'combobox' }, field] });
+  expect(steps).toMatchObject([{ role: 'combobox', value: '27' }]);
+});
+
 test('a recording keeps no login and no token of its addresses', () => {
   const startUrl = 'https://ada:pw1@shop.example/a?access_token=s3cret&page=2';
   const click = { action: 'click', selector: '#a', pageUrl: startUrl };

@@ -188,10 +188,11 @@ function sanitizeBeside(value: unknown): RecordedTarget['beside'] {
 export function isSensitiveRecordedStep(step: JsonRecord): boolean {
   if (!isOneOf(step.action, ['fill', 'drag'])) return false;
   const { autocomplete, inputType } = membersOf(step.control);
+  const purpose = step.role === 'combobox' ? '' : autocomplete;
   return (
     inputType === 'password' ||
     /(^|\s)cc-/i.test(textOf(autocomplete)) ||
-    [...allSelectors(step), step.label, autocomplete].some((name) => isSecretFieldName(textOf(name))) ||
+    [...allSelectors(step), step.label, purpose].some((name) => isSecretFieldName(textOf(name))) ||
     /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, '')) ||
     maskTypedSecrets(textOf(step.value)) !== textOf(step.value)
   );
