@@ -41,6 +41,8 @@ async function openAgent(...replies: JsonRecord[]) {
     standing,
     asked,
     read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8'),
+    /** What the planner of turns was told last. */
+    told: () => JSON.stringify(service.requestsTo('/ai/operations/planConversationTurn').at(-1)),
   };
 }
 
@@ -84,6 +86,13 @@ test.each([
   expect(await standing(rest, 'refuse')).toMatchObject({
     note: 'Discarded. What you approved before stays done.',
   });
+});
+
+test('whoever is asked what a step that waits would write knows it', async () => {
+  const { say, told } = await openAgent(call('write_file', { path: 'a.txt', content: 'Host: Ben Schmidt' }));
+  await say();
+  await say();
+  expect(told()).toContain('Host: Ben Schmidt');
 });
 
 test('a step that fails is told to the planner, until the budget is spent', async () => {

@@ -172,7 +172,12 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       for (const oldest of [...pausedRuns.keys()].slice(0, -MOST_PAUSED_RUNS)) pausedRuns.delete(oldest);
       const originalCommand = textOf(parameters.originalCommand || parameters.command || (shown && goal));
       const task = { action, description: goal, cwd, workspaceRun: token };
-      const given = { ...(Boolean(source) && { source }), ...(originalCommand && { originalCommand }) };
+      const given = {
+        ...(Boolean(source) && { source }),
+        ...(originalCommand && { originalCommand }),
+        // Whoever asks what would be written means the very words.
+        ...(shown && { proposedStep: shown }),
+      };
       return { run, pendingTask: { ...task, ...given } };
     }
   };
