@@ -59,10 +59,15 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   };
   // The microphone is open again, and it still stands there to what a "yes" would be said.
   await page.locator('#voice-mode-status').getByText('Say yes to approve, or cancel').waitFor();
-  await page.locator('#voice-mode-panel').getByRole('heading', { name: 'Create list.txt' }).waitFor();
+  const step = page.locator('#voice-mode-panel').getByRole('heading', { name: 'Create list.txt' });
+  await step.waitFor();
+  await page.getByRole('button', { name: 'Minimize Ask by voice' }).click();
   expect(await answerTo(2)).toBe('Cancelled. I haven’t run the proposed action.');
   expect(await written()).toEqual([]);
   await answerTo(3);
+  // Nothing is approved that is out of sight.
+  await expect.poll(speaker.isHeard).toBe(true);
+  expect(await step.isVisible()).toBe(true);
   expect(await answerTo(4)).toContain('Created');
   expect(await written()).toEqual(['Milk']);
   // Nothing waits any more, so the same word is only a message.
@@ -71,6 +76,7 @@ test('words land in their field in order, and a spoken "yes" approves only what 
 
   // It listens again. Until then its buttons move.
   await expect.poll(speaker.isHeard).toBe(true);
+  await page.locator('#assistant-dock-chat').click();
   await page.getByRole('button', { name: 'End voice mode' }).click();
   await expect.poll(speaker.isHeard).toBe(false);
 });

@@ -118,9 +118,24 @@ it('speaks a result in a breath, and never says that a failure went well', () =>
     display: 'Offline',
     speech: 'I couldn’t complete that task. Open it to review what happened.',
   });
+  const message = 'The order may have arrived. Check before you order again.';
+  const unknown = { ok: false, reason: 'execution_outcome_unknown' as const, message };
+  expect(messages.voiceModeSpokenResult({ ok: false, execution: unknown }).speech).toBe(message);
   const proposal = { reason: 'permission_required', permission: { approvalToken: 't' } };
   const asked = (approvalPreview: object) =>
     messages.voiceModeSpokenResult({ execution: { ...proposal, approvalPreview } } as never).speech;
   expect(asked({})).toContain('Say yes');
   expect(asked({ unavailable: true })).toContain('Open the task');
+});
+
+it('says what a spoken "yes" would do, and not only what the AI calls it', () => {
+  const subject = { what: 'Delete note', where: 'Example', toWhom: ['kim@x.example', 'lee@x.example'] };
+  const asked = (domain: string) =>
+    messages.voiceModeSpokenResult({
+      assistantMessage: 'A greeting is ready.',
+      execution: { reason: 'permission_required', permission: { approvalToken: 't', domain, subject } },
+    } as never).speech;
+  const step = 'Delete note, Example, to kim@x.example, lee@x.example. A greeting is ready.';
+  expect(asked('Example')).toContain(step);
+  expect(asked('local')).toMatch(/^I need your approval. A greeting/);
 });

@@ -45,6 +45,8 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   let startedAt = '';
   let messages: readonly ConversationMessage[] = [];
   let isPrivate = false;
+  /** The panel was minimized, and is only open for a step that waits for a word. */
+  let isOpenForStep = false;
   let continuation: ReturnType<typeof setTimeout> | undefined;
 
   /** Without a decision it is for the runtime to tell whether the words are one. */
@@ -143,10 +145,13 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     };
   }
 
-  /** Whoever had minimized the panel sees the answer, and gets the panel out of the way again. */
+  /**
+   * Whoever had minimized the panel sees the answer, and gets the panel out of the way again. A step stays in sight as
+   * long as a "yes" would approve it.
+   */
   function answer({ status, command, result, displayMessage }: VoiceModeTask, speech: string): void {
-    const wasHidden = panel.isHidden();
-    if (wasHidden) panel.show();
+    const wasHidden = panel.isHidden() || isOpenForStep;
+    if (panel.isHidden()) panel.show();
     panel.render(status, { message: displayMessage, command, result });
     if (document.hidden) notify();
     const isCurrent = panel.generations.watch();
@@ -156,7 +161,8 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       clearTimeout(continuation);
       continuation = setTimeout(() => {
         if (!goesOn()) return;
-        if (wasHidden) panel.hide();
+        isOpenForStep = wasHidden && pendingApproval !== undefined;
+        if (wasHidden && !isOpenForStep) panel.hide();
         panel.listen({ continueConversation: true, keepPanelState: true, automatic: true });
       }, CONTINUE_AFTER_MS);
     });
@@ -230,6 +236,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       cancelContinuation();
       task = undefined;
       pendingApproval = undefined;
+      isOpenForStep = false;
       threadId = '';
       startedAt = '';
       messages = [];

@@ -10,3 +10,12 @@ test('beside the card of a step it says how to answer, and why an answer was not
   render('retry', { message: 'Nothing was heard.' }, { awaitsApproval: true });
   expect(copy()).toBe('Nothing was heard.');
 });
+
+test('a step that has perhaps happened is not shown as one that failed', () => {
+  const { render } = createVoiceModePresentation();
+  const heading = () => surfaceState('voiceMode').get('voice-mode-status').children;
+  render('blocked', { result: { execution: { reason: 'execution_outcome_unknown' } } });
+  expect(heading()).toBe('Result unconfirmed');
+  render('blocked', { result: { execution: { reason: 'approved_execution_failed' } } });
+  expect(heading()).toBe('Couldn’t complete');
+});

@@ -2,6 +2,7 @@ import type { VoiceModePresentationFeature, VoiceModeState } from '../../../cont
 import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
+import { isOutcomeUnknown } from '../../tasks/contract.ts';
 
 /** What each state says. Without a copy of its own the copy is emptied; `dock` is what the dock's status line says. */
 interface Wording {
@@ -106,6 +107,7 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
         // With a message something failed, and the words were not to blame.
         retry: Boolean(details.message) && FAILED,
         speaking: !hasVoice && WORDING.completed.status,
+        blocked: isOutcomeUnknown(details.result?.execution ?? {}) && 'Result unconfirmed',
       };
       const status = instead[state] || wording.status;
       const text = wording.copy ? ownFilesInWords(details.message || wording.copy) : '';

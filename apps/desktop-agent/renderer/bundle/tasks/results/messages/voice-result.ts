@@ -6,6 +6,8 @@ import type {
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { plainAnswer, speechTextForAnswer } from '../../../../page/voice/plain-answer.ts';
 import { brandText } from '../../../core/brand-text.ts';
+import { isOutcomeUnknown } from '../../answers/actions/recovery-actions.ts';
+import { subjectOf } from '../../answers/approvals/proposals.ts';
 import { isRevenueAction } from '../../answers/structured/revenue-models.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
@@ -50,13 +52,29 @@ function approvalRequest(result: TaskResult): SpokenResult {
   const instruction = resultApprovalToken(result)
     ? 'Say yes, approve to proceed, or say cancel.'
     : 'Open the task to review and approve it.';
-  return { display, speech: `I need your approval. ${compactVoiceModeText(display)} ${instruction}` };
+  const question = [stepInWords(result), compactVoiceModeText(display)].filter(Boolean).join(' ');
+  return { display, speech: `I need your approval. ${question} ${instruction}` };
 }
 
-function outcome({ ok, status }: TaskResult, message: string): SpokenResult {
+/**
+ * What a "yes" would do, where and to whom, for somebody who does not look: the rest of the question may be the AI's own
+ * words. On this computer it is the application that asks.
+ */
+function stepInWords({ execution }: TaskResult): string {
+  const permission = membersOf<unknown>(execution?.permission);
+  const subject = subjectOf(permission);
+  if (!subject || permission.domain === 'local') return '';
+  const people = subject.toWhom.join(', ');
+  const step = [subject.what, subject.where, people && `to ${people}`].filter(Boolean).join(', ');
+  return `${compactVoiceModeText(step)}.`;
+}
+
+function outcome({ ok, status, execution }: TaskResult, message: string): SpokenResult {
   const written = answerText(message);
   const display = plainAnswer(written);
   if (ok || status === 'completed') return { display, speech: compactVoiceModeText(message), written };
+  // Told as a failure, it would be asked for a second time.
+  if (execution && isOutcomeUnknown(execution)) return { display, speech: compactVoiceModeText(message) };
   return { display, speech: 'I couldn’t complete that task. Open it to review what happened.' };
 }
 
