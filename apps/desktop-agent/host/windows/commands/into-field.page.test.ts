@@ -88,7 +88,7 @@ test('a document that takes too long to draw its search field has the keyboard a
     };
   };
   await typeIntoDocument({ page } as unknown as ShellWindow, url, {
-    getBrowserSurfaceCoordinator: () => ({ keepKeyboard }) as never,
+    getBrowserSurfaceCoordinator: () => ({ keepKeyboard, presentation: {} }) as never,
     awaitsDocument: () => false,
     selectedIn,
     focusTab,
@@ -102,7 +102,7 @@ test('what is typed for a document is in its search field before the rest of it 
   let isAwaited = true;
   const page = { receiveTyping: (_: undefined, ready: Promise<unknown>) => ready };
   const typed = typeIntoDocument({ page } as unknown as ShellWindow, url, {
-    getBrowserSurfaceCoordinator: () => ({ keepKeyboard: () => () => {} }) as never,
+    getBrowserSurfaceCoordinator: () => ({ keepKeyboard: () => () => {}, presentation: {} }) as never,
     awaitsDocument: () => isAwaited,
     selectedIn: () => ({ displayUrl: url, view }) as never,
     focusTab: async () => {},
@@ -110,5 +110,21 @@ test('what is typed for a document is in its search field before the rest of it 
   expect(view.receiveTyping).not.toBeCalled();
   isAwaited = false;
   await typed;
+  expect(view.receiveTyping).toBeCalledTimes(1);
+});
+
+test('what is typed for a document waits for it as long as it is on its way', async () => {
+  const url = 'orvanta://history';
+  let seconds = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => ++seconds * 1000);
+  const view = { state: { visible: true }, call: async () => {}, receiveTyping: vi.fn() };
+  const page = { receiveTyping: (_: undefined, ready: Promise<unknown>) => ready };
+  const presentation = { pending: {}, desiredTabId: url };
+  await typeIntoDocument({ page } as unknown as ShellWindow, url, {
+    getBrowserSurfaceCoordinator: () => ({ keepKeyboard: () => () => {}, presentation }) as never,
+    awaitsDocument: () => false,
+    selectedIn: () => (seconds > 15 ? { displayUrl: url, view } : undefined) as never,
+    focusTab: async () => {},
+  }).finally(() => clock.mockRestore());
   expect(view.receiveTyping).toBeCalledTimes(1);
 });

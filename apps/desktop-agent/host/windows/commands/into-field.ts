@@ -9,6 +9,8 @@ import { whenWriting } from './when-writing.in-page.ts';
 
 /** As long as pages keep what is typed for another. */
 const LIMIT_MS = 8_000;
+/** A document that is on its way may take much longer on a busy machine. */
+const OPENING_LIMIT_MS = 30_000;
 const LOOK_AGAIN_MS = 20;
 
 /** Runs in the window's page. Gives what stands in the field. */
@@ -58,16 +60,21 @@ export async function typeIntoDocument(
     await view.receiveTyping();
   }
   async function searchOnceShown(): Promise<void> {
-    for (const end = performance.now() + LIMIT_MS; performance.now() < end; await sleep(LOOK_AGAIN_MS)) {
+    const latest = performance.now() + OPENING_LIMIT_MS;
+    let end = performance.now() + LIMIT_MS;
+    for (; performance.now() < end; await sleep(LOOK_AGAIN_MS)) {
       const view = shown();
       if (view) return search(view);
+      const { pending, desiredTabId } = surface.presentation;
+      if (pending && desiredTabId === url) end = Math.min(performance.now() + LIMIT_MS, latest);
     }
     throw new Error(`${url} has not opened.`);
   }
 
   const view = shown();
   if (view) return search(view);
-  const isThere = tabs.getBrowserSurfaceCoordinator(window).keepKeyboard();
+  const surface = tabs.getBrowserSurfaceCoordinator(window);
+  const isThere = surface.keepKeyboard();
   const searching = searchOnceShown();
   await Promise.all([window.page.receiveTyping(undefined, searching), searching])
     .finally(isThere)
