@@ -107,17 +107,24 @@ test('what is said beside a task is its next message, and a microphone that is o
   service.reply(
     'planConversationTurn',
     ({ facts }) => answeredPlan(facts, 'Take 2*3*4 drops.'),
-    ({ facts }) => answeredPlan(facts, 'At one.'),
+    async ({ facts }) => {
+      // Whoever reads along meanwhile has pressed on the conversation.
+      await page.getByText('Take 2*3*4 drops.').click();
+      return answeredPlan(facts, 'At one.');
+    },
   );
   service.reply('voice.transcription', { result: 'And on Sunday?' });
   await say(page, 'How many drops?', 'start-command');
   const first = ['How many drops?', 'Take 2*3*4 drops.'];
   await expect.poll(() => said(page)).toEqual(first);
+  await page.locator('#command').fill('Not yet');
   await page.locator('#followup-voice-mode').click();
   await speaker.utter();
   await expect.poll(() => said(page)).toEqual([...first, 'And on Sunday?', 'At one.']);
   await expect.poll(speaker.answers).toEqual(['At one.']);
   await page.getByText('Listening for your next question').first().waitFor();
+  // What stands in the field below the panel is seen by nobody.
+  await page.keyboard.press('Enter');
 
   // Who goes elsewhere is no longer talking to the task.
   await openAddress(page, 'orvanta://home');
@@ -126,6 +133,7 @@ test('what is said beside a task is its next message, and a microphone that is o
   await expect.poll(speaker.isHeard).toBe(true);
   await openAddress(page, 'orvanta://preferences/agents');
   await page.locator('#voice-mode-dock-status').getByText('Listening').waitFor();
+  expect(service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(2);
 });
 
 test('what was said to a task is kept for it by whoever goes elsewhere before it is written down', async ({
@@ -171,11 +179,17 @@ test('what was said to Ask about a page is kept beside that page', async ({ appl
   const page = await (await application.firstWindow()).page();
   const speaker = await speakTo(page);
   service.reply('voice.transcription', { result: 'How hot?' });
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'At noon.'));
+  await say(page, 'When is lunch?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['When is lunch?', 'At noon.']);
+  await openAddress(page, 'orvanta://home');
   await visit(page, site.origin, 'Tea');
   await openAsk(page);
   await page.locator('#browser-assistant-voice-mode').click();
-  await speaker.speakWhile(() => page.locator('#browser-tab-new').click());
+  await speaker.speakWhile(() => page.getByRole('tab', { name: 'When is lunch?' }).click());
   await expect.poll(speaker.isHeard).toBe(false);
+  // What is said elsewhere would not belong to that conversation.
+  await page.locator('#voice-mode-panel').waitFor({ state: 'hidden' });
   await page.getByRole('tab', { name: 'Tea' }).click();
   await expect.poll(() => page.locator('#browser-assistant-command').inputValue()).toBe('How hot?');
 });

@@ -66,11 +66,21 @@ export function createAskConversation(
     panel.open({ newSession: true, anchor: composer });
   }
 
-  /** Unless the user has gone to another tab while the answer was spoken. The agent may have led them to one. */
+  /** The user has gone elsewhere. The agent may have led them to another tab. */
+  function isLeft(): boolean {
+    if (ownView === undefined) return false;
+    const isOwn =
+      session.viewId() === ownView || (ownThread !== '' && session.thread().threadId === ownThread);
+    return !isOwn || !isOpenBesidePage();
+  }
+
+  /** Unless the user has left while the answer was spoken. */
   function resume(): void {
-    if (ownView === undefined || !isOpenBesidePage()) return;
-    const isOwn = session.viewId() === ownView || (ownThread && session.thread().threadId === ownThread);
-    if (!isOwn) return;
+    if (ownView === undefined) return;
+    if (isLeft()) {
+      panel.leave();
+      return;
+    }
     ownView = session.viewId();
     panel.open({ anchor: composer });
   }
@@ -146,7 +156,7 @@ export function createAskConversation(
   }
 
   return {
-    ...{ isHere, start, run, syncButton },
+    ...{ isHere, isLeft, start, run, syncButton },
     isActive: () => ownView !== undefined,
     forget() {
       if (wasFloating) feature('browserAssistantPanel').showAsChosen();

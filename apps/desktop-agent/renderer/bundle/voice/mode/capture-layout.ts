@@ -8,10 +8,16 @@ export function createCaptureLayout() {
   const controls = surfaceState('voiceMode');
   let anchor: HTMLElement | null = null;
 
+  /** What lies below the panel is not seen, so it takes neither keys nor the keyboard. */
+  function cover(isCovered: boolean): void {
+    anchor?.classList.toggle(ANCHOR_CLASS, isCovered);
+    if (anchor) anchor.inert = isCovered;
+  }
+
   const isCapture = () => controls.get('voice-mode-panel').classes?.['is-capture'] === true;
 
   function release(): void {
-    anchor?.classList.remove(ANCHOR_CLASS);
+    cover(false);
     controls.patch('voice-mode-panel', { style: {} });
   }
 
@@ -20,7 +26,7 @@ export function createCaptureLayout() {
     release,
     anchor: () => anchor,
     setAnchor(element: HTMLElement | null): void {
-      if (anchor !== element) anchor?.classList.remove(ANCHOR_CLASS);
+      if (anchor !== element) cover(false);
       anchor = element;
     },
     forget(): void {
@@ -40,7 +46,7 @@ export function createCaptureLayout() {
         release();
         return;
       }
-      anchor?.classList.add(ANCHOR_CLASS);
+      cover(true);
       // What went wrong takes more room than the composer has: the panel then grows upwards from its lower edge.
       const growsUp = controls.get('voice-mode-form').classes?.['is-retry'] === true;
       controls.patch('voice-mode-panel', {

@@ -218,7 +218,11 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   return Object.freeze<VoiceModeController>({
     openVoiceMode: open,
     hideVoiceMode: hide,
-    makeRoomForPage: () => !isHidden() && isOverPage() && !ask.isHere() && hide(),
+    makeRoomForPage() {
+      // Only an answer that is on its way may still lead back to Ask.
+      if (ask.isLeft() && !isOneOf(state, ['working', 'speaking'])) leave();
+      else if (!isHidden() && isOverPage() && !ask.isHere()) hide();
+    },
     endVoiceMode: end,
     leaveVoiceMode: leave,
     returnToPreviousChatFromVoiceMode() {
