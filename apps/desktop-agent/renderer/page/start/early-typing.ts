@@ -19,8 +19,9 @@ export const firstField = () =>
 
 /**
  * Keeps what a person types while the application opens and there is no field for it yet. The answer, called when the
- * first screen is there, writes it into its field, and sends it if they have. A key that leads to the address box acts only then, too, and that
- * gets what was typed for it. A page that never gets that far `handsOn` the text to the next one of this window.
+ * first screen is there, writes it into its field, and sends it if they have. A key that leads to the address box acts
+ * only then, too, and that gets what was typed for it. A page that never gets that far `handsOn` the text to the next
+ * one of this window.
  */
 export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => void {
   const left = listOf(parseJson(page.name));

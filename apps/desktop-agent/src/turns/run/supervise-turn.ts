@@ -24,8 +24,8 @@ export type AgentTurnReply =
 export type SuperviseTurn = (call: AgentTurnCall) => Promise<AgentTurnReply>;
 
 /**
- * Supervises turns: registers each once, watches it for stalls and ends it once. A failure that the caller must hear of by itself is thrown after the turn
- * was settled.
+ * Supervises turns: registers each once, watches it for stalls and ends it once. A failure that the caller must hear of
+ * by itself is thrown after the turn was settled.
  */
 export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   const { agentTurnExecutions, tabAssistants, rootDir } = services;
