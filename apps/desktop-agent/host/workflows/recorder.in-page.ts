@@ -54,6 +54,8 @@ export function installWorkflowRecorder(
   /** The last click on something that can be on or off, or key, with what it was before. */
   let switched: { readonly step: RecordedStep; readonly target: Element; readonly was: boolean } | null =
     null;
+  /** The last box that was ticked, as it was before: some sites then call it, or its row, something else. */
+  let ticked: { readonly field: Element; readonly target: ReturnType<typeof describe> } | null = null;
   /** The last blank, comma or the like that was typed after some text, with the steps that it then turns out to be. */
   let separator: { readonly field: HTMLElement; readonly steps: readonly RecordedStep[] } | null = null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
@@ -120,7 +122,10 @@ export function installWorkflowRecorder(
       if (field === typedInto?.field) typedInto = { field, text: value, formats: JSON.stringify(formats) };
     }
     // A box that is hidden behind its label is replayed by the click on that.
-    else if (isToggle(field) && field.offsetWidth > 1) emit({ action: 'check', ...describe(field), checked });
+    else if (isToggle(field) && field.offsetWidth > 1) {
+      const target = ticked?.field === field ? ticked.target : describe(field);
+      emit({ action: 'check', ...target, checked });
+    }
     if (takesText(field)) reported.add(field);
   }
 
@@ -248,6 +253,7 @@ export function installWorkflowRecorder(
 
   on('click', (event, at) => {
     const { detail } = event;
+    if (isToggle(at)) ticked = { field: at, target: describe(at) };
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
     if (isAfterDrag || (isAfterKey && detail === 0)) return;
     flush();

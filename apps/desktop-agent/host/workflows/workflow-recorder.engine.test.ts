@@ -68,6 +68,8 @@ const site = await startTestSite({
     <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
     <button id="stays" aria-expanded="true">Stays</button>`,
   '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
+  '/rows':
+    '<!doctype html><input id="all" type="checkbox" aria-label="Select row" onclick="ariaLabel = \'Row selected\'">',
   '/bare': '<!doctype html><p><input></p><input><i><input type="file"></i>',
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
@@ -150,6 +152,12 @@ test('a list with a search is no password, though it asks for one to keep sugges
   await point(tab, '#room');
   await type(tab, ...'27');
   expect((await stop()).brief).toEqual(['click #room', 'fill #room 27']);
+});
+
+test('a box that has another name once it is ticked is recorded by the one it had', async () => {
+  const tab = await record(false, '/rows');
+  await point(tab, '#all');
+  expect((await stop()).steps.slice(1)).toMatchObject([{ label: 'Select row', checked: true }]);
 });
 
 test('an entry that moves in its list while it is dragged is dropped on what stood there', async () => {
