@@ -20,6 +20,7 @@ export {
 } from './library/resume-store.ts';
 export { writePrivateFile } from './library/store-file.ts';
 export {
+  ATTACHMENT_TOO_LONG,
   CHAT_ATTACHMENT_MAX_BYTES,
   prepareChatAttachments,
   requireChatAttachmentPolicy,

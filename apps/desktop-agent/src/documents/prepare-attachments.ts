@@ -2,6 +2,7 @@
 import { posix } from 'node:path';
 
 import { isRecord, textOf } from '#shared/checks.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { ChatAttachmentPolicy } from '#shared/policy/chat-attachment-policy.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
@@ -12,6 +13,8 @@ type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
 
 export const CHAT_ATTACHMENT_MAX_COUNT = 4;
 export const CHAT_ATTACHMENT_MAX_BYTES = 3 * 1024 * 1024;
+/** The file is fine, and would be refused again. */
+export const ATTACHMENT_TOO_LONG = 'ATTACHMENT_TOO_LONG';
 
 const DOCX = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
 
@@ -107,7 +110,8 @@ async function extractDocumentText(file: DecodedFile, textChars: number): Promis
     throw new Error(`No readable text was found in “${file.filename}”. Scanned PDFs are not supported yet.`);
   }
   if (text.length > textChars) {
-    throw new Error(
+    throw codedError(
+      ATTACHMENT_TOO_LONG,
       `“${file.filename}” contains more than ${textChars.toLocaleString()} characters of text.`,
     );
   }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 
+import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
+import { prepareChatAttachments } from '../../documents/contract.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
@@ -94,6 +96,24 @@ test('a file that cannot be read ends the turn with a question for another', asy
     body: { status: 'needs_input', reason: 'attachment_unreadable' },
   });
   expect(core).not.toHaveBeenCalled();
+});
+
+test('a file with too much text is refused with that reason, not as one to attach again', async () => {
+  const policy = { chatAttachments: { count: 4, totalBytes: 1000, textChars: 5 } } as DesktopProductPolicy;
+  const { ask } = await openTestTurn(undefined, {
+    chatDocuments: {
+      ...vacantAreas.chatDocuments,
+      prepareChatAttachments: (files) =>
+        prepareChatAttachments(files, { getDesktopProductPolicy: () => policy }),
+    },
+  });
+  const dataUrl = `data:text/plain;base64,${btoa('Apples')}`;
+  const answer = await ask({
+    attachments: [{ filename: 'list.txt', mimeType: 'text/plain', size: 6, dataUrl }],
+  });
+  expect(answer.body).toMatchObject({
+    assistantMessage: expect.stringContaining('“list.txt” contains more than 5 characters'),
+  });
 });
 
 test("an answer of the user's own agent says so", async () => {

@@ -1,12 +1,13 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { ATTACHMENT_TOO_LONG } from '../../documents/contract.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import {
@@ -76,12 +77,16 @@ export async function readTurnInputs(
   const { request, signal, clock, privateSession } = turn;
   const { chatDocuments, agentsAndSkills, productPolicy, proposals } = services;
 
-  const chatAttachments = await chatDocuments.prepareChatAttachments(request.attachments).catch(() => null);
+  let tooLong = '';
+  const chatAttachments = await chatDocuments.prepareChatAttachments(request.attachments).catch((error) => {
+    if (errorCode(error) === ATTACHMENT_TOO_LONG) tooLong = errorMessage(error);
+    return null;
+  });
   if (!chatAttachments) {
     const reason = 'attachment_unreadable';
     const threadId = privateSession ? null : turn.threadId;
     console.warn('[agent-turn:attachment-rejected]', { threadId, reason });
-    return { refusal: unreadableAttachment(reason) };
+    return { refusal: unreadableAttachment(reason, tooLong) };
   }
   logRequest(turn);
 
@@ -284,13 +289,14 @@ function agentGone(): AgentTurnResult {
   };
 }
 
-function unreadableAttachment(reason: Reason): AgentTurnResult {
+function unreadableAttachment(reason: Reason, tooLong: string): AgentTurnResult {
   return {
     ok: false,
     status: 'needs_input',
     reason,
-    assistantMessage:
-      'The attachment could not be read. Attach a text-based PDF, DOCX, or TXT file again, or retry without the attachment.',
+    assistantMessage: tooLong
+      ? `${tooLong} Attach a shorter part of it, or retry without the attachment.`
+      : 'The attachment could not be read. Attach a text-based PDF, DOCX, or TXT file again, or retry without the attachment.',
     execution: {
       ok: false,
       action: 'attachment_read',
