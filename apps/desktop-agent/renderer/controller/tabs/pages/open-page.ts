@@ -104,8 +104,17 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (!tab.pageId)
       return page.browser.openNewBrowserTab({ url: place, incognito, disposition: 'background-tab' });
     const request = hostRequest(place, title, { ...options, incognito });
-    await openAtHost(place, { ...request, id: tab.pageId, reuseExisting: true });
-    return false;
+    return openUnseen(tab.pageId, place, { ...request, reuseExisting: true });
+  }
+
+  /** Whoever comes back to the tab before its page has come has found it empty. */
+  async function openUnseen(id: string, url: string, request: OpenPageOptions): Promise<boolean> {
+    await openAtHost(url, { ...request, id });
+    await page.browser.refreshOpenBrowserPages();
+    const { selectedTabId, pendingTabId } = workspace.snapshot();
+    if ((pendingTabId || selectedTabId) !== id) return false;
+    await page.browser.openExistingBrowserPage(id);
+    return browser.isPageShown(id);
   }
 
   async function openPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {
@@ -137,10 +146,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (!transition || !page.browserSurface.isCurrent(transition)) {
       // The tab in which it was typed goes there all the same.
       const isLeft = wasBehind || isBehind();
-      if (typed && isLeft) {
-        await openAtHost(url, { ...typed, url, key: browserViewKey(url) });
-        return false;
-      }
+      if (typed && isLeft) return openUnseen(typed.id, url, { ...typed, url, key: browserViewKey(url) });
       const { taskOwnerId, isOwedTab, incognito, spaceId } = options;
       if (taskOwnerId) return openBehindTask(taskOwnerId, url, title);
       if (!isOwedTab && !isLeft) return false;

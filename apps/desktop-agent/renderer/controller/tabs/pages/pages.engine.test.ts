@@ -292,6 +292,33 @@ test('an address that is opened before its new tab is there comes into that one,
     .toContainEqual(expect.objectContaining({ id: 'blank 0', url: `${SITE}next`, activate: false }));
 });
 
+test('whoever comes back to a new tab before its address has opened there sees the page once it has', async () => {
+  const page = await openSite();
+  await page.evaluate(slowTabs, false);
+  await page.evaluate(() => {
+    const host = window.orvanBrowser;
+    const { promise: isLoaded, resolve: load } = Promise.withResolvers<void>();
+    const open = async ({ id, url }: { id?: string; url?: string }) => {
+      await isLoaded;
+      const opened = (await host?.listPages?.())?.pages.find((one) => one.id === id);
+      return Object.assign(opened ?? {}, { url });
+    };
+    Object.assign(host ?? {}, { open });
+    Object.assign(window, { load });
+  });
+  await page.keyboard.press('Control+t');
+  await page.locator('#browser-address:focus').fill(`${SITE}next`);
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+t');
+  await page.evaluate('finishTabs()');
+  const tab = page.locator('[data-browser-page-id="blank 0"] [role="tab"]');
+  await tab.click();
+  await tab.and(page.locator('[aria-selected="true"]')).waitFor();
+  await page.evaluate('load()');
+  await expect.poll(() => page.inputValue('#browser-address')).toBe(`${SITE}next`);
+  expect(await page.locator('.start-screen').isVisible()).toBe(false);
+});
+
 test('an address that was opened before its new tab is there does not stand in the blank tab that was chosen since', async () => {
   const page = await openSite();
   await page.evaluate(async () => {
