@@ -1,5 +1,6 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { ignoreGone } from '../engine/errors.ts';
+import { answer } from '../pages/answer.in-page.ts';
 import type { KeptState } from '../pages/kept-state.in-page.ts';
 import { keptStateProgram, STATE_CHANNEL, WORLD } from '../pages/page-program.ts';
 import type { HistoryEntry, ViewHistory } from '../types/index.ts';
@@ -31,6 +32,9 @@ export interface Arrival {
   /** A document has come with it, and no error page of the engine's. */
   readonly isDocument: boolean;
 }
+
+/** A page that stands still tells nothing new. */
+const ANSWER_LIMIT_MS = 2_000;
 
 export function createPast(live: () => LiveView): Past {
   let before: ViewHistory['entries'] = [];
@@ -95,11 +99,19 @@ export function createPast(live: () => LiveView): Past {
       const present = engine.own[engine.index];
       if (latest !== kept) return;
       if (present?.url === kept.url && !(kept.isNew && present.id === presentId)) {
-        presentId = present.id;
-        for (const [place, state] of told) {
+        const places = told;
+        // A page that had gone on before the engine was asked has told of that by now, and its present entry is another.
+        await live()
+          .view.call(answer, [], { timeoutMs: ANSWER_LIMIT_MS })
+          .catch(() => {});
+        if (latest && latest !== kept) return;
+        for (const [place, state] of places) {
           const entry = engine.own[engine.index + place - kept.place];
           if (entry) states.set(entry.id, state);
         }
+        // The next document has come, and has its own.
+        if (!latest) return;
+        presentId = present.id;
         // Embedded documents have entries of their own among them, so what was told long ago has another distance.
         told = new Map();
         update(engine);

@@ -4,6 +4,7 @@ import type { EngineConnection, Params } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { ignoreGone, shellError, unsupported } from '../engine/errors.ts';
 import { createState } from '../engine/state.ts';
+import { answer } from '../pages/answer.in-page.ts';
 import type {
   Bounds,
   Done,
@@ -599,6 +600,3 @@ function availableArea(): Bounds {
   } = screen as Screen & { availLeft?: number; availTop?: number };
   return { x: availLeft, y: availTop, width: availWidth, height: availHeight };
 }
-
-/** Runs in a page, which tells what came before first. */
-function answer(): void {}

@@ -1,0 +1,25 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+
+import type { ViewHistory } from '../types/index.ts';
+import type { LiveView } from './live-view.ts';
+import { createPast } from './past.ts';
+
+test('what is kept with a place stays there when the page has gone on before the engine was asked', async () => {
+  const url = 'https://example.com/list';
+  let history: ViewHistory | undefined;
+  const entries = [
+    { id: 1, url, title: '' },
+    { id: 2, url, title: '' },
+  ];
+  const live = {
+    session: { send: async () => ({ entries, currentIndex: 1 }) },
+    state: { change: (changed: { history: ViewHistory }) => (history = changed.history) },
+    view: { call: () => pause(20) },
+  };
+  const past = createPast(() => live as unknown as LiveView);
+  past.keep({ url, place: 0, isNew: false, state: 'first' });
+  await pause(10);
+  past.keep({ url, place: 1, isNew: true, state: 'second' });
+  await expect.poll(() => history?.entries.map(({ state }) => state)).toEqual(['first', 'second']);
+});
