@@ -104,17 +104,18 @@ export function createPast(live: () => LiveView): Past {
         await live()
           .view.call(answer, [], { timeoutMs: ANSWER_LIMIT_MS })
           .catch(() => {});
-        if (latest && latest !== kept) return;
+        const hasNextDocument = told !== places;
+        if (latest !== kept && !hasNextDocument) return;
         for (const [place, state] of places) {
           const entry = engine.own[engine.index + place - kept.place];
           if (entry) states.set(entry.id, state);
         }
-        // The next document has come, and has its own.
-        if (!latest) return;
+        if (hasNextDocument) return;
         presentId = present.id;
         // Embedded documents have entries of their own among them, so what was told long ago has another distance.
         told = new Map();
-        update(engine);
+        // The history may have been taken over by another since it was read.
+        await read();
         return;
       }
       await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
