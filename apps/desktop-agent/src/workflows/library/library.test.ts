@@ -254,6 +254,16 @@ test.each([
     'a drag with one position',
     { action: 'drag', selector: '#a', position: at, destination: { selector: '#b' } },
   ],
+  [
+    'a one-time code, even in a list',
+    {
+      action: 'fill',
+      selector: '#a',
+      role: 'combobox',
+      value: '27',
+      control: { autocomplete: 'one-time-code' },
+    },
+  ],
 ])('a recording does not keep %s', (_what, step) => {
   expect(sanitizeRecording({ steps: [step] }).steps).toEqual([]);
 });

@@ -188,7 +188,9 @@ function sanitizeBeside(value: unknown): RecordedTarget['beside'] {
 export function isSensitiveRecordedStep(step: JsonRecord): boolean {
   if (!isOneOf(step.action, ['fill', 'drag'])) return false;
   const { autocomplete, inputType } = membersOf(step.control);
-  const purpose = step.role === 'combobox' ? '' : autocomplete;
+  // Many lists with a search ask for a new password there, only to keep the browser's suggestions away.
+  const isList = step.role === 'combobox';
+  const purpose = isList ? textOf(autocomplete).replace(/\bnew-password\b/i, '') : autocomplete;
   return (
     inputType === 'password' ||
     /(^|\s)cc-/i.test(textOf(autocomplete)) ||
