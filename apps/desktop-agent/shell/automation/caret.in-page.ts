@@ -1,5 +1,6 @@
 interface CaretScope {
   restoreCaret?: () => void;
+  letTabLeave?: () => void;
 }
 
 /** What has the focus in this document: one of its own elements, a frame, or nothing. */
@@ -36,4 +37,47 @@ export function holdCaret(): void {
 
 export function restoreCaret(): void {
   (globalThis as CaretScope).restoreCaret?.();
+}
+
+/**
+ * For the next Tab of automation: from the last field, or with Shift from the first, the engine would go on into what
+ * surrounds the page, where the person is. Here it ends in nothing, and the one after that begins at the other end.
+ */
+export function keepTabInside(isBack: boolean, limitMs: number): void {
+  const scope = globalThis as CaretScope;
+  scope.letTabLeave?.();
+  const over = new AbortController();
+  const ends = new Set<EventTarget | null>();
+  const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
+
+  function addEnd(parent: Element, atStart: boolean, tabIndex: number): HTMLElement {
+    const end = document.createElement('span');
+    Object.assign(end, { tabIndex, ariaHidden: 'true' });
+    end.style.cssText = 'position: fixed; width: 0; height: 0; outline: 0';
+    ends.add(end);
+    parent[atStart ? 'prepend' : 'append'](end);
+    return end;
+  }
+  function hide(event: Event): void {
+    if (!ends.has(event.target)) return;
+    event.stopImmediatePropagation();
+    if (event.type === 'focusin' && event.target === end) letTabLeave();
+  }
+  const options = { capture: true, signal: over.signal };
+  for (const type of ['focus', 'focusin', 'blur', 'focusout']) addEventListener(type, hide, options);
+
+  // What has a number comes before everything else.
+  const end = addEnd(dialog ?? document.documentElement, isBack, isBack ? 1 : 0);
+  const timer = setTimeout(letTabLeave, limitMs);
+  scope.letTabLeave = letTabLeave;
+  function letTabLeave(): void {
+    clearTimeout(timer);
+    if (document.activeElement === end) {
+      const other = addEnd(dialog ?? document.body, !isBack, -1);
+      other.focus({ preventScroll: true });
+      other.remove();
+    }
+    end.remove();
+    over.abort();
+  }
 }

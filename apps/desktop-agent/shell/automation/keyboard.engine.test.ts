@@ -5,44 +5,75 @@ import { startTestCore } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
 import { createAutomation } from './automation.ts';
 
-test('automation types in a hidden view while the person types in another, and neither loses a key', async () => {
-  await using site = await startTestSite({
-    '/field': `<input style="position: fixed; inset: 0">
-      <script>seen = ''; addEventListener('keydown', ({ key }) => seen += key, true)</script>`,
-  });
-  await using core = await startTestCore();
+/** The person's own page, which has the keyboard, and one of automation's, hidden in the same window. */
+async function openBoth(mine: string, theirs: string) {
+  const site = await startTestSite({ '/mine': mine, '/theirs': theirs });
+  const core = await startTestCore();
   const { windows, views } = core.parts;
   const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
   const bounds = { x: 0, y: 0, width: 600, height: 400 };
   const hidden = await views.create({ window, partition: 'web', visible: false, bounds });
-  await Promise.all([window.page.load(`${site.origin}/field`), hidden.load(`${site.otherOrigin}/field`)]);
+  await Promise.all([window.page.load(`${site.origin}/mine`), hidden.load(`${site.otherOrigin}/theirs`)]);
   await hidden.keepRendering();
   await window.page.pointer({ type: 'click', x: 20, y: 10 });
   await expect.poll(() => window.page.state.focused).toBe(true);
 
   const offers = (view: unknown) => view === hidden;
   const endpoint = await createAutomation(core.internals, views).open({ port: 0, secret: 'test', offers });
-  onTestFinished(endpoint.close);
-  const page = (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!;
-  const field = page.getByRole('textbox');
-  const typed = () => window.page.evaluate('document.querySelector("input").value');
-
+  onTestFinished(async () => {
+    await endpoint.close();
+    await core[Symbol.asyncDispose]();
+    await site[Symbol.asyncDispose]();
+  });
   // As the system sends them: to whichever view has the keyboard.
   const keyboard = core.internals.sessions.session(window.page);
+  return {
+    person: window.page,
+    page: (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!,
+    async typeMine(text: string) {
+      // Nobody waits for a letter to appear.
+      for (const key of text) {
+        void keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+        void keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+        await sleep(120);
+      }
+    },
+  };
+}
+
+test('automation types in a hidden view while the person types in another, and neither loses a key', async () => {
+  const field = `<input style="position: fixed; inset: 0">
+    <script>seen = ''; addEventListener('keydown', ({ key }) => seen += key, true)</script>`;
+  const { person, page, typeMine } = await openBoth(field, field);
+  const typed = () => person.evaluate('document.querySelector("input").value');
   const [mine, theirs] = ['thequickbrownfoxjumpsoverthelazydog', '0123456789'];
-  async function typeMine() {
-    // Nobody waits for a letter to appear.
-    for (const key of mine) {
-      void keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
-      void keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
-      await sleep(120);
-    }
-  }
-  await Promise.all([field.pressSequentially(theirs), typeMine()]);
+  await Promise.all([page.getByRole('textbox').pressSequentially(theirs), typeMine(mine)]);
   await expect.poll(async () => String(await typed()).length).toBe(mine.length);
-  expect([await typed(), await field.inputValue(), await page.evaluate('seen')]).toEqual([
+  expect([await typed(), await page.getByRole('textbox').inputValue(), await page.evaluate('seen')]).toEqual([
     mine,
     theirs,
     theirs,
   ]);
+});
+
+test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
+  const { person, page, typeMine } = await openBoth(
+    '<input id="own" style="position: fixed; inset: 0"><input id="other">',
+    `<input id="a"><input id="b" onchange="document.title = 'saved'">`,
+  );
+  const active = () => page.evaluate('document.activeElement.id');
+  async function tabThrough() {
+    await page.fill('#b', '2');
+    const seen = [];
+    for (const key of ['Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
+      await page.keyboard.press(key);
+      seen.push(await active());
+    }
+    return seen;
+  }
+  const [seen] = await Promise.all([tabThrough(), typeMine('thequickbrownfox')]);
+  expect([seen, await page.title()]).toEqual([['', 'a', '', 'b'], 'saved']);
+  await expect
+    .poll(() => person.evaluate('own.value + document.activeElement.id'))
+    .toBe('thequickbrownfoxown');
 });

@@ -1,7 +1,12 @@
 import type { PageSessions } from '../internals.ts';
 import type { PageView } from '../types/index.ts';
+import { keepTabInside } from './caret.in-page.ts';
 import type { Params } from './client.ts';
 import type { Keyboard } from './keyboard.ts';
+
+/** In the `modifiers` of a key. */
+const SHIFT = 8;
+const TAB_LIMIT_MS = 3000;
 
 export interface PageCallRequest {
   readonly view: PageView;
@@ -36,7 +41,11 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     return pass();
   },
   'Input.dispatchKeyEvent': ({ view, params, keyboard, pass }) =>
-    keyboard.lend(view, pass, String(params.key)),
+    keyboard.lend(
+      view,
+      params.key === 'Tab' ? () => tabInside(view, params, pass) : pass,
+      String(params.key),
+    ),
   'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
   'Input.insertText': ({ view, params, keyboard, pass }) => keyboard.insert(view, String(params.text), pass),
   // A pressed button takes the keyboard with it.
@@ -59,6 +68,13 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     return { windowId: view.window.id, bounds: { left: x, top: y, width, height, windowState: 'normal' } };
   },
 };
+
+async function tabInside(view: PageView, { type, modifiers }: Params, pass: () => Promise<unknown>) {
+  const isBack = (Number(modifiers) & SHIFT) !== 0;
+  if (type !== 'keyUp')
+    await view.call(keepTabInside, [isBack, TAB_LIMIT_MS], { timeoutMs: TAB_LIMIT_MS }).catch(() => {});
+  return pass();
+}
 
 const PAGE_DOMAINS = new Set(
   `Accessibility Animation Audits CSS CacheStorage Console DOM DOMDebugger DOMSnapshot DOMStorage Debugger
