@@ -110,6 +110,8 @@ const Task = record({
   awaitingWebsite: flag,
   /** What the user typed first. */
   originalCommand: text,
+  /** What the user has said of it since. */
+  saidSince: texts,
   effect: text,
   /** `read_only` forbids every change. */
   enforcedRisk: maybe(v.picklist(['read_only', 'form_fill', 'state_change'])),

@@ -1,5 +1,6 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
@@ -91,10 +92,7 @@ async function runAndResume(
     result: keptResult(answer, providerDisplayLabel(connection)),
     ...(result && { approval: { status: 'approved' } as const }),
   };
-  const planned = {
-    goal: plan.goal ?? { effect: 'state_change' },
-    task: { source: updatedSource ?? plan.source },
-  };
+  const planned = plannedAgain(plan, updatedSource);
   const resumed = await executeProviderSequence(
     tools,
     { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
@@ -152,11 +150,24 @@ function whyNotDone(error: unknown): readonly [why: string, advice: string] | nu
 
 /** When an earlier write of the sequence has run, starting over would make it twice. */
 function notCarriedOut(plan: ProviderPlan, execution: TaskExecution): TaskExecution {
-  const { connection, sequence, goal, source, request: message } = plan;
+  const { connection, sequence, request: message } = plan;
   if (!sequence || !hasWritten(sequence)) return execution;
   if (!needsInput(execution)) return afterApprovedWrite(execution, sequence);
   const { transcript, toolCallCount } = sequence;
-  const providerSequence = { transcript, toolCallCount, lastResult: null, plannerFeedback: null };
-  const asked = { planned: { goal, task: { source } }, message };
+  const app = providerDisplayLabel(connection);
+  const providerSequence = { app, transcript, toolCallCount, lastResult: null, plannerFeedback: null };
+  const asked = { planned: plannedAgain(plan), message };
   return { ...execution, pendingTask: providerPendingTask(asked, connection, { providerSequence }) };
+}
+
+/** The task of a plan, with all that is known of it. */
+function plannedAgain({ goal, source, userRequest }: ProviderPlan, updatedSource?: unknown): PlannedTurn {
+  return {
+    goal: goal ?? { effect: 'state_change' },
+    task: {
+      source: updatedSource ?? source,
+      description: goal?.outcome,
+      saidSince: userRequest ? [userRequest] : [],
+    },
+  };
 }

@@ -38,8 +38,9 @@ import {
 } from './records.ts';
 import { listsSites } from './sequence/discovery-bindings.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
-import { parseCheckpoint } from './sequence/segment.ts';
+import { checkpointFor, parseCheckpoint } from './sequence/segment.ts';
 import { runSingleTool } from './single-tool.ts';
+import { asItIsNow } from './task-now.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
 import type { ProviderTask, ProviderTurn } from './types.ts';
@@ -68,22 +69,16 @@ export async function resolveConnectedProviderTurn(
   tools: ProviderTaskTools,
   asked: ProviderTurn,
 ): Promise<Answer> {
-  const turn = withRetainedGoal(asked);
+  const turn = asItIsNow(asked);
   const { goal, task } = turn.planned;
   const openHost = URL.parse(textOf(turn.activeUrl))?.hostname.replace(/^www\./, '');
   const service = textOf(goal?.service || task?.service || openHost).trim();
   if (!service || task?.providerRouteChoice === 'browser') return null;
   const isGoogleByBrowser = tools.env.ORVAN_GOOGLE_OAUTH_MODE?.trim().toLowerCase() === 'browser_fallback';
   if (isGoogleByBrowser && tools.directory.serviceUsesGoogleOAuth(service)) return null;
-  return tools.billConnectedTask(() => findRoute(tools, turn, service));
-}
-
-/** "The second one" says nothing of what a sequence that waits is for. */
-function withRetainedGoal(turn: ProviderTurn): ProviderTurn {
-  const { task, goal } = turn.planned;
-  if (!task?.providerSequence) return turn;
-  const message = task.originalCommand || task.description || turn.message;
-  return { ...turn, message, planned: { ...turn.planned, goal: task.providerGoal ?? goal } };
+  const answer = await tools.billConnectedTask(() => findRoute(tools, turn, service));
+  // Whoever tries again says the last words again, not those with which the task began.
+  return answer && { ...answer, executableCommand: asked.userRequest || asked.message };
 }
 
 async function findRoute(tools: ProviderTaskTools, turn: ProviderTurn, service: string): Promise<Answer> {
@@ -248,7 +243,11 @@ async function askConnection(
     );
     const task = { ...turn, connection, tools: usable, requestedSiteOrigin: site };
     const takeSteps = () =>
-      executeProviderSequence(tools, task, parseCheckpoint(planned.task?.providerSequence));
+      executeProviderSequence(
+        tools,
+        task,
+        checkpointFor(label, parseCheckpoint(planned.task?.providerSequence)),
+      );
     if (site || isRetained || policy.providerNeedsMultipleTools(usable, effect)) {
       const execution = await takeSteps();
       return mayFallBack && unavailableProviderExecution(execution) ? elsewhere() : answerWith(execution);

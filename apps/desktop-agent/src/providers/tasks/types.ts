@@ -20,7 +20,7 @@ export interface ProviderTurnContext {
   readonly activeUrl?: string | null;
   readonly activeBrowserPage?: BrowserPage | null;
   readonly conversationMessages?: readonly SaidMessage[];
-  /** What the user said last, where the task began with something else. */
+  /** What the user has said since, where the task began with something else. */
   readonly userRequest?: string;
   readonly completedOperations?: readonly unknown[];
   /** What an app's last proposal in the conversation would do, while that still waits. */
@@ -56,6 +56,8 @@ export type ContentFault = 'source_format_unavailable' | 'media_adapter_unavaila
 
 /** How far a sequence of calls has come, while it waits for the user. */
 export interface ProviderSequenceCheckpoint {
+  /** The name of the app that made the calls. */
+  readonly app?: string;
   readonly transcript: Transcript;
   readonly lastResult: McpToolResult | null;
   readonly plannerFeedback: PlannerFeedback | null;

@@ -89,7 +89,7 @@ async function resumeInApp({ planned, message, turn }: PlannedWork): Promise<Out
   const result = await turn.resumeConnectedProviderTurn?.({
     planned,
     message: command,
-    userRequest: message,
+    userRequest: turn.message ?? message,
   });
   return result ? { result } : null;
 }

@@ -148,9 +148,12 @@ function objectToContent(segment: Segment, feedback: PlannerFeedback, failures: 
 
 async function holdForApproval(segment: Segment, call: CheckedCall): Promise<Ending> {
   const { tools, task, transcript, toolCallCount } = segment;
+  const { originalCommand, saidSince } = task.planned.task ?? {};
   const plan = {
     ...createProviderPlan(tools, task, call, call.summary),
-    userRequest: task.userRequest || task.message,
+    // Whoever goes on after the approval has no conversation to look it up in.
+    request: originalCommand || task.message,
+    userRequest: saidSince?.join('\n\n') || task.userRequest || task.message,
     unchecked: call.unchecked,
     sequence: { tools: task.tools, requestedSiteOrigin: task.requestedSiteOrigin, transcript, toolCallCount },
   };

@@ -147,6 +147,7 @@ export function openSegment(
 /** Parses what a waiting task kept. Of anything else it makes the beginning of a sequence. */
 export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
   const {
+    app,
     transcript: entries,
     lastResult,
     plannerFeedback,
@@ -165,6 +166,7 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
   const calls = Math.max(transcript.filter(isProviderCall).length, Number(toolCallCount) || 0);
   const { kind } = membersOf(plannerFeedback);
   return {
+    ...(isFilledText(app) && { app }),
     transcript,
     lastResult: isRecord(lastResult) ? sanitizeToolResult(lastResult) : null,
     plannerFeedback: isFilledText(kind) ? (plannerFeedback as PlannerFeedback) : null,
@@ -173,9 +175,32 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
   };
 }
 
+/**
+ * What was done in one app stays known when its task goes on in another. The tools of both may have the same names, so
+ * those of the other app are told with its name.
+ */
+export function checkpointFor(
+  app: string,
+  checkpoint: ProviderSequenceCheckpoint,
+): ProviderSequenceCheckpoint {
+  const { app: before, transcript } = checkpoint;
+  if (!before || before === app) return checkpoint;
+  const nameNow = (tool: string) => {
+    if (tool.startsWith(`${app}: `)) return tool.slice(app.length + 2);
+    const isTold = tool === PROVIDER_EVIDENCE_TOOL || tool.includes(': ');
+    return isTold ? tool : `${before}: ${tool}`;
+  };
+  return {
+    ...checkpoint,
+    transcript: transcript.map((entry) => ({ ...entry, tool: nameNow(entry.tool) })),
+    lastResult: null,
+    plannerFeedback: null,
+  };
+}
+
 export function providerSequenceCheckpoint(segment: Segment): ProviderSequenceCheckpoint {
-  const { transcript, lastResult, plannerFeedback, toolCallCount } = segment;
-  return structuredClone({ transcript, lastResult, plannerFeedback, toolCallCount });
+  const { label: app, transcript, lastResult, plannerFeedback, toolCallCount } = segment;
+  return structuredClone({ app, transcript, lastResult, plannerFeedback, toolCallCount });
 }
 
 /** Reading what is stored costs no call. */

@@ -1,0 +1,39 @@
+// What a task is about now: all that the user has said of it, and what the planner makes of that.
+
+import type { PlannedGoal, PlannedTask } from '#shared/turns/plan.ts';
+import type { ProviderTurn } from './types.ts';
+
+/** Of a task that its app has begun, the planner is told the first words and all since. "The second one" says nothing. */
+export function asItIsNow(turn: ProviderTurn): ProviderTurn {
+  const { task, goal } = turn.planned;
+  if (!task?.originalCommand && !task?.providerSequence) return turn;
+  const saidSince = wordsSince(task, turn);
+  const planned = { ...turn.planned, task: { ...task, saidSince } };
+  if (!task.providerSequence) return { ...turn, planned };
+  return {
+    ...turn,
+    message: task.originalCommand || task.description || turn.message,
+    userRequest: saidSince.join('\n\n'),
+    planned: { ...planned, goal: goalNow(task, goal) },
+  };
+}
+
+function wordsSince(
+  { originalCommand, saidSince }: PlannedTask,
+  { userRequest, message }: ProviderTurn,
+): string[] {
+  const said = [...(saidSince ?? []), userRequest || message].filter((words) => words !== originalCommand);
+  return [...new Set(said)];
+}
+
+/** An answer such as "the second one" is planned without saying what it is for, or that it is for a change. */
+function goalNow({ providerGoal: before, service }: PlannedTask, goal?: PlannedGoal | null): PlannedGoal {
+  const said = Object.entries(goal ?? {}).filter(([, value]) => (value ?? '') !== '');
+  const effects = [goal?.effect, before?.effect];
+  return {
+    ...before,
+    ...Object.fromEntries(said),
+    service: goal?.service || service || before?.service,
+    effect: ['state_change', 'write', 'read'].find((effect) => effects.includes(effect)) ?? goal?.effect,
+  };
+}
