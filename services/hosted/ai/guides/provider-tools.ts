@@ -71,7 +71,7 @@ export const providerToolGuides = {
 
   selectProviderToolStepWithAI: guide({
     purpose: `Choose the next call to a tool of the connected app, or end. transcript holds the calls so far and what they gave.
-- goal, when there is one, is your part of the request. userRequest, when it differs, is what the person has said since, the newest last, such as their answer to your question. Later words change earlier ones.
+- goal, when there is one, is your part of the request. userRequest, when it differs, is what the person has said since, such as their answer to your question. Of both, a later line changes earlier ones and leaves the rest of them as it was.
 - Find out ids with reading tools; never make one up. When a result names a further page that the request needs, read it too.
 - A result with "omitted" was too large to show. Read it with ${PROVIDER_EVIDENCE_TOOL}: reference is its resultRef, path a JSON Pointer ("" for all of it), offset and limit count characters of a text or members of a list.
 - A call that changes something is shown to the person and made once they approve. Just give the call. One with "approval" in the transcript has been made: repeat it only when the person wants it more than once, or to read anew what a later change may have altered.

@@ -32,7 +32,7 @@ test('what the person says between approvals counts for all that is still to be 
   expect((await tasks.approve(asked)).reason).toBe('permission_required');
   expect(tasks.told.at(-1)).toMatchObject({
     request: 'Do it',
-    goal: { effect: 'state_change', outcome: 'Stamps and water for Saturday' },
+    goal: { effect: 'state_change', outcome: `${first.description}\n\nStamps and water for Saturday` },
     context: { userRequest: 'Saturday for this and the rest\n\n20 stamps' },
     transcript: [{ arguments: { text: 'Car' } }, { arguments: { text: '20 stamps' } }],
   });

@@ -26,14 +26,23 @@ function wordsSince(
   return [...new Set(said)];
 }
 
-/** An answer such as "the second one" is planned without saying what it is for, or that it is for a change. */
+/**
+ * An answer such as "20 stamps" is planned without the other things that were asked for, and perhaps without saying that
+ * it is for a change.
+ */
 function goalNow({ providerGoal: before, service }: PlannedTask, goal?: PlannedGoal | null): PlannedGoal {
   const said = Object.entries(goal ?? {}).filter(([, value]) => (value ?? '') !== '');
   const effects = [goal?.effect, before?.effect];
   return {
     ...before,
     ...Object.fromEntries(said),
+    outcome: outcomeNow(before?.outcome ?? '', goal?.outcome ?? ''),
     service: goal?.service || service || before?.service,
     effect: ['state_change', 'write', 'read'].find((effect) => effects.includes(effect)) ?? goal?.effect,
   };
+}
+
+function outcomeNow(before: string, now: string): string {
+  if (before.includes(now)) return before;
+  return now.includes(before) ? now : `${before}\n\n${now}`;
 }
