@@ -36,6 +36,8 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
   await ui.locator('#browser-tab-hover-card:popover-open').waitFor();
   await letter.getByText('File').evaluate((link: HTMLElement) => link.click());
   await ui.getByRole('dialog', { name: 'Recent download history' }).getByText('a.txt').waitFor();
+  // The end of the download opens the list again, and an Escape then closes that.
+  await ui.getByText('a.txt: Downloaded').waitFor({ state: 'attached' });
   await letter.evaluate(() => navigator.geolocation.getCurrentPosition(() => {}));
   const question = ui.getByRole('dialog', { name: 'Location permission' });
   await question.waitFor();

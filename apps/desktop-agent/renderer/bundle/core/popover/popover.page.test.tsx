@@ -51,3 +51,29 @@ test.each([
   expect(document.activeElement?.localName).toBe(focused);
   await act(() => render(null, place));
 });
+
+test('Escape closes what has opened by itself, and whoever writes meanwhile goes on', async () => {
+  const place = document.createElement('main');
+  document.body.replaceChildren(place);
+  pageCover.configure({ hide: async () => {}, show() {}, open() {}, hasKeyboard: () => false });
+  const onDismiss = vi.fn();
+  await act(() =>
+    render(
+      <>
+        <textarea />
+        <button type="button" id="opener" />
+        <Popover open anchor="opener" role="status" opensItself="unasked" onDismiss={onDismiss} />
+      </>,
+      place,
+    ),
+  );
+  const opener = document.getElementById('opener') as HTMLElement;
+  opener.checkVisibility = () => true;
+  const field = place.querySelector('textarea');
+  field?.focus();
+  onDismiss.mockClear();
+  field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+  expect(onDismiss).toHaveBeenCalledExactlyOnceWith('escape');
+  expect(document.activeElement).toBe(field);
+  await act(() => render(null, place));
+});

@@ -201,7 +201,9 @@ function listenForDismissal(
     event.stopImmediatePropagation();
     const opener = anchor();
     const isWithinAnother = Boolean(opener?.closest('.ui-popover'));
-    if (isWithinAnother || !pageCover.leaveToPage()) focusWhenUsable(opener);
+    // Whoever writes elsewhere meanwhile goes on there.
+    const isBeside = opensItself && !element.contains(page.activeElement);
+    if (!isBeside && (isWithinAnother || !pageCover.leaveToPage())) focusWhenUsable(opener);
     dismiss('escape');
   }
 
