@@ -37,6 +37,16 @@ test.each(['Example', 'Example (books.example.com)'])(
   },
 );
 
+test('labels that differ only in a sign tell two connections apart', () => {
+  const [plain, slashed] = ['', '/'].map((end) => ({
+    ...notes,
+    id: end,
+    label: `Notes (a.example/mcp${end})`,
+  }));
+  const both = [plain!, slashed!];
+  expect(both.map(({ label }) => matchingConnectedMcp(both, { service: label }))).toEqual(both);
+});
+
 test('the planner may choose a connection when it is sure', () => {
   const choose = (selection: object) =>
     selectedConnectedMcp(connections, { confidence: 'exact', ...selection });

@@ -34,6 +34,7 @@ export function matchingConnectedMcp(
   // Somebody's mail address names the domain of their company, not its app.
   const words = new Set(wordsOf(message.replace(/[^\s@]+@\S+/g, ' ')));
   return (
+    onlyOne(connections.filter(({ label }) => nameKey(label) === nameKey(service))) ??
     // Two apps of one website both answer to its name, and one of them may be called so.
     onlyOne(
       connections.filter(({ id, label, domain }) =>

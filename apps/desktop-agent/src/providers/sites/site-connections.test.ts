@@ -338,6 +338,14 @@ test('the servers of one host are called by what they call themselves, if that i
   expect(matchingConnectedMcp(apps, { service: 'Wiki' })?.label).toBe('Wiki (example.com)');
 });
 
+test('an address typed with a slash at its end, or without, is the same app', async () => {
+  const { internet, providers } = await open();
+  const { endpoint } = serveMcp(internet);
+  const { serverId } = await providers.sites.connectDirect(endpoint);
+  expect(await providers.sites.connectDirect(`${endpoint}/`)).toMatchObject({ serverId, state: 'connected' });
+  expect((await providers.sites.list()).connections).toHaveLength(1);
+});
+
 test('a request that names another known service never goes to the open site’s server', async () => {
   const { internet, providers } = await open();
   await providers.sites.connectDirect(serveMcp(internet).endpoint);

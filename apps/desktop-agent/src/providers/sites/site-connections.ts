@@ -106,11 +106,19 @@ export function createSiteMcpConnections(
     return status.movedTo ? connectAddress(status.movedTo, ...details) : status;
   }
 
+  /** Many servers answer with and without a slash at the end: typed in the other way, it is the same app. */
+  async function asConnected(endpoint: string): Promise<string> {
+    const connected = Object.values(await store.siteMcpConnections()).filter(isProviderConnected);
+    const known = connected.map((record) => record.endpoint);
+    const alike = (one: string) => one.replace(/\/$/, '') === endpoint.replace(/\/$/, '');
+    return known.includes(endpoint) ? endpoint : (known.find(alike) ?? endpoint);
+  }
+
   async function connectAddress(
     address: string,
     ...[origin, transport, name = '']: DirectDetails
   ): Promise<Status> {
-    const { href: endpoint, hostname, port } = readEndpoint(address);
+    const { href: endpoint, hostname, port } = new URL(await asConnected(readEndpoint(address).href));
     const endpointDomain = connectionDomain(endpoint);
     if (!endpointDomain)
       throw refusedAddress(
