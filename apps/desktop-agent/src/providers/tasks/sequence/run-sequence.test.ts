@@ -173,7 +173,8 @@ describe('reads', () => {
 
     tasks.plan(done('Too soon.'), call('list_notes', { page: 9 }), done('And the ninth.'));
     const next = await tasks.execute('none', first?.pendingTask ?? {});
-    expect(next).toMatchObject({ message: 'And the ninth.', resultScope: { firstResultIndex: 8 } });
+    expect(next).toMatchObject({ ok: true, message: 'And the ninth.' });
+    expect(next).not.toHaveProperty('needsUserInput');
     expect(tasks.server.calls).toHaveLength(9);
   });
 

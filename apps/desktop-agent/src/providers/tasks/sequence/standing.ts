@@ -62,16 +62,15 @@ export function standingOf(segment: Segment): Standing {
     segment.isRead && resultReadCount > 0 && (isAnswerDue || (isBatched && batchCalls >= limit));
   const evidenceReads = transcript.slice(firstResultIndex).filter((entry) => !isProviderCall(entry)).length;
 
-  const hasReadOn = readBatchStartCount > 0 && segment.toolCallCount > readBatchStartCount;
   const hasEvidence =
     !pendingDiscovery &&
     !isDiscoveryIncomplete &&
     segment.lastResult !== null &&
-    (readBatchStartCount === 0 || hasReadOn || evidenceReads > 0) &&
+    (readBatchStartCount === 0 || segment.toolCallCount > readBatchStartCount || evidenceReads > 0) &&
     (isBatchFull || !rejection?.needsNewRead || resultReadCount > rejection.resultReadCount);
   const completionAllowed =
     hasEvidence && (task.planned.goal?.effect !== 'state_change' || hasWritten(segment));
-  const isPartial = completionAllowed && (isBatchFull || hasReadOn);
+  const isPartial = completionAllowed && isBatchFull;
 
   return {
     inventory,
