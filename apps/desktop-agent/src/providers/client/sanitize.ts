@@ -1,5 +1,13 @@
 // Cleans what a server says of its tools and their results, before a planner, a card or an answer sees it.
-import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+} from '#shared/checks.ts';
 import type { McpContent, McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 
 export const MOST_TOOLS = 500;
@@ -75,9 +83,20 @@ function inWords(item: unknown): unknown {
   if (type === 'image') return { type: 'text', text: `[A picture, ${kind}, which can’t be shown here]` };
   if (type === 'audio') return { type: 'text', text: `[A recording, ${kind}, which can’t be played here]` };
   if (type !== 'resource') return item;
-  return typeof file.text === 'string'
-    ? { type: 'text', text: name ? `${name}\n\n${file.text}` : file.text }
-    : { type: 'text', text: `[A file, ${kind}, which can’t be read here: ${name}]` };
+  const text = typeof file.text === 'string' ? file.text : decodedText(file);
+  return text === null
+    ? { type: 'text', text: `[A file, ${kind}, which can’t be read here: ${name}]` }
+    : { type: 'text', text: name ? `${name}\n\n${text}` : text };
+}
+
+/** Some servers send all files alike, also those that are texts. */
+function decodedText({ mimeType, blob }: JsonRecord): string | null {
+  if (!/^text\/|[/+](?:json|xml|ya?ml)\b/i.test(textOf(mimeType)) || !isFilledText(blob)) return null;
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(Buffer.from(blob, 'base64'));
+  } catch {
+    return null;
+  }
 }
 
 function sanitizeContent(item: unknown): McpContent[] {

@@ -516,6 +516,18 @@ test('the last picture of a result is kept to be shown, and does no harm when it
   expect(await draw('torn')).not.toHaveProperty('picture');
 });
 
+test.each([
+  ['text/markdown', 'Grüße', 'a:1\n\nGrüße'],
+  ['application/ld+json; charset=utf-8', '{}', 'a:1\n\n{}'],
+  ['text/plain', Buffer.from([0xff]), '[A file, text/plain, which can’t be read here: a:1]'],
+  ['application/pdf', '%PDF', '[A file, application/pdf, which can’t be read here: a:1]'],
+])('a file in base64 is read when it is a text: %s', (mimeType, data, text) => {
+  const resource = { uri: 'a:1', mimeType, blob: Buffer.from(data).toString('base64') };
+  expect(sanitizeToolResult({ content: [{ type: 'resource', resource }] }).content).toEqual([
+    { type: 'text', text },
+  ]);
+});
+
 test('what a server says is held to its limits', () => {
   const link = (uri: string) => ({ type: 'resource_link', uri });
   const content = [link('HTTPS://example.com/a'), link(`https://example.com/${'c'.repeat(2000)}`)];
