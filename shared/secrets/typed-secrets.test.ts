@@ -65,6 +65,7 @@ test.each([
   'The password they gave me at the desk is {Harbor-88}, thanks.',
   'My password for the tax office website is {Kite#19}.',
   'Wi-Fi key {84721193}',
+  'The Wi-Fi key of **Café-5G** is `{Regen&Bogen 7}`.',
   'WLAN-Schlüssel {8472 1193 5520 1736 4890}',
   'The network key is {8472 1193 5520 1736}.',
   'the one-time code they texted me is {593017}',

@@ -389,15 +389,15 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
       const digits = lastGroup(NETWORK_KEY, rest);
       if (digits.length > 0) return digits;
       const told = toldPassword('key', name, rest, before);
-      return told.length > 0 ? told : lastGroup(FAR_OFF, rest, looksSecret);
+      return told.length > 0 ? told : farOff(rest, looksSecret);
     }
     default: {
       const told = toldPassword(kind, name, rest, before);
       if (kind === 'pass' || /^(?:token|secret)$/i.test(name)) return told;
-      const farOff = lastGroup(FAR_OFF, rest, kind === 'key' ? looksLikeKey : looksSecret);
+      const further = farOff(rest, kind === 'key' ? looksLikeKey : looksSecret);
       // "The password from my router is …": those words are no password themselves.
       const isPhrase = told.some(([start, end]) => rest.slice(start, end).includes(' '));
-      return told.length > 0 && !(isPhrase && farOff.length > 0) ? told : farOff;
+      return told.length > 0 && !(isPhrase && further.length > 0) ? told : further;
     }
   }
 }
@@ -462,9 +462,13 @@ const NETWORK_KEY = new RegExp(
 );
 /** "The password they gave me is hunter22" */
 const FAR_OFF = new RegExp(
-  String.raw`^${LEADS_TO}[ \t]+["'„“«]?([^\s"'“”„«»[]{3,63}[^\s"'“”„«».,;:!?)\]])`,
+  String.raw`^${LEADS_TO}[ \t]+["'\x60„“«]?([^\s"'“”„«»[]{3,63}[^\s"'\x60“”„«».,;:!?)\]])`,
   'i',
 );
+/** Between quotes there may be blanks in it. */
+function farOff(rest: string, isSecret: (word: string) => boolean): Span[] {
+  return lastGroup(FAR_OFF, rest, isSecret).map((word) => quotedAt(rest, word[0] - 1) ?? word);
+}
 
 const FIRST_LISTED = new RegExp(
   String.raw`(?:^(?:${LEADS_TO}|[ \t]+(?:are|is|sind|lauten))?[ \t]*:?\s*["']?|${OWN_LINE})((?=[a-z -]{0,12}\d)(?:\d{4} \d{4}|[a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4}))(?=["']?(?:[,;\s]|$))`,
