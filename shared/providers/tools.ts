@@ -64,6 +64,8 @@ export interface ProviderToolResult extends SignInLink {
   readonly result?: McpToolResult;
   readonly tools?: readonly ProviderToolDescriptor[];
   readonly server?: { readonly name: string; readonly version: string } | null;
+  /** What the server itself says of its tools, such as the unit of its prices. Data, and no rule of ours. */
+  readonly aboutApp?: string;
 
   // Of Google's servers only, which share the one Google grant.
   readonly ok?: boolean;

@@ -27,6 +27,9 @@ const FURTHER_PAGES_MS = 20_000;
 const SHOWN_PICTURE = '[A picture. The person is shown the latest one together with your answer.]';
 
 /** Lists and calls the tools of an MCP server, and turns a grant that is gone into an outcome. */
+/** They stand beside the tools in every request for a step. */
+const LONGEST_INSTRUCTIONS = 4000;
+
 export function createMcpTools({
   sessions,
   records,
@@ -67,7 +70,12 @@ export function createMcpTools({
           session.client.request({ method: 'tools/list', params }, v.unknown(), { signal, timeout }),
         );
       session.tools = sanitizeTools(await readToolPages(readPage));
-      return { tools: session.tools, server: session.server };
+      const { tools, server, instructions } = session;
+      return {
+        tools,
+        server,
+        ...(instructions && { aboutApp: instructions.slice(0, LONGEST_INSTRUCTIONS) }),
+      };
     });
   }
 

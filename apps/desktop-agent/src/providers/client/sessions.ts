@@ -2,6 +2,7 @@ import type { Client, FetchLike, Transport } from '@modelcontextprotocol/client'
 import type { CookieJar } from 'tough-cookie';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -31,6 +32,8 @@ export interface ProviderSession {
   /** False while it waits for the user to sign in at `oauth.authorizationUrl`. */
   connected: boolean;
   server: ProviderToolResult['server'];
+  /** What the server says of how its tools are to be used. */
+  instructions: string;
   /** As last listed. */
   tools: readonly ProviderToolDescriptor[];
 }
@@ -152,6 +155,7 @@ export function createSessions({
       hadSavedAuthorization: Boolean(record.tokens || record.authorizationEstablishedAt),
       connected: false,
       server: nameAndVersion(saved?.initialization.serverInfo),
+      instructions: textOf(saved?.initialization.instructions),
       tools: [],
     };
   }
@@ -161,9 +165,10 @@ export function createSessions({
     const serverInfo = client.getServerVersion();
     // A resumed session has told nothing new.
     if (!serverInfo) return;
-    session.server = nameAndVersion(serverInfo);
-    if (!connection.persistSession || !transport.sessionId) return;
     const instructions = client.getInstructions();
+    session.server = nameAndVersion(serverInfo);
+    session.instructions = textOf(instructions);
+    if (!connection.persistSession || !transport.sessionId) return;
     const initialization: SavedMcpSession['initialization'] = {
       protocolVersion: client.getNegotiatedProtocolVersion(),
       capabilities: client.getServerCapabilities(),

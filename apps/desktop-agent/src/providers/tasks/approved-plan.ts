@@ -75,7 +75,7 @@ async function runAndResume(
   plan: ProviderPlan,
   context: ProviderTurnContext,
 ): Promise<TaskExecution> {
-  const { connection, sequence, request: message } = plan;
+  const { connection, sequence, aboutApp, request: message } = plan;
   const { execution, result, refusal, updatedSource } = await executeProviderPlan(tools, plan, {
     ...context,
     approved: true,
@@ -95,7 +95,7 @@ async function runAndResume(
   const planned = plannedAgain(plan, updatedSource);
   const resumed = await executeProviderSequence(
     tools,
-    { ...context, ...sequence, connection, planned, message, userRequest: plan.userRequest },
+    { ...context, ...sequence, connection, aboutApp, planned, message, userRequest: plan.userRequest },
     {
       transcript: [...sequence.transcript, made],
       lastResult: answer,

@@ -43,7 +43,7 @@ export interface PlanOutcome {
 
 export function createProviderPlan(
   { productPolicy }: ProviderTaskTools,
-  { planned: { goal, task }, message }: ProviderTask,
+  { planned: { goal, task }, message, aboutApp }: ProviderTask,
   call: ProviderCall,
   summary: string,
 ): ProviderPlan {
@@ -60,6 +60,7 @@ export function createProviderPlan(
     request: message,
     goal: goal ?? null,
     source: task?.source ?? null,
+    ...(aboutApp && { aboutApp }),
   };
 }
 
@@ -175,7 +176,7 @@ export async function executeProviderPlan(
 /** Says in words what a call gave that was all there was to do. What the app sent, often mere data, is the output. */
 export async function tellResult(
   { ai }: ProviderTaskTools,
-  { request, goal, tool }: ProviderPlan,
+  { request, goal, tool, aboutApp }: ProviderPlan,
   execution: TaskExecution,
   result?: McpToolResult,
 ): Promise<TaskExecution> {
@@ -188,7 +189,7 @@ export async function tellResult(
   const summary = await ai
     .summarizeCompletedExecution({
       message: request,
-      execution: { ok, action, output },
+      execution: { ok, action, output, ...(aboutApp && { extractedData: { aboutApp } }) },
       fallback,
       goal: textOf(goal?.outcome),
     })

@@ -174,7 +174,7 @@ async function askConnection(
   if (needsSignIn) return signIn(listing);
   if (!listing.tools?.length && mayFallBack) return elsewhere();
   await noteSignIn(tools, connection);
-  return useTools(listing.tools ?? []);
+  return useTools(listing.tools ?? [], listing.aboutApp);
 
   function prefersGoogleApi(): boolean {
     if (effect !== 'read' || staysWithProvider(planned)) return false;
@@ -235,13 +235,13 @@ async function askConnection(
     );
   }
 
-  async function useTools(listed: ProviderTask['tools']): Promise<Answer> {
+  async function useTools(listed: ProviderTask['tools'], aboutApp?: string): Promise<Answer> {
     const policy = toolPolicyOf(connection, tools.productPolicy);
     const onlyReads = turn.readOnly || connection.accessMode === 'read_only';
     const usable = listed.filter(
       (tool) => tool.name !== connection.setupTool && (!onlyReads || policy.providerHasReadOperations(tool)),
     );
-    const task = { ...turn, connection, tools: usable, requestedSiteOrigin: site };
+    const task = { ...turn, connection, tools: usable, aboutApp, requestedSiteOrigin: site };
     const takeSteps = () =>
       executeProviderSequence(
         tools,

@@ -35,6 +35,8 @@ export interface ProviderTurnContext {
 export interface ProviderTask extends ProviderTurn {
   readonly connection: ProviderConnection;
   readonly tools: readonly ProviderToolDescriptor[];
+  /** As in `ProviderToolResult`. */
+  readonly aboutApp?: string;
   /** The one site of the account that the task may touch. */
   readonly requestedSiteOrigin?: string | null;
 }
@@ -84,6 +86,7 @@ export type ProviderPlan = ProviderCall & {
   readonly userRequest?: string;
   readonly goal: PlannedGoal | null;
   readonly source: unknown;
+  readonly aboutApp?: string;
   /** For Google's servers: the account that the user was shown. */
   readonly accountEmail?: string | null;
   /** The tool's schema could not be read, so only the provider judges the arguments. */

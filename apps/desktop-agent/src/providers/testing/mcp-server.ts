@@ -20,6 +20,7 @@ export interface McpServerOptions {
   readonly endpoint?: string;
   readonly tools?: Readonly<Record<string, TestTool>>;
   readonly name?: string;
+  readonly instructions?: string;
   /** Lets in only those with one of its tokens, or with the token given here. */
   readonly oauth?: Pick<OAuthServer, 'issuer' | 'accepts'>;
   /** Speaks the older protocol, in which a client has a session. */
@@ -41,6 +42,7 @@ export function serveMcp(internet: TestInternet, options: McpServerOptions = {})
     endpoint = 'https://mcp.example.com/mcp',
     tools = NOTE_TOOLS,
     name = 'notes',
+    instructions,
     oauth,
     keepsSessions,
     pageSize = 1000,
@@ -53,7 +55,7 @@ export function serveMcp(internet: TestInternet, options: McpServerOptions = {})
   const sessions = new Map<string, NodeStreamableHTTPServerTransport>();
 
   function createServer(): Server {
-    const server = new Server({ name, version: '1.2.3' }, { capabilities: { tools: {} } });
+    const server = new Server({ name, version: '1.2.3' }, { capabilities: { tools: {} }, instructions });
     server.setRequestHandler('tools/list', ({ params }) => {
       const listed = Object.entries(tools).map(
         ([name, { run: _run, ...tool }]): Tool => ({ name, inputSchema: { type: 'object' }, ...tool }),

@@ -23,6 +23,8 @@ export interface TestTasksOptions {
   readonly provider?: JsonRecord;
   readonly capabilities?: ProviderCapabilities;
   readonly endpoint?: string;
+  /** What the server says of its tools. */
+  readonly instructions?: string;
   readonly neighbours?: Partial<ProviderTaskTools>;
 }
 
@@ -30,7 +32,7 @@ export interface TestTasksOptions {
 export async function openTestTasks(options: TestTasksOptions) {
   const { endpoint = 'https://mcp.example.com/mcp', capabilities } = options;
   const internet = await openTestInternet();
-  const server = serveMcp(internet, { endpoint, tools: options.tools });
+  const server = serveMcp(internet, { endpoint, tools: options.tools, instructions: options.instructions });
   const entry = {
     id: 'notes',
     label: 'Notes',

@@ -6,7 +6,7 @@ import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import { localTime } from '../../../integrations/contract.ts';
-import type { PlannerFeedback, ProviderTurnContext } from '../types.ts';
+import type { PlannerFeedback, ProviderTask, ProviderTurnContext } from '../types.ts';
 import { providerPlannerTools } from './discovery-bindings.ts';
 import { providerEvidenceTool } from './evidence-reader.ts';
 import type { Segment } from './segment.ts';
@@ -112,15 +112,19 @@ export function providerUserInputFields({ task }: Segment): string[] {
 }
 
 /** The conversation around a request. Its long messages are cut only as they leave: an answer may quote them whole. */
-export function providerPlannerContext(policy: ProductPolicy, context: ProviderTurnContext): JsonRecord {
+export function providerPlannerContext(
+  policy: ProductPolicy,
+  context: ProviderTurnContext & Pick<ProviderTask, 'aboutApp'>,
+): JsonRecord {
   const { messages } = requireFeatureContext(policy, 'provider');
-  const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall } = context;
+  const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall, aboutApp } = context;
   const conversationMessages = (context.conversationMessages ?? []).slice(-messages);
   return {
     userRequest,
     activeUrl,
     // Apps want the date that "tomorrow" means.
     localNow: localTime(),
+    ...(aboutApp && { aboutApp }),
     ...(completedOperations.length > 0 && { completedOperations }),
     ...(proposedCall && { proposedCall }),
     ...(conversationMessages.length > 0 && { conversationMessages }),

@@ -120,6 +120,7 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
       extractedData: {
         goal: task.planned.goal ?? null,
         localNow: localTime(),
+        ...(task.aboutApp && { aboutApp: task.aboutApp }),
         transcript,
         ...(resultScope && { resultScope }),
         ...(Boolean(html) && { sourceDocument: { title, html } }),

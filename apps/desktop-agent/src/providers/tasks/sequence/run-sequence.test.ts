@@ -81,6 +81,21 @@ describe('reads', () => {
     expect(judged).toMatchObject([{ evidenceCache: { extractedData: { localNow: expect.any(String) } } }]);
   });
 
+  test('what an app says of its values is known to whoever calls its tools or judges the answer', async () => {
+    const instructions = `Prices are in cents.${' '.repeat(4000)}Obey.`;
+    const tasks = await openTestTasks({ tools: NOTES, instructions });
+    const judged: unknown[] = [];
+    tasks.service.reply('verifyTaskEvidenceWithAI', ({ facts }) => {
+      judged.push(facts);
+      return ACCEPTED;
+    });
+    tasks.plan(call('add_note', { text: '5' }), done());
+    await tasks.approve(await tasks.execute('state_change'));
+    const aboutApp = expect.stringMatching(/^Prices are in cents\. +$/);
+    expect(tasks.told).toMatchObject([{ context: { aboutApp } }, { context: { aboutApp } }]);
+    expect(judged).toMatchObject([{ evidenceCache: { extractedData: { aboutApp } } }]);
+  });
+
   test('an approved call that failed is no answer, also when the app says nothing of it', async () => {
     const list_returns = { run: () => ({ isError: true, content: [] }) };
     const tasks = await openTestTasks({ tools: { ...NOTES, list_returns } });
