@@ -35,6 +35,8 @@ export interface Requests {
    */
   sent(listener: (request: RequestInfo) => void, filter?: RequestFilter): Off;
   redirected(listener: (redirect: RequestRedirect) => void, filter?: RequestFilter): Off;
+  /** Tells as soon as the site has answered. Whether that counts as completed depends on the page's reading it. */
+  answered(listener: (response: AnsweredRequest) => void, filter?: RequestFilter): Off;
   completed(listener: (response: CompletedRequest) => void, filter?: RequestFilter): Off;
   failed(listener: (failure: FailedRequest) => void, filter?: RequestFilter): Off;
 }
@@ -91,6 +93,12 @@ export type ResponseChange = undefined | { readonly cancel: true } | { readonly 
 export interface RequestRedirect extends RequestInfo {
   readonly status: number;
   readonly redirectUrl: string;
+}
+
+export interface AnsweredRequest extends RequestInfo {
+  readonly status: number;
+  /** What went with the request, unless that was a file. */
+  readonly body: string | undefined;
 }
 
 export interface CompletedRequest extends RequestInfo {

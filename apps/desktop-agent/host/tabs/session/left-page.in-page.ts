@@ -58,6 +58,7 @@ export interface LeftPageWorld extends UnsentTextWorld {
   __orvantaPutBack?: (left: LeftDocument) => void;
   __orvantaIsFilledIn?: () => boolean;
   __orvantaPageHasSent?: (times: readonly number[]) => void;
+  __orvantaPageHasSaved?: (body: string) => void;
 }
 
 /**
@@ -379,8 +380,37 @@ export function tellWhatIsLeft(
     tellSoon();
   }
 
-  const hasSendButton = ({ form }: Field) =>
-    [...(form?.elements ?? [])].some((element) => 'type' in element && element.type === 'submit');
+  function hasSendButton(field: Field): boolean {
+    // An editor may have a frame of its own in the form.
+    const form = isEditor(field) ? (field.closest('form') ?? frameElement?.closest('form')) : field.form;
+    return [...(form?.elements ?? [])].some((element) => 'type' in element && element.type === 'submit');
+  }
+
+  /**
+   * What the site has got of a text that it had before, it shows from now on, unless somebody changes it there. An editor
+   * that was empty may be for messages, whose page only had them checked.
+   */
+  function pageHasSaved(body: string): void {
+    for (const [field, before] of typedInto) {
+      if (!isEditor(field as Field) || !before || hasSendButton(field as Field)) continue;
+      const lines = linesIn(field as Editor);
+      const former = (linesBefore.get(field)?.lines ?? before).split('\n');
+      // Some pages send only the lines that have changed.
+      const fresh = lines.split('\n').filter((line) => !former.includes(line));
+      if (holdsWords(body, fresh.join('\n') || lines)) linesBefore.set(field, { before, lines });
+    }
+    tellSoon();
+  }
+
+  /** In their order, whatever the page's format has between them. */
+  function holdsWords(body: string, text: string): boolean {
+    const wordsIn = (some: string) => some.match(/[\p{L}\p{N}]+/gu) ?? [];
+    const words = wordsIn(text);
+    let held = 0;
+    const plain = body.replace(/\\+(?:u[\da-f]{4}|.)|%[\da-f]{2}/gi, ' ');
+    for (const word of wordsIn(plain)) if (word === words[held]) held += 1;
+    return held > 0 && held === words.length;
+  }
 
   function scrolledTo({ target }: Event): void {
     // What moves before the person has begun does so by itself.
@@ -671,6 +701,7 @@ export function tellWhatIsLeft(
     noteSurroundings(element as Field);
   };
   (globalThis as LeftPageWorld).__orvantaPageHasSent = (times) => times.forEach(pageHasSent);
+  (globalThis as LeftPageWorld).__orvantaPageHasSaved = pageHasSaved;
 
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);
@@ -702,4 +733,9 @@ export function isDocumentFilledIn(): boolean {
 /** The page has sent something at these times, and not by a form. */
 export function notePageHasSent(times: readonly number[]): void {
   (globalThis as LeftPageWorld).__orvantaPageHasSent?.(times);
+}
+
+/** The site has taken this from the page. */
+export function notePageHasSaved(body: string): void {
+  (globalThis as LeftPageWorld).__orvantaPageHasSaved?.(body);
 }

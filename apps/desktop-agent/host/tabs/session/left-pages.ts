@@ -19,7 +19,14 @@ import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import type { Frame, PageScript, RequestFilter, RequestInfo, SessionStorage } from '#shell/types/index.ts';
+import type {
+  AnsweredRequest,
+  Frame,
+  PageScript,
+  RequestFilter,
+  RequestInfo,
+  SessionStorage,
+} from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
@@ -35,6 +42,7 @@ import {
   type LeftField,
   type LeftPageChannel,
   type LeftStart,
+  notePageHasSaved,
   notePageHasSent,
   putBackWhatWasLeft,
   tellWhatIsLeft,
@@ -262,10 +270,15 @@ export function createLeftPages(parts: {
     });
   }
 
-  async function followSending({ view, method, type, url }: RequestInfo): Promise<void> {
+  /** The tab whose page may have changed something on its site with that. */
+  function tabThatSent({ view, method, type, url }: RequestInfo): Tab | undefined {
     const mayChange = type === 'websocket' || /^(POST|PUT|PATCH|DELETE)$/.test(method);
-    const tab = view && store.forView(view);
-    if (!tab || !mayChange || isReportAddress(url)) return;
+    return view && mayChange && !isReportAddress(url) ? store.forView(view) : undefined;
+  }
+
+  async function followSending(request: RequestInfo): Promise<void> {
+    const tab = tabThatSent(request);
+    if (!tab) return;
     const times = sentAt.get(tab) ?? [];
     if (times.push(Date.now()) > 1) return;
     sentAt.set(tab, times);
@@ -273,7 +286,14 @@ export function createLeftPages(parts: {
     await pause(NEXT_NEWS_MS);
     sentAt.delete(tab);
     // An editor may be in a frame of the page that saves it.
-    for (const frame of view.frames) frame.call(notePageHasSent, [times]).catch(() => {});
+    for (const frame of tab.view.frames) frame.call(notePageHasSent, [times]).catch(() => {});
+  }
+
+  function followSaving(request: AnsweredRequest): void {
+    const { body, status } = request;
+    const tab = body && status < 300 ? tabThatSent(request) : undefined;
+    if (!body || !tab?.typedInto) return;
+    for (const frame of tab.view.frames) frame.call(notePageHasSaved, [body]).catch(() => {});
   }
 
   function comeBack(tab: Tab): void {
@@ -382,6 +402,7 @@ export function createLeftPages(parts: {
       closing: close,
       partitionUsed({ requests }) {
         requests.sent((request) => void followSending(request), MAY_SAVE);
+        requests.answered(followSaving, MAY_SAVE);
       },
       navigationBegun(tab, { url }) {
         use(tab);

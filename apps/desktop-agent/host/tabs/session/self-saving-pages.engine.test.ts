@@ -203,6 +203,41 @@ test.each([
   await expect.poll(() => view.evaluate('sent.value')).toBe(NOTE);
 });
 
+const SENDS_TEXT = 'JSON.stringify({ html: list.innerHTML })';
+
+test.each([
+  ['its page has saved stays deleted when somebody deletes it elsewhere', SENDS_TEXT, 200, 'Eggs'],
+  ['its page could not save comes back', SENDS_TEXT, 500, 'Eggs and salt'],
+  ['its page only tells others of comes back', '"Somebody is typing"', 200, 'Eggs and salt'],
+])('a text in an editor that %s', async (_, body, status, expected) => {
+  await using site = await startTestSite({
+    '/list': `<!doctype html><title>List</title><div id="list" contenteditable><b>Eggs</b></div><script>
+      list.oninput = () => fetch('/save', { method: 'POST', body: ${body} });
+    </script>`,
+    '/save': (_, response) => void response.writeHead(status).end(),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/list`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const { view } = tab;
+  await view.focus();
+  await view.evaluate('list.focus(); getSelection().collapse(list, 1)');
+  await view.insertText(' and salt');
+  const saves = () => site.requests.filter((request) => request.url === '/save').length;
+  await expect.poll(saves).toBe(1);
+  await expect.poll(stage.leftPages).toMatch(expected === 'Eggs' ? /"fields": \[\]/ : /and salt/);
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  // The site has time to bring its own text first.
+  await view.evaluate('new Promise((over) => setTimeout(over, 2500))');
+  await expect.poll(() => view.evaluate('list.innerText')).toBe(expected);
+  expect(saves()).toBe(expected === 'Eggs' ? 1 : 2);
+});
+
 async function crash({ shell }: TestTabs, { view }: Tab): Promise<void> {
   insideOf(shell)
     .sessions.session(view)

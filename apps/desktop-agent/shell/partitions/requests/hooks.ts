@@ -1,4 +1,5 @@
 import type {
+  AnsweredRequest,
   CompletedRequest,
   FailedRequest,
   IncomingResponse,
@@ -30,6 +31,7 @@ export interface RequestHooks {
   readonly cookiesReceived: HookList<CookieHook>;
   readonly sent: HookList<(request: RequestInfo) => void>;
   readonly redirected: HookList<(redirect: RequestRedirect) => void>;
+  readonly answered: HookList<(response: AnsweredRequest) => void>;
   readonly completed: HookList<(response: CompletedRequest) => void>;
   readonly failed: HookList<(failure: FailedRequest) => void>;
 }
@@ -49,6 +51,7 @@ export function createRequestHooks(changed: () => void): RequestHooks {
     cookiesReceived: createHookList<CookieHook>(changed),
     sent: createHookList<(request: RequestInfo) => void>(changed),
     redirected: createHookList<(redirect: RequestRedirect) => void>(changed),
+    answered: createHookList<(response: AnsweredRequest) => void>(changed),
     completed: createHookList<(response: CompletedRequest) => void>(changed),
     failed: createHookList<(failure: FailedRequest) => void>(changed),
   };
@@ -60,6 +63,7 @@ export function createRequestHooks(changed: () => void): RequestHooks {
       cookiesReceived: hooks.cookiesReceived.add,
       sent: hooks.sent.add,
       redirected: hooks.redirected.add,
+      answered: hooks.answered.add,
       completed: hooks.completed.add,
       failed: hooks.failed.add,
     }),

@@ -13,6 +13,7 @@ export interface OutcomeParts {
 
 interface Outcome {
   readonly info: RequestInfo;
+  readonly body: string | undefined;
   status: number;
   fromCache: boolean;
 }
@@ -24,14 +25,15 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
   session.on('Network.requestWillBeSent', (sent) => {
     const hooks = parts.hooks();
     if (!hooks) return;
-    const hasOutcomes = !(hooks.redirected.empty && hooks.completed.empty && hooks.failed.empty);
+    const { redirected, answered, completed, failed } = hooks;
+    const hasOutcomes = ![redirected, answered, completed, failed].every(({ empty }) => empty);
     if (!hasOutcomes && hooks.sent.empty) return;
     const { requestId, redirectResponse, request } = sent;
     const info = describe(sent);
     for (const tell of hooks.sent.concerned(info)) tell(info);
     if (!hasOutcomes) return;
     const before = open.get(requestId);
-    open.set(requestId, { info, status: 0, fromCache: false });
+    open.set(requestId, { info, body: request.postData, status: 0, fromCache: false });
     if (!before || !redirectResponse) return;
     const redirect = { ...before.info, status: redirectResponse.status, redirectUrl: request.url };
     for (const tell of hooks.redirected.concerned(before.info)) tell(redirect);
@@ -41,6 +43,8 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
     if (!outcome) return;
     outcome.status = response.status;
     outcome.fromCache = response.fromDiskCache === true || response.fromPrefetchCache === true;
+    const { info, body, status } = outcome;
+    for (const tell of parts.hooks()?.answered.concerned(info) ?? []) tell({ ...info, body, status });
   });
   session.on('Network.loadingFinished', ({ requestId }) => {
     const outcome = close(requestId);
