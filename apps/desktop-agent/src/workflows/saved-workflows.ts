@@ -74,6 +74,8 @@ export interface ReplayOptions {
   /** The page that the user watches. Without one the replay opens its own: what is open elsewhere is in use. */
   readonly page?: BrowserPage | null;
   readonly acquireBrowserPageLock: (page: BrowserPage) => Promise<() => void>;
+  /** The page was there before. It is loaded anew, unless it holds what the person has written: then nothing runs. */
+  readonly isInUse?: boolean | undefined;
   /** For a test on the page on which it was just recorded. */
   readonly startsAnew?: boolean | undefined;
   /** Once verified, it goes to the community's review. */

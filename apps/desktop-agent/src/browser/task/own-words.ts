@@ -1,6 +1,7 @@
 // What the person writes on the page while a task works there stays theirs.
 import type { Page } from 'playwright-core';
 
+import { isFilledIn } from '../native/filled-in.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { saysYes } from '../session/tool-arguments.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
@@ -73,6 +74,22 @@ export async function hasWrittenSince(page: Page, since: number): Promise<boolea
     ),
   );
   return times.some((time) => time == null || time >= since);
+}
+
+/** The pages that still have the document in which an automation has worked, and since when it no longer does. */
+const left = new WeakMap<Page, number>();
+
+export async function leaveDocument(page: Page): Promise<void> {
+  if (page.isClosed()) return;
+  if (!left.has(page)) page.once('domcontentloaded', () => left.delete(page));
+  left.set(page, Date.now());
+  await watchOpenDocuments(page);
+}
+
+/** Whether loading the page anew would lose more than what an automation has filled in there. */
+export async function holdsOwnWords(page: Page): Promise<boolean> {
+  const since = left.get(page);
+  return (since === undefined || (await hasWrittenSince(page, since))) && isFilledIn(page);
 }
 
 /** When the task itself had its hands on the page. Without targets it may have written anywhere. */

@@ -15,7 +15,7 @@ export function replayOptions(
   { acquireBrowserPageLock, activeBrowserPage: page }: ReplayBrowser,
 ): ReplayOptions {
   const isAtSite = URL.parse(page?.url() ?? '')?.origin === URL.parse(recording?.startUrl ?? '')?.origin;
-  return { acquireBrowserPageLock, page: isAtSite ? page : null };
+  return { acquireBrowserPageLock, page: isAtSite ? page : null, isInUse: true };
 }
 
 /**

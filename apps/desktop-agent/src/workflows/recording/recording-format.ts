@@ -83,7 +83,7 @@ function sanitizeStep(step: JsonRecord): RecordedStep | null {
     return url ? { action, url } : null;
   }
   const target = sanitizeTarget(step);
-  if (!target) return null;
+  if (!target || (action === 'press' && isWithinParts(target, step.key))) return null;
   if (action === 'drag') return sanitizeDrag(step, target);
   const values = listOf(step.values).map((one) => cut(one, 2000));
   const formats = Array.isArray(step.formats) ? step.formats.flatMap(sanitizeFormat) : undefined;
@@ -120,6 +120,14 @@ type OfOthers =
   | 'emptied'
   | 'suggested'
   | 'withinPage';
+
+/**
+ * What such a key does in a field for a time or date depends on which part of it has the keyboard, and no page can tell
+ * that. What came of it has a step of its own.
+ */
+const isWithinParts = ({ control }: RecordedTarget, key: unknown) =>
+  /^(date|datetime-local|month|time|week)$/.test(control?.inputType ?? '') &&
+  /^(Tab|Arrow\w+|Space| )$/.test(textOf(key));
 
 /** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));

@@ -71,10 +71,11 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
   return {
     ...{ ai, library, stored, page: tab.page, view: tab.view },
     validate: () => replays.validateRecordedWorkflowBeforeSave(input),
-    replay: async ({ submitForReview = false, startsAnew = false } = {}) =>
+    replay: async ({ submitForReview = false, startsAnew = false, isInUse = false } = {}) =>
       replays.replayRecordedWorkflow(await stored(), {
         submitForReview,
         startsAnew,
+        isInUse,
         page: tab.page,
         acquireBrowserPageLock: async () => () => {},
       }),
@@ -380,6 +381,46 @@ test.each([
     [{ action: 'fill', selectors: ['#a'], value, control: { tag: 'input' } }],
   );
   expect(await replay()).toMatchObject({ completed: true });
+});
+
+test('keys that lead from part to part of a time leave it as it was entered', async () => {
+  const target = { selectors: ['#at'], control: { tag: 'input', inputType: 'time' } };
+  const { replay, page } = await openReplay('<input id="at" type="time"><p>Done</p>', [
+    { action: 'fill', ...target, value: '21:30' },
+    { action: 'press', ...target, key: 'Tab' },
+    { action: 'press', ...target, key: 'ArrowDown' },
+  ]);
+  await replay();
+  expect(await page.inputValue('#at')).toBe('21:30');
+});
+
+test('on a page that was open before it begins anew, and not at all once the person has written there', async () => {
+  let loads = 0;
+  const { replay, page } = await openReplay(
+    (_request, response) => {
+      loads++;
+      response.end('<!doctype html><input id="a"><p>Done</p>');
+    },
+    [{ action: 'fill', selectors: ['#a'], value: '5' }],
+  );
+  await replay({ isInUse: true });
+  await replay({ isInUse: true });
+  expect([loads, await page.inputValue('#a')]).toEqual([3, '5']);
+  await page.locator('#a').press('End');
+  await page.keyboard.type('6');
+  await expect(replay({ isInUse: true })).rejects.toThrow('would be lost');
+  expect([loads, await page.inputValue('#a')]).toEqual([3, '56']);
+});
+
+test('a tab that is just going to the first page by itself gets there', async () => {
+  let loads = 0;
+  const first: string = tabs.serve((_request, response) => {
+    // This takes the place of the replay's own way there, which gets no answer.
+    if (++loads === 1) void view.load(first);
+    else response.end(`<!doctype html><button ${SAYS_DONE}>Go</button>${OUT}`);
+  });
+  const { replay, view } = await openReplay('', [{ action: 'goto', url: first }, click('Go')]);
+  expect(await replay()).toMatchObject({ url: first, completed: true, stepCount: 2 });
 });
 
 test('a question that the page asks is left to the person, however long they take', async () => {

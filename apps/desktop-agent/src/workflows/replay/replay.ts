@@ -20,6 +20,8 @@ import {
   createBrowserPageLease,
   createPageTraffic,
   currentBrowserExecutionOwner,
+  holdsOwnWords,
+  leaveDocument,
   sendBrowserExecution,
 } from '../../browser/contract.ts';
 import {
@@ -55,6 +57,8 @@ import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
   'Not all of the text has the format that you gave it, such as links or lists: check it before you use it.';
+const PAGE_IN_USE =
+  'Something is filled in on this page that isn’t sent yet. An automation begins by loading its page anew, and that would be lost. Send it or clear it, then ask again, or run the automation from Automations: there it gets a page of its own.';
 const LEFT_OUT_SECRETS = 'Passwords, codes, card numbers and files aren’t kept: fill them in yourself.';
 
 export interface ReplayTools extends VerificationTools {
@@ -160,6 +164,8 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     workflowHost: normalizeDomain(workflow.domain),
     applicationOrigin: tools.serverOrigin,
   };
+  if (options.isInUse && options.page && (await holdsOwnWords(options.page)))
+    throw refusal('WORKFLOW_PAGE_IN_USE', PAGE_IN_USE);
   const first = options.page ?? (await tools.browser.createPage(runtime, { owner: 'task' }));
   const isSeen = options.page || currentBrowserExecutionOwner();
   const pageAmong = (pages: readonly Page[]) => selectRecordedWorkflowPage(pages, site);
@@ -186,11 +192,12 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     ...{ runtime, context, pageAmong },
     release() {
       traffic.stop();
+      for (const page of new Set([first, stage.page])) void leaveDocument(page);
       lease.release();
       if (!isSeen) first.close().catch(() => {});
     },
     ...{ workflowHost: site.workflowHost, patience: tools.patience },
-    startsAnew: options.startsAnew === true,
+    startsAnew: options.startsAnew === true || (options.isInUse === true && Boolean(options.page)),
   };
   await stage.moveTo(stage.page);
   return stage satisfies Stage;

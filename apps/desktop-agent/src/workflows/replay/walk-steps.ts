@@ -167,7 +167,7 @@ const isPastSignIn = (page: Page, recorded?: string) =>
 
 /** These three tell whether the step was done, and not skipped. */
 async function navigate(
-  { page, workflowHost }: Stage,
+  { page, workflowHost, patience }: Stage,
   { url = '' }: RecordedStep,
   anew = false,
 ): Promise<boolean> {
@@ -177,7 +177,13 @@ async function navigate(
   if (isThere && !anew) return false;
   const signal = getRequestCancellationSignal() ?? undefined;
   const options = { waitUntil: 'domcontentloaded', timeout: 30_000, signal } as const;
-  await page.goto(url, options);
+  await page.goto(url, options).catch(async (error) => {
+    // A tab that has just been opened may still be on its own way there.
+    const isReplaced = /interrupted by another navigation|ERR_ABORTED/.test(errorMessage(error));
+    const getsThere = () => poll(patience.slowSite, 100, () => recordedUrlStateMatches(page.url(), url));
+    if (anew || !isReplaced || !(await getsThere())) throw error;
+    await page.waitForLoadState('domcontentloaded', options);
+  });
   // The way to another place in the same document loads nothing.
   if (anew && url.includes('#')) await page.reload(options);
   return true;
