@@ -591,6 +591,49 @@ test.each(withParagraphs)('in %s who presses elsewhere while a change is made wr
   expect(String(drawn).match(/Leepasted/g)).toHaveLength(1);
 });
 
+/** On a busy machine a page's timers come late. The editor draws at once, or when it gets to it. */
+const busy = (drawsAtOnce: boolean) => `<script>{
+  const later = setTimeout;
+  globalThis.setTimeout = (work, wait = 0, ...rest) => later(work, wait + 40, ...rest);
+  globalThis.setImmediate = ${drawsAtOnce ? '(work) => void Promise.resolve().then(work)' : 'setTimeout'};
+}</script>`;
+
+test.each(
+  (
+    [
+      ['slate', false],
+      ['slate without a history', true],
+    ] as const
+  ).filter(([name]) => names.includes(name)),
+)('in %s what is typed while it still draws a change goes where the person is', async (name, drawsAtOnce) => {
+  const draft = '<p>I have <strong>recieved</strong> it.</p><p>We will meat tomorrow.</p>';
+  const page = await editorPage(name, [], draft);
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': page.replace('<style>', `${busy(drawsAtOnce)}<style>`),
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  const markup = () => view.evaluate('globalThis.markupOfModel?.()', { world: 'page' });
+  await vi.waitFor(async () => expect(await markup()).toBe(draft));
+  await view.evaluate(`${select('tomorrow')} getSelection().collapseToStart()`);
+  const editor = await openEditor();
+  const fix = (text: string) => text.replace('recieved', 'received').replace('meat', 'meet');
+  expect(await rewrite(editor, fix, 'draft')).toMatchObject({ ok: true });
+  expect(await markup()).toBe(fix(draft));
+  expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+  expect(await markup()).toBe(draft);
+
+  const answer = rewrite(editor, fix, 'draft');
+  await vi.waitFor(async () => expect(await markup()).not.toBe(draft), { interval: 5 });
+  for (const key of '12, ok ') await view.press({ key });
+  expect(await answer).toMatchObject({ ok: true });
+  await vi.waitFor(async () =>
+    expect(await markup()).toBe(fix(draft).replace('tomorrow', '12, ok tomorrow')),
+  );
+  const drawn = await view.evaluate('document.querySelector("[contenteditable]").innerText');
+  expect(drawn).toMatch(/^I have received it\.\s+We will meet 12, ok tomorrow\.$/);
+});
+
 test.skipIf(names.length === 0)(
   'real editors take a rewrite whole and give it back, or are left as they were',
   async () => {

@@ -33,6 +33,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   const TURNS = 8;
   /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
   const partedByLines = new WeakSet<Element>();
+  /** These draw a change some time after it. */
+  const takingTime = new WeakSet<Element>();
 
   /** Editors in which a text at a link's end is no part of it. */
   const CLOSES_LINKS = '[data-lexical-editor]';
@@ -150,6 +152,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       const isDrawn = (after: string) => isWrittenAs(after, body, rest, edit.replacement);
       await reactions();
       needsTime ||= !isDrawn(text.read(field));
+      if (needsTime) takingTime.add(field.element);
       await becomes(field, isDrawn);
       if (isLineLeft(text.read(field), edit, body, rest)) {
         // As a person would, from the start of the next line.
@@ -266,6 +269,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   return {
     SETTLED_MS,
     partedByLines,
+    takingTime,
     settled,
     reactions,
     becomes,

@@ -42,7 +42,7 @@ export function createTextEntry(
   { follow, undoTo }: TextHistory,
   { movedCaret }: Pick<TextMeasures, 'movedCaret'>,
 ) {
-  const { partedByLines, settled, reactions, becomes, placeOfSelection, tellOfSelection } = input;
+  const { partedByLines, takingTime, settled, reactions, becomes, placeOfSelection, tellOfSelection } = input;
   const { selectFirmly, isWrittenAs, enterAll } = input;
 
   /** How a person takes a line out of a list, besides the Enter key, which sends the text in a chat. */
@@ -170,6 +170,8 @@ export function createTextEntry(
           if (way) wayOfItems.set(field.element, way);
           const [{ revision }, entered] = [field, text.read(field)];
           const depths = list && lists.depthsIn(field);
+          // One that is still drawing heeds no caret but its own, and the person's next keys would go there.
+          if (takingTime.has(field.element)) await settled();
           placeCaret(entered);
           await person.letGoOn();
           await settled();

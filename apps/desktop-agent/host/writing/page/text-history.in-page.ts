@@ -22,7 +22,7 @@ export function createTextHistory(
   text: FieldText,
   { crossesExcluded, reselect, deselect }: FieldPlaces,
   { editsFor }: EditPlans,
-  { SETTLED_MS, settled, becomes, tellOfSelection, enterAll }: EditorInput,
+  { SETTLED_MS, takingTime, settled, becomes, tellOfSelection, enterAll }: EditorInput,
   { differences }: Pick<TextMeasures, 'differences'>,
 ) {
   const MOST_ATTEMPTS = 3;
@@ -101,7 +101,8 @@ export function createTextHistory(
       const range = { start: 0, end: now.length, text: now };
       const edits = editsFor(field, range, before, differences(now, before));
       if (edits.some((edit) => crossesExcluded(field, edit))) return false;
-      await enterAll(field, edits, { count: 0, areInBrowserHistory: true, shape: '' });
+      const steps = { count: 0, areInBrowserHistory: true, shape: '' };
+      await enterAll(field, edits, steps, { isLate: takingTime.has(field.element) });
       await settled();
     }
     return text.isAlike(text.read(field), before);
