@@ -30,6 +30,17 @@ export function retainedTask(pending: PendingTask | null): PlannedTask | null {
   return pending.pendingStep?.task ?? null;
 }
 
+/** The task without what only its app needed. */
+export function withoutApp({
+  connectedProvider,
+  connectionRequired,
+  providerSequence,
+  providerGoal,
+  ...task
+}: PlannedTask): PlannedTask {
+  return task;
+}
+
 /** A task that an app left waiting, as the action that leads back to the app. */
 export function resumableTask<Task extends PlannedTask>(task: Task): Task {
   const { action, pendingStep } = task;

@@ -6,7 +6,7 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import { actionDefinition } from '../action-catalog.ts';
 import type { ExecutionRouting } from '../execution-routing.ts';
 import { plannedAction } from '../planned-action.ts';
-import { browserRecoveryTask, planWithWaitingStep } from '../retained-task.ts';
+import { browserRecoveryTask, planWithWaitingStep, withoutApp } from '../retained-task.ts';
 
 /** What the user chose, and what the turn is about. */
 export interface WebsiteChoice {
@@ -87,13 +87,13 @@ export function createWebsiteRoute({
   } satisfies WebsiteRoute);
 }
 
-/** The retained task without what only its app needed. What was approved for the app is not approved here. */
+/** What was approved for the app is not approved here. */
 function browserTask(
   retained: PlannedTask,
   goal: PlannedTurn['goal'],
   websiteUrl: string | null | undefined,
 ): PlannedTask {
-  const { connectedProvider, connectionRequired, providerSequence, providerGoal, ...task } = retained;
+  const task = withoutApp(retained);
   return {
     ...task,
     url_or_query: websiteUrl || guidedAddress(retained.accessGuide) || task.url_or_query,

@@ -423,6 +423,42 @@ test('an app that has begun a task goes on with it itself', async () => {
   expect(resumed).toMatchObject([{ message: 'Move my card', userRequest: 'I am signed in' }]);
 });
 
+test.each([
+  ['notes.example', 'In an app'],
+  ['Lists', 'In an app'],
+  ['shop.example', 'Elsewhere'],
+])(
+  'what an app has begun stays with apps, unless the person names a place without one: %s',
+  async (service, where) => {
+    const connected = [{ id: 'l', label: 'Lists', domain: 'lists.example' }];
+    const { say, plan } = await openTestCore({
+      connectedProviders: { ...vacantAreas.connectedProviders, listConnectedApps: async () => connected },
+    });
+    const action = 'sandboxed_browser_steps';
+    const pendingTask = { action, service: 'Notes', connectedProvider: true, providerSequence: {} } as const;
+    const task = { url_or_query: 'https://shop.example/' };
+    plan({
+      status: 'ready',
+      action,
+      service,
+      task,
+      effect: 'read',
+      details: { relationship: 'continue_pending' },
+    });
+    const done = (assistantMessage: string) => async () => ({
+      ok: true,
+      status: 'completed' as const,
+      assistantMessage,
+    });
+    const { assistantMessage } = await say('No, there', {
+      pendingTask,
+      resumeConnectedProviderTurn: done('In an app'),
+      resolveGenericBrowserTurn: done('Elsewhere'),
+    });
+    expect(assistantMessage).toBe(where);
+  },
+);
+
 test('the website of an app may be used in its place, and keeps the task when it has a question', async () => {
   const visited: unknown[] = [];
   const browse: ExecuteAction = async ({ action, parameters }) => {

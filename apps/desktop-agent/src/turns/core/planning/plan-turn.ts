@@ -10,6 +10,7 @@ import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conver
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { GoogleApps } from '../../../integrations/contract.ts';
 import { readCurrentPlayer } from '../../../integrations/contract.ts';
+import { freeToMove } from '../../../planner/connections/free-to-move.ts';
 import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
 import {
@@ -116,7 +117,9 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const goal = { ...proposed.goal, ...(goalEffect && { effect: goalEffect }) };
     const related = normalizePendingTaskRelationship({ ...proposed, goal }, pendingTask);
     const merged = mergePlannedPendingTask(pendingTask, related, message);
-    const complete = merged ? { ...related, task: merged.task } : related;
+    const complete = merged
+      ? { ...related, task: freeToMove(merged.task, pendingTask, connections) }
+      : related;
     const addressed = applySavedAppDestination(complete, savedApps);
     const connected = preferConnectedMcpPlan(addressed, {
       connections,
@@ -129,7 +132,7 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
       connected === addressed ? normalizePlannedTurn(onOpenPage(addressed, turn), actionPrompts) : connected;
     const chosen =
       websiteRoute.pendingWebsiteContinuationPlan(pendingTask, checked) ??
-      continueWaitingStep(pendingTask, related, { message, actionPrompts }) ??
+      continueWaitingStep(pendingTask, related, { message, actionPrompts, connections }) ??
       websiteRoute.browserPlanForChoice(checked, {
         ...turn,
         choice: turn.providerRouteChoice,

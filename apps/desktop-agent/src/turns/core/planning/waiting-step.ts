@@ -6,6 +6,8 @@ import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../../planner/action-prompts.ts';
+import { freeToMove } from '../../../planner/connections/free-to-move.ts';
+import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
 import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
 import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversation/pending-task.ts';
@@ -17,7 +19,15 @@ import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversatio
 export function continueWaitingStep(
   pending: PendingTask | null,
   planned: PlannedTurn,
-  { message, actionPrompts }: { readonly message: string; readonly actionPrompts: ActionPrompts },
+  {
+    message,
+    actionPrompts,
+    connections,
+  }: {
+    readonly message: string;
+    readonly actionPrompts: ActionPrompts;
+    readonly connections: readonly ConnectedApp[];
+  },
 ): PlannedTurn | null {
   if (!pending || planned.relationship !== 'continue_pending') return null;
   const steps = listOf(planned.task_plan?.steps);
@@ -29,7 +39,8 @@ export function continueWaitingStep(
   const step = waiting && { ...waiting, action: actionFrom(waiting.action) };
   // The planner may mean the task as a whole, or the step by its own action.
   const isWhole = plannedAction(planned) === 'task_plan';
-  const task = isWhole ? step : mergePlannedPendingTask(step, planned, message)?.task;
+  const changed = isWhole ? step : mergePlannedPendingTask(step, planned, message)?.task;
+  const task = changed && freeToMove(changed, step, connections);
   if (!task) return null;
   const answered = normalizePlannedTurn({ ...planned, task }, actionPrompts);
   const plan = continuationPlan(pending, answered.task ?? {}, planned.goal);
