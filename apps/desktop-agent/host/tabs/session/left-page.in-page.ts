@@ -93,7 +93,8 @@ export function tellWhatIsLeft(
   const LEAVES_WITHIN_MS = 300;
   const FORMATS =
     'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
-  const FORMATTED = `${FORMATS}, span[style]`;
+  /** Many editors take one line break of a plain text for a line in the same paragraph. */
+  const FORMATTED = `${FORMATS}, span[style], p + p`;
   const COPIED = `${FORMATS}, br, div, li, p, span`;
   interface Editor extends HTMLElement {
     readonly type?: never;
@@ -584,7 +585,8 @@ export function tellWhatIsLeft(
     document.dispatchEvent(new Event('selectionchange'));
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
-    if (markup) clipboardData.setData('text/html', markup);
+    // As the browser copies it. Some editors take nothing but paragraphs for a plain text.
+    if (markup) clipboardData.setData('text/html', `<meta charset="utf-8">${markup}`);
     const offer = new ClipboardEvent('paste', {
       bubbles: true,
       cancelable: true,
