@@ -689,8 +689,9 @@ export function tellWhatIsLeft(
     putBack();
   };
 
+  // What came back stands there for the eye alone until somebody presses something.
   (globalThis as LeftPageWorld).__orvantaIsFilledIn = () =>
-    [...chosen.keys()].some(({ isConnected }) => isConnected) ||
+    [...shown.keys(), ...chosen.keys()].some(({ isConnected }) => isConnected) ||
     [...typedInto].some(
       ([field, before]) =>
         field.isConnected && !isChoice(field as Field) && stateOf(field as Field).trim() !== before,

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import type { Tab } from '../contract.ts';
+import { isFilledIn, type Tab } from '../contract.ts';
 import { openTestTabs, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 
 const [SAVED, UNSAVED] = ['Ring twice', ', please'];
@@ -119,6 +119,30 @@ test.each(['change', 'blur', 'input'])(
     expect(await shown()).toEqual(left);
   },
 );
+
+test('a text that came back counts as written there before anybody has pressed a key', async () => {
+  const field = `<input onchange="fetch('/save', { method: 'PUT' })"><button>Next</button>`;
+  await using site = await startTestSite({
+    '/order': `<!doctype html><title>Order</title>${field}`,
+    '/save': '',
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/order`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  await tab.view.focus();
+  await tab.view.evaluate('document.querySelector("input").focus()');
+  await tab.view.insertText(NOTE);
+  await tab.view.evaluate('document.querySelector("button").focus()');
+  await expect.poll(stage.leftPages).toContain('"quiet": true');
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(() => tab.view.evaluate('document.querySelector("input").value')).toBe(NOTE);
+  expect(await isFilledIn(tab)).toBe(true);
+});
 
 test.each([
   ['leads to another page', 'location = this.value', 'GET'],
