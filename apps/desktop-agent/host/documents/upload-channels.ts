@@ -3,7 +3,12 @@ import { isDocumentId } from '#common/documents/saved-files.ts';
 import { membersOf, type Unread } from '#shared/checks.ts';
 import { collectFormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import type { Messages, PageView, Sender, ShellWindow } from '#shell/types/index.ts';
-import { fallBackToPicker, type UploadAnswer, type UploadQuestion } from './upload-clicks.in-page.ts';
+import {
+  fallBackToPicker,
+  isUploadAwaited,
+  type UploadAnswer,
+  type UploadQuestion,
+} from './upload-clicks.in-page.ts';
 import { CANCELED, type DocumentUploadController, FALLBACK } from './upload-controller.ts';
 
 export interface UploadChannelSources {
@@ -33,6 +38,7 @@ export function answerUploadChannels(messages: Messages, sources: UploadChannelS
       view.state.url === url &&
       profileRoot() === root &&
       windowShowing(view) === window;
+    const isAwaited = () => view.call(isUploadAwaited, [requestId]);
     const collect = () => view.call(collectFormEvidence, []);
 
     async function offer(): Promise<UploadAnswer> {
@@ -50,6 +56,7 @@ export function answerUploadChannels(messages: Messages, sources: UploadChannelS
         field,
         evidence,
         isCurrent,
+        isAwaited,
         unchanged,
       });
     }

@@ -11,11 +11,19 @@ export type UploadAnswer =
   | { readonly fallback: true }
   | { readonly canceled: true };
 
-type WithFallback = { __orvanDocumentUploadFallback?(requestId: string): void };
+interface InPage {
+  __orvanDocumentUploadFallback?(requestId: string): void;
+  __orvanDocumentUploadAwaited?(requestId: string): boolean;
+}
 
 /** Lets the host offer a saved document in place of the file picker. Runs in every website, unseen by it. */
 export function documentUploadClickInterceptor(host: PageConnection): void {
-  let pending: { control: HTMLInputElement; requestId: string } | null = null;
+  let pending: {
+    control: HTMLInputElement;
+    requestId: string;
+    /** Where the keyboard was at the click: elsewhere than on this page, or on this element. */
+    keyboard: Element | null;
+  } | null = null;
   let bypass: HTMLInputElement | null = null;
 
   function identityOf(control: HTMLInputElement): string {
@@ -54,6 +62,17 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
     );
   }
 
+  const keyboardPlace = () => (document.hasFocus() ? document.activeElement : null);
+
+  /** Whoever types somewhere else by now would lose letters to a window that opens this late. */
+  function isAwaited(requestId: string): boolean {
+    if (pending?.requestId !== requestId) return false;
+    const place = keyboardPlace();
+    if (place === pending.keyboard || place === pending.control) return true;
+    if (!place) return false;
+    return !place.matches('input, textarea, select, iframe') && !(place as HTMLElement).isContentEditable;
+  }
+
   function openPicker(requestId: string): void {
     if (pending?.requestId !== requestId || !pending.control.isConnected) return;
     bypass = pending.control;
@@ -65,7 +84,7 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
     const requestId = makeRequestId();
     const identity = identityOf(control);
     const index = [...document.querySelectorAll('input, textarea, select')].indexOf(control);
-    pending = { control, requestId };
+    pending = { control, requestId, keyboard: keyboardPlace() };
     try {
       const question: UploadQuestion = { index, requestId };
       const answer = (await host.request('orvan-documents:choose', question)) as UploadAnswer;
@@ -86,7 +105,9 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
     }
   }
 
-  (globalThis as WithFallback).__orvanDocumentUploadFallback = openPicker;
+  const inPage = globalThis as InPage;
+  inPage.__orvanDocumentUploadFallback = openPicker;
+  inPage.__orvanDocumentUploadAwaited = isAwaited;
   addEventListener(
     'click',
     (event) => {
@@ -105,5 +126,10 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
 
 /** Gives the click back to the website. Needs a user gesture. */
 export function fallBackToPicker(requestId: string): void {
-  (globalThis as WithFallback).__orvanDocumentUploadFallback?.(requestId);
+  (globalThis as InPage).__orvanDocumentUploadFallback?.(requestId);
+}
+
+/** Whether the person still waits for what the click opens. */
+export function isUploadAwaited(requestId: string): boolean {
+  return (globalThis as InPage).__orvanDocumentUploadAwaited?.(requestId) ?? false;
 }

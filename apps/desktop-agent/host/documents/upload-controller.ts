@@ -22,6 +22,8 @@ export interface UploadTarget {
   readonly field: FormField;
   readonly evidence: FormEvidence;
   isCurrent(): boolean;
+  /** Whether the person hasn't gone on to type elsewhere. */
+  isAwaited(): Promise<boolean>;
   unchanged(): Promise<boolean>;
 }
 
@@ -76,8 +78,10 @@ export function createDocumentUploadController(sources: UploadSources): Document
     };
     pending = request;
     findCandidates(request, sources)
-      .then((documents) => {
-        if (!request.isCurrent()) request.close(CANCELED);
+      .catch(() => [])
+      .then(async (documents) => {
+        const isAwaited = await target.isAwaited();
+        if (!isAwaited || !request.isCurrent()) request.close(CANCELED);
         else if (documents.length === 0) request.close(FALLBACK);
         else request.review = openReview(request, documents, sources);
       })
