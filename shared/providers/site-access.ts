@@ -23,12 +23,15 @@ export interface ListedConnection extends SiteMcpConnectionStatus {
   readonly domain: string;
 }
 
+/** Who names a server. The first alone is known to be the provider's own. */
+export type McpServerSource = 'first_party' | 'official_mcp_registry' | 'site_documentation';
+
 /** A server that may serve a site or a name. */
 export interface McpServerCandidate {
   readonly name: string;
   readonly endpoint: string;
   readonly transport?: string;
-  /** "first_party" alone is known to be the provider's own; else "official_mcp_registry" or "site_documentation". */
+  /** A `McpServerSource`, or what a later service calls another one. */
   readonly source?: string;
   readonly sourceUrl?: string | null;
   readonly registryName?: string;

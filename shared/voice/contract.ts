@@ -61,21 +61,35 @@ export interface VoiceContract extends AreaContract {
 /** "other" is a change or a new request, "unclear" neither a yes nor a no. */
 export type SpokenDecision = 'approve' | 'reject' | 'other' | 'unclear';
 
+export type DictationStatus =
+  'off' | 'starting' | 'ready' | 'error' | 'restarting' | 'restart_required' | 'permission_required';
+
+export type WakeWordStatus =
+  | 'off'
+  | 'unavailable'
+  | 'paused'
+  | 'starting'
+  | 'permission'
+  | 'listening'
+  | 'permission-denied'
+  | 'error'
+  | 'activating';
+
 /** How something that listens stands. */
-export interface VoiceSwitch {
+export interface VoiceSwitch<Status = DictationStatus | WakeWordStatus> {
   readonly available: boolean;
   readonly enabled: boolean;
-  readonly status: string;
+  readonly status: Status;
   readonly message?: string;
 }
 
-export interface DictationSettings extends VoiceSwitch {
+export interface DictationSettings extends VoiceSwitch<DictationStatus> {
   /** The label of its keys. */
   readonly shortcut?: string;
   readonly recoveryAction?: 'open_accessibility' | 'restart' | null;
 }
 
-export interface WakeWordSettings extends VoiceSwitch {
+export interface WakeWordSettings extends VoiceSwitch<WakeWordStatus> {
   readonly phrase: string;
   readonly phrases: readonly string[];
   /** Nothing that is heard leaves this computer. */

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { membersOf } from '#shared/checks.ts';
 
 import { retryWhileBusy } from './atomic-write.ts';
 import { onDamage } from './damage-reports.ts';
@@ -24,7 +25,7 @@ const options: VersionedStoreOptions<Notes> = {
   version: 2,
   holds: null,
   createDefault: () => ({ notes: [] }),
-  migrate: (document, from) => (from < 2 ? { notes: document.entries } : document),
+  migrate: (document, from) => (from < 2 ? { notes: membersOf<unknown>(document).entries } : document),
   validate: ({ notes }) => {
     if (!Array.isArray(notes)) throw new Error('Notes must be a list.');
   },

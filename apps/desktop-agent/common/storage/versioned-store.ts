@@ -19,7 +19,7 @@ export interface VersionedStoreOptions<Document extends object> {
   /** The document of a store that has no file yet. */
   createDefault?: () => Document;
   /** Brings a stored document to the current version. Also called for current ones, so it may tidy them. */
-  migrate?: (document: Record<string, unknown>, storedVersion: number) => object;
+  migrate?: (document: Found<Document>, storedVersion: number) => object;
   /** The file alone holds all of it, and the person could not have it again: a copy stands in when it is damaged. */
   keepsCopy?: boolean;
   /** The person's own words, or addresses, have secrets there that are wanted: these are kept apart from the file. */
@@ -29,6 +29,9 @@ export interface VersionedStoreOptions<Document extends object> {
 }
 
 export type Stored<Document> = Document & { version: number };
+
+/** What a file holds: members that its store knows, with values that are still to be checked. */
+export type Found<Document> = { readonly [Name in keyof Document | 'version']?: unknown };
 
 const queue = createFileQueue();
 
@@ -143,7 +146,7 @@ function bringUpToDate<Document extends object>(
   storedVersion: number,
   options: VersionedStoreOptions<Document>,
 ): Stored<Document> {
-  const migrated = options.migrate ? options.migrate(found, storedVersion) : found;
+  const migrated = options.migrate ? options.migrate(found as Found<Document>, storedVersion) : found;
   if (!isObject(migrated)) throw new Error('Store migration must return an object.');
   // What the file holds is the store's own affair: its `migrate` and `validate` answer for the type.
   const document = stamp(migrated as Document, options);

@@ -11,9 +11,12 @@ export interface ReviewState {
   readonly error: string;
 }
 
+export type ReviewOperation = 'state' | 'choose' | 'fallback' | 'cancel' | 'approve';
+
 /** Draws the review window's state into its markup, always as text. Runs there as source text. */
 export function runReviewPage(host: PageConnection, channel: string): void {
-  const ask = (operation: string, id?: string) => host.request(channel, operation, id).catch(() => null);
+  const ask = (operation: ReviewOperation, id?: string) =>
+    host.request(channel, operation, id).catch(() => null);
   const byId = (id: string) => document.getElementById(id) as HTMLElement;
   const make = <Tag extends keyof HTMLElementTagNameMap>(
     tag: Tag,
@@ -69,7 +72,8 @@ export function runReviewPage(host: PageConnection, channel: string): void {
   addEventListener('DOMContentLoaded', async () => {
     // The blank document that the window begins with has none of this.
     if (!document.getElementById('approve')) return;
-    for (const operation of ['fallback', 'cancel', 'approve']) byId(operation).onclick = () => ask(operation);
+    for (const operation of ['fallback', 'cancel', 'approve'] as const)
+      byId(operation).onclick = () => ask(operation);
     byId('approve').addEventListener('click', () => byId('approve').toggleAttribute('disabled', true));
     addEventListener('keydown', ({ key }) => key === 'Escape' && ask('cancel'));
     host.on(`${channel}:state`, (state) => draw(state as ReviewState));

@@ -5,7 +5,7 @@ import { selectPresentationStyles } from '../app/select-controls.ts';
 import type { Theme } from '../app/theme.ts';
 import { TOOL_PAGE } from '../page-tools/contract.ts';
 import { workAreaMatching } from '../windows/contract.ts';
-import { type ReviewState, runReviewPage } from './review-page.in-page.ts';
+import { type ReviewOperation, type ReviewState, runReviewPage } from './review-page.in-page.ts';
 
 export interface Review {
   render(state: ReviewState): void;
@@ -54,8 +54,9 @@ export function createDocumentUploadReviewFactory(
     let window: ShellWindow | undefined;
     let isClosed = false;
 
-    const stopAnswering = shell.messages.handle(channel, ({ frame }, operation, id) => {
+    const stopAnswering = shell.messages.handle(channel, ({ frame }, asked, id) => {
       if (frame !== window?.page.mainFrame) return undefined;
+      const operation = asked as ReviewOperation;
       if (operation === 'state') return state;
       if (operation === 'choose') return onChoose(id);
       if (operation === 'approve') return onApprove();

@@ -1,5 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import type { MeetingInspection } from '#shared/meetings/contract.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
@@ -24,9 +24,9 @@ export function create({ areas, bridge }: Host): HostArea {
         '/api/voice/transcribe',
         sound,
         TRANSCRIPTION_LIMIT_MS,
-        (_message, answer): JsonRecord => membersOf(answer),
+        (_message, answer) => answer,
       );
-      if (reply?.ok === true) return textOf(reply.text);
+      if (reply?.ok === true) return reply.text;
       throw new Error(textOf(reply?.error) || 'Could not transcribe meeting audio.');
     },
     async append(noteId, caption) {
@@ -35,7 +35,7 @@ export function create({ areas, bridge }: Host): HostArea {
         `/api/meeting-notes/${encodeURIComponent(noteId)}/captions`,
         { captions: [caption] },
         SAVING_LIMIT_MS,
-        (_message, answer): JsonRecord => membersOf(answer),
+        (_message, answer) => answer,
       );
       if (reply?.ok !== true) {
         throw new Error(textOf(reply?.error) || 'Could not save the meeting transcript.');

@@ -53,7 +53,7 @@ const store: VersionedStoreOptions<ImportDocument> = {
   createDefault: () => ({ imports: [] }),
   migrate(document, storedVersion) {
     if (storedVersion >= 2) return document;
-    const summary = storedVersion === 1 ? document.summary : document;
+    const summary = storedVersion === 1 ? membersOf<unknown>(document).summary : document;
     return { imports: isRecord(summary) ? [{ ...summary, source: 'chrome' }] : [] };
   },
   validate({ imports }) {

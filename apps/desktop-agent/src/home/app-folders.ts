@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
+import type { Found } from '#common/storage/versioned-store.ts';
 import {
   type EveryMember,
   hasRepeats,
@@ -11,6 +12,7 @@ import {
   textOf,
 } from '#shared/checks.ts';
 import type { AppFolder, AppFolderListing, SidebarRowRef } from '#shared/home/contract.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import { readId } from './spaces.ts';
 import { type Draft, firstOfEach, now, oneLine, openStore, refuse, storedTime, takeOut } from './store.ts';
 
@@ -63,7 +65,7 @@ export function createAppFolders(rootDir: string) {
   return Object.freeze({
     listAppFolders,
 
-    createAppFolder: (input: JsonRecord): Promise<AppFolder> =>
+    createAppFolder: (input: BodyOf<'POST /api/app-folders'>): Promise<AppFolder> =>
       change((filing) => {
         const spaceId = requireSpace(input.spaceId);
         const name = requireFreeName(foldersOf(filing, spaceId), input.name);
@@ -72,7 +74,7 @@ export function createAppFolders(rootDir: string) {
         return folder;
       }),
 
-    updateAppFolder: (id: string, input: JsonRecord): Promise<AppFolder> =>
+    updateAppFolder: (id: string, input: BodyOf<'PATCH /api/app-folders/:id'>): Promise<AppFolder> =>
       change((filing) => {
         const folder = findFolder(filing.folders, id);
         const others = foldersOf(filing, folder.spaceId).filter((other) => other !== folder);
@@ -84,7 +86,7 @@ export function createAppFolders(rootDir: string) {
     deleteAppFolder: (id: string): Promise<AppFolder> =>
       change(({ folders }) => takeOut(folders, findFolder(folders, id))),
 
-    assignAppToFolder: (input: JsonRecord) =>
+    assignAppToFolder: (input: BodyOf<'PUT /api/app-folders/assignment'>) =>
       change((filing) => {
         const spaceId = requireSpace(input.spaceId);
         const appId = requireApp(input.appId);
@@ -96,7 +98,11 @@ export function createAppFolders(rootDir: string) {
       }),
 
     /** The rows that it doesn't name follow in their former order. `ungroupAppId` leaves its folder. */
-    async reorderAppFolderRows({ order, ungroupAppId, ...input }: JsonRecord): Promise<AppFolderListing> {
+    async reorderAppFolderRows({
+      order,
+      ungroupAppId,
+      ...input
+    }: BodyOf<'PUT /api/app-folders/order'>): Promise<AppFolderListing> {
       const spaceId = requireSpace(input.spaceId);
       if (!Array.isArray(order) || order.length > MOST_ROWS) refuse('A valid sidebar order is required.');
       const rows = order.map((row) => readRow(row) ?? refuse('A valid sidebar item is required.'));
@@ -203,7 +209,7 @@ function readRow(value: unknown): SidebarRowRef | null {
   return isOneOf(kind, ['folder', 'app'] as const) && isFilledText(id, 120) ? { kind, id } : null;
 }
 
-function readFiling(stored: JsonRecord): Filing {
+function readFiling(stored: Found<StoredFolders>): Filing {
   const folders = listOf(stored.folders)
     .map(membersOf)
     .map(

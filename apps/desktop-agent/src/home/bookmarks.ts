@@ -1,7 +1,9 @@
 import { withoutMarks } from '#common/storage/told-secrets.ts';
-import { type EveryMember, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { Found } from '#common/storage/versioned-store.ts';
+import { type EveryMember, listOf, membersOf, type Unread } from '#shared/checks.ts';
 import type { BookmarkRecord } from '#shared/home/contract.ts';
 import { LONGEST_ADDRESS, parseWebUrlWithoutLogin, plainHostname } from '#shared/web/web-url.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import { derivedId, firstOfEach, openStore, refuse, trimmed } from './store.ts';
 
 interface StoredBookmarks {
@@ -27,7 +29,7 @@ export function createBookmarks(rootDir: string) {
   return Object.freeze({
     listBookmarks: async (imported: unknown) => merge(await store.read(), imported),
 
-    addBookmark: (input: JsonRecord, imported: unknown) =>
+    addBookmark: (input: BodyOf<'POST /api/bookmarks'>, imported: unknown) =>
       store.change((stored) => {
         const given = bookmarkFrom(input, 'manual') ?? refuse('Enter a valid URL.');
         const known = merge(stored, imported).find(({ url }) => url === given.url);
@@ -49,7 +51,7 @@ export function createBookmarks(rootDir: string) {
   });
 }
 
-function readBookmarks(stored: JsonRecord): StoredBookmarks {
+function readBookmarks(stored: Found<StoredBookmarks>): StoredBookmarks {
   return {
     added: bookmarksFrom(stored.added, 'manual'),
     removedUrls: listOf(stored.removedUrls).flatMap((url) => parseWebUrlWithoutLogin(url)?.href ?? []),
@@ -67,10 +69,15 @@ function merge({ added, removedUrls }: StoredBookmarks, imported: unknown): Book
 const distinct = (bookmarks: BookmarkRecord[]) => firstOfEach(bookmarks, ({ url }) => url);
 
 function bookmarksFrom(list: unknown, source: BookmarkRecord['source']): BookmarkRecord[] {
-  return distinct(listOf(list).flatMap((entry) => bookmarkFrom(membersOf(entry), source) ?? []));
+  return distinct(
+    listOf(list).flatMap((entry) => bookmarkFrom(membersOf(entry as Unread<BookmarkRecord>), source) ?? []),
+  );
 }
 
-function bookmarkFrom(input: JsonRecord, source: BookmarkRecord['source']): BookmarkRecord | null {
+function bookmarkFrom(
+  input: BodyOf<'POST /api/bookmarks'>,
+  source: BookmarkRecord['source'],
+): BookmarkRecord | null {
   const url = parseWebUrlWithoutLogin(input.url);
   if (!url || withoutMarks(url.href).length > LONGEST_ADDRESS) return null;
   const domain = plainHostname(url);

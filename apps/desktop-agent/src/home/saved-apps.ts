@@ -1,6 +1,7 @@
 import { withoutLostSecrets } from '#common/storage/told-secrets.ts';
+import type { Found } from '#common/storage/versioned-store.ts';
 import { type BrowserImportSummary, CHROME_IMPORT_LIMITS } from '#shared/browser-import/contract.ts';
-import { hasRepeats, type JsonRecord, listOf } from '#shared/checks.ts';
+import { hasRepeats, listOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import {
   GMAIL_HOST,
@@ -11,6 +12,7 @@ import {
 } from '#shared/home/contract.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import {
   isLocalAddress,
   normalizeSavedAccountLabel,
@@ -74,7 +76,7 @@ export function createSavedAppLibrary(
 
   const listSavedApps = async (): Promise<SavedApp[]> => orderedSavedApps(await store.read());
 
-  async function saveApp(input: JsonRecord): Promise<SavedApp> {
+  async function saveApp(input: BodyOf<'POST /api/saved-apps'>): Promise<SavedApp> {
     const site = normalizeSavedApp(input, 'manual');
     const label = normalizeSavedAccountLabel(input.accountLabel, site.serviceKey);
     return changeApps(({ apps }) => {
@@ -101,7 +103,10 @@ export function createSavedAppLibrary(
     });
   }
 
-  function updateSavedAppLastVisitedUrl(appId: string, input: JsonRecord): Promise<SavedApp> {
+  function updateSavedAppLastVisitedUrl(
+    appId: string,
+    input: BodyOf<'PUT /api/saved-apps/:id/last-visited-url'>,
+  ): Promise<SavedApp> {
     return store.change((library) => {
       const app = findApp(library, appId);
       const url = normalizeSavedAccountUrl(input.url, app.serviceKey);
@@ -122,7 +127,7 @@ export function createSavedAppLibrary(
   function updateSavedAppAccountLabel(
     appId: string,
     accountId: string,
-    input: JsonRecord,
+    input: BodyOf<'PUT /api/saved-apps/*'>,
   ): Promise<SavedApp> {
     return store.change((library) => {
       const app = findApp(library, appId);
@@ -208,7 +213,7 @@ export function createSavedAppLibrary(
   });
 }
 
-function readLibrary(stored: JsonRecord): Library {
+function readLibrary(stored: Found<Library>): Library {
   return {
     apps: readStoredApps(stored.apps),
     appOrder: filledTexts(stored.appOrder),

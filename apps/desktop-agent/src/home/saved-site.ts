@@ -39,8 +39,11 @@ const EMAIL_OR_DOMAIN =
   /^(?:[a-z0-9._%+-]+@[a-z0-9-]+(?:\.[a-z0-9-]+)+|[a-z0-9](?:[a-z0-9-]{0,62}\.)+[a-z]{2,63})$/;
 const WORKSPACE_NAME = /^[\p{L}\p{N}][\p{L}\p{N} ._'&()-]*$/u;
 
+/** What names a site and says how it looks, still to be checked. */
+type NamedSite = UnreadMembers<Pick<SavedApp, 'url' | 'title' | 'faviconUrl'>>;
+
 /** Refuses an address that can be no app. */
-export function normalizeSavedApp(input: JsonRecord, source: Site['source']): Site {
+export function normalizeSavedApp(input: NamedSite, source: Site['source']): Site {
   const url = parseWebUrlWithoutLogin(input.url) ?? refuse('Saved apps must use a valid URL.');
   const domain = normalizeDomain(url.hostname);
   if (!domain.includes('.')) refuse('A valid app URL is required.');
@@ -59,7 +62,7 @@ export function normalizeSavedApp(input: JsonRecord, source: Site['source']): Si
   };
 }
 
-export function siteOrNull(input: JsonRecord, source: Site['source']): Site | null {
+export function siteOrNull(input: NamedSite, source: Site['source']): Site | null {
   try {
     return normalizeSavedApp(input, source);
   } catch {

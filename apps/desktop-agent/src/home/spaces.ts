@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { Found } from '#common/storage/versioned-store.ts';
 
 import {
   type EveryMember,
   isOneOf,
-  type JsonRecord,
   listOf,
   membersOf,
   type Unread,
@@ -21,6 +21,7 @@ import {
   type UserSpace,
 } from '#shared/home/contract.ts';
 import { LONGEST_ADDRESS } from '#shared/web/web-url.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import {
   type Draft,
   derivedId,
@@ -85,7 +86,7 @@ export function createSpaces(rootDir: string) {
       return names.includes(FILE_NAME) && !names.some((name) => name.startsWith(`${FILE_NAME}.corrupt-`));
     },
 
-    createSpace: (input: JsonRecord): Promise<UserSpace> =>
+    createSpace: (input: BodyOf<'POST /api/spaces'>): Promise<UserSpace> =>
       store.change((stored) => {
         const createdAt = now();
         const space = {
@@ -103,7 +104,7 @@ export function createSpaces(rootDir: string) {
         return space;
       }),
 
-    updateSpace: (id: string, input: JsonRecord): Promise<Space> =>
+    updateSpace: (id: string, input: BodyOf<'PATCH /api/spaces/:id'>): Promise<Space> =>
       store.change((stored) => {
         const space = id === GENERAL_SPACE_KEY ? stored.generalSpace : findSpace(stored, id);
         if (input.name !== undefined) space.name = requireName(input.name);
@@ -135,7 +136,7 @@ export function createSpaces(rootDir: string) {
         return takeOut(stored.spaces, space);
       }),
 
-    addSpaceResource: (id: string, input: JsonRecord): Promise<SpaceResource> =>
+    addSpaceResource: (id: string, input: BodyOf<'POST /api/spaces/:id/resources'>): Promise<SpaceResource> =>
       changeSpace(id, ({ resources }) => {
         const resource =
           readResource({ ...input, id: `resource-${randomUUID()}` }) ??
@@ -156,7 +157,7 @@ export function createSpaces(rootDir: string) {
         ),
       ),
 
-    hideInGeneral: (input: JsonRecord): Promise<HiddenEntry> =>
+    hideInGeneral: (input: BodyOf<'POST /api/spaces/__general__/hidden'>): Promise<HiddenEntry> =>
       store.change(({ generalSpace }) => {
         if (!isOneOf(input.kind, HIDDEN_KINDS))
           refuse('A hidden entry kind must be saved_app or saved_account.');
@@ -205,7 +206,7 @@ function readColor(value: unknown, fallback: string): string {
 }
 
 /** What is wrong with one record is mended, so that it doesn't cost the user every Space. */
-function readSpaces(stored: JsonRecord, storedVersion: number): StoredSpaces {
+function readSpaces(stored: Found<StoredSpaces>, storedVersion: number): StoredSpaces {
   const generalSpace = readGeneralSpace(membersOf(stored.generalSpace as Unread<GeneralSpace>));
   const spaces = listOf(stored.spaces).flatMap(
     (space) => readSpace(membersOf(space as Unread<UserSpace>)) ?? [],
@@ -251,14 +252,18 @@ function readSpace(stored: UnreadMembers<UserSpace>): Draft<UserSpace> | null {
   } satisfies EveryMember<UserSpace>;
 }
 
-function readResource(stored: JsonRecord): SpaceResource | null {
+function readResource(stored: UnreadMembers<SpaceResource>): SpaceResource | null {
   const reference = readReference(stored, RESOURCE_KINDS, 'resource');
   return reference && { ...reference, label: trimmed(stored.label, 120) };
 }
 
-const readHiddenEntry = (stored: JsonRecord) => readReference(stored, HIDDEN_KINDS, 'hidden');
+const readHiddenEntry = (stored: UnreadMembers<HiddenEntry>) => readReference(stored, HIDDEN_KINDS, 'hidden');
 
-function readReference<Kind extends string>(stored: JsonRecord, kinds: readonly Kind[], idPrefix: string) {
+function readReference<Kind extends string>(
+  stored: UnreadMembers<HiddenEntry>,
+  kinds: readonly Kind[],
+  idPrefix: string,
+) {
   const { kind } = stored;
   const refId = trimmed(stored.refId, LONGEST_ADDRESS);
   if (!isOneOf(kind, kinds) || !refId) return null;

@@ -1,3 +1,4 @@
+import type { Found } from '#common/storage/versioned-store.ts';
 import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TodoActivityEntry, TodoPatch, TodoRecord, TodoStatus } from '#shared/home/contract.ts';
@@ -159,7 +160,7 @@ async function prepareTodoGroundwork({ title, notes }: TodoRecord, prepare: Prep
   };
 }
 
-function readQueue({ todos, activity }: JsonRecord): Queue {
+function readQueue({ todos, activity }: Found<Queue>): Queue {
   const records = <Entry>(list: unknown) => listOf(list).filter(isRecord) as Entry[];
   return { todos: records(todos), activity: records(activity) };
 }

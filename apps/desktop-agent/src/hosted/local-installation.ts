@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 import { isLocalProfileId, localProfileId } from '#common/local-profile.ts';
-import { updateVersionedStore } from '#common/storage/versioned-store.ts';
+import { type Found, updateVersionedStore } from '#common/storage/versioned-store.ts';
 import { isRandomUuid } from '#shared/checks.ts';
 import { readLegacyOwner } from './legacy-profile.ts';
 
@@ -22,7 +22,7 @@ const STORE = {
   version: 1,
   holds: null,
   createDefault: (): Stored => ({ installationId: null, profileId: null }),
-  migrate: ({ installationId, profileId }: Record<string, unknown>): Stored => ({
+  migrate: ({ installationId, profileId }: Found<Stored>): Stored => ({
     installationId: normaliseInstallationId(installationId),
     profileId: isLocalProfileId(profileId) ? profileId : null,
   }),

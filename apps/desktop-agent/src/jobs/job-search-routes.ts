@@ -1,4 +1,4 @@
-import { membersOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { type Documents, getResume, latestResumeSummary, saveResume } from '../documents/contract.ts';
 import { withRequestCancellation } from '../execution/request-cancellation.ts';
@@ -79,7 +79,7 @@ export function createJobSearchRouteHandler(tools: JobSearchRouteTools): RouteHa
     async 'POST /api/job-search/schedule'(request, reply) {
       await requestPolicy();
       const limits = requirePreferenceLimits(productPolicy);
-      const saved = await configureJobSearchSchedule(rootDir, membersOf(readJsonRequest(request)), limits);
+      const saved = await configureJobSearchSchedule(rootDir, readJsonRequest(request), limits);
       sendJson(reply, 200, { ok: true, ...saved });
     },
   });

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { RouteBody, RouteName, RouteNamed } from '#shared/contracts/routes.ts';
 import { DEFAULT_BODY_LIMIT, VOICE_BODY_LIMIT } from './body-limits.ts';
 import { invalidRequest, requestTooLargeError } from './request-errors.ts';
 import type { RouteRequest } from './route.ts';
@@ -16,6 +17,9 @@ export interface VoiceRequest {
 export type Unchecked<Body> = unknown extends Body
   ? JsonRecord
   : { readonly [Name in Body extends unknown ? keyof Body : never]?: unknown };
+
+/** The same for whoever gets the whole body of this route. As a `JsonRecord` it would lose its names. */
+export type BodyOf<Name extends RouteName> = Unchecked<RouteBody<RouteNamed<Name>>>;
 
 /**
  * The body as a JSON record, an empty one when there is none. Anything else is refused; the members are still to be

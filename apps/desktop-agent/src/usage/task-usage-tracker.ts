@@ -68,12 +68,10 @@ const STORE: VersionedStoreOptions<TaskUsageState> = {
     ...{ lastSyncAttemptAt: null, lastSyncedAt: null },
   }),
   migrate(stored) {
+    const { pending } = membersOf<unknown>(stored);
     const lastSyncedAt = isoTime(stored.lastSyncedAt);
     return {
-      months: newest(
-        Array.isArray(stored.pending) ? countEvents(stored.pending) : readMonths(stored.months),
-        MOST_MONTHS,
-      ),
+      months: newest(Array.isArray(pending) ? countEvents(pending) : readMonths(stored.months), MOST_MONTHS),
       days: newest(
         Object.entries(membersOf(stored.days)).filter(
           (entry): entry is [string, number] => isDay(entry[0]) && isCount(entry[1]),

@@ -14,6 +14,12 @@ export interface ShownSource {
   readonly name: string;
 }
 
+/** What the person does there. */
+export type ShareAction =
+  | { readonly kind: 'cancel' | 'settings' }
+  | { readonly kind: 'refresh'; readonly keep?: boolean }
+  | { readonly kind: 'share'; readonly id: string; readonly shareAudio: boolean };
+
 interface DialogData {
   readonly channels: typeof SHARE_CHANNELS;
   readonly origin: string;
@@ -42,7 +48,7 @@ export function runSourceDialog(host: PageConnection, data: DialogData): void {
   let updating = false;
   let loadingPreviews = true;
 
-  const act = (kind: string, details = {}) => host.send(channels.action, { kind, ...details });
+  const act = (action: ShareAction) => host.send(channels.action, action);
   const isBlocked = () => blocked && category !== 'tab';
 
   function make(tag: string, className: string, text = ''): HTMLElement {
@@ -196,13 +202,13 @@ export function runSourceDialog(host: PageConnection, data: DialogData): void {
     show(next.dataset.kind ?? '');
     next.focus();
   });
-  addEventListener('keydown', ({ key }) => key === 'Escape' && act('cancel'));
-  element('cancel').addEventListener('click', () => act('cancel'));
-  element('settings').addEventListener('click', () => act('settings'));
-  refresh.addEventListener('click', () => act('refresh', { keep: true }));
-  retry.addEventListener('click', () => act('refresh'));
+  addEventListener('keydown', ({ key }) => key === 'Escape' && act({ kind: 'cancel' }));
+  element('cancel').addEventListener('click', () => act({ kind: 'cancel' }));
+  element('settings').addEventListener('click', () => act({ kind: 'settings' }));
+  refresh.addEventListener('click', () => act({ kind: 'refresh', keep: true }));
+  retry.addEventListener('click', () => act({ kind: 'refresh' }));
   share.addEventListener('click', () => {
-    if (selected) act('share', { id: selected, shareAudio: !audio.hidden && audioBox.checked });
+    if (selected) act({ kind: 'share', id: selected, shareAudio: !audio.hidden && audioBox.checked });
   });
 
   const site = element('site');

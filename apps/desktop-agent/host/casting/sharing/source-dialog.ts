@@ -1,6 +1,6 @@
 // The picker of what a page may capture. It covers that page's tab and nothing else, and hides with it.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { PageView, ShellWindow, Views } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -8,7 +8,12 @@ import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import { TOOL_PAGE, tellMoved, writeToolPage } from '../../page-tools/contract.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { ShareSource, SourceList } from './share-sources.ts';
-import { runSourceDialog, SHARE_CHANNELS, type ShownSource } from './source-dialog.in-page.ts';
+import {
+  runSourceDialog,
+  SHARE_CHANNELS,
+  type ShareAction,
+  type ShownSource,
+} from './source-dialog.in-page.ts';
 import { SOURCE_DIALOG_BODY, SOURCE_DIALOG_STYLE } from './source-dialog-page.ts';
 
 export interface DialogRequest {
@@ -116,7 +121,7 @@ export function createDisplaySourceDialog(parts: {
     }
 
     function act(action: unknown): void {
-      const { kind, id, shareAudio, keep } = membersOf(action);
+      const { kind, id, shareAudio, keep } = membersOf(action as Unread<ShareAction>);
       if (kind === 'cancel') answer.resolve('cancelled');
       else if (kind === 'settings') request.openSettings();
       else if (kind === 'refresh') void review({ keep: keep === true });

@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { DictationSettings } from '#shared/voice/contract.ts';
+import type { DictationSettings, DictationStatus } from '#shared/voice/contract.ts';
 import { hostLog } from '../../app/host-log.ts';
 import { isFrame, type VoiceAnchor } from '../overlay/placement.ts';
 import { createLineReader } from './line-reader.ts';
@@ -13,9 +13,6 @@ export const VOICE_DICTATION_SHORTCUT_LABEL = 'Fn Space';
 const READY_LIMIT_MS = 3_000;
 const RESTART_MS = 750;
 const RECOVERY_RESTART_MS = 250;
-
-type Status =
-  'off' | 'starting' | 'ready' | 'error' | 'restarting' | 'restart_required' | 'permission_required';
 
 export interface FnDictation {
   readonly dictationAvailable: () => boolean;
@@ -47,7 +44,7 @@ export function createFnDictation(parts: FnDictationParts): FnDictation {
   let readyTimer: NodeJS.Timeout | undefined;
   /** Since the last `ready`: the permission came while the program ran, and it was started again for that. */
   let hasRecovered = false;
-  let status: Status = 'off';
+  let status: DictationStatus = 'off';
   let message = 'Dictation is off.';
 
   const dictationAvailable = () => crossAppDictationAvailable && preference.read();
@@ -69,7 +66,7 @@ export function createFnDictation(parts: FnDictationParts): FnDictation {
     } as const;
   }
 
-  function publishDictationStatus(next: Status, text: string): void {
+  function publishDictationStatus(next: DictationStatus, text: string): void {
     status = next;
     message = text;
     void dictationSettings().then(parts.publish);

@@ -6,7 +6,7 @@ import { mkdir, open, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { brand } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { WakeWordSettings } from '#shared/voice/contract.ts';
+import type { WakeWordSettings, WakeWordStatus } from '#shared/voice/contract.ts';
 import { hostLog } from '../../app/host-log.ts';
 import { createLineReader } from './line-reader.ts';
 
@@ -19,17 +19,6 @@ const START_LIMIT_MS = 5_000;
 const RESTART_MS = 2_000;
 const LONGEST_COMMAND = 2000;
 const LAUNCHER = '/usr/bin/open';
-
-export type WakeWordStatus =
-  | 'off'
-  | 'unavailable'
-  | 'paused'
-  | 'starting'
-  | 'permission'
-  | 'listening'
-  | 'permission-denied'
-  | 'error'
-  | 'activating';
 
 export interface WakeWord {
   wakeWordSettings(): WakeWordSettings & { readonly ok: true };

@@ -135,7 +135,7 @@ export function MeetingNotesSign() {
   );
 }
 
-const SUMMARY_TROUBLE: Readonly<Record<string, string>> = {
+const SUMMARY_TROUBLE: { readonly [Status in NonNullable<MeetingNote['summaryStatus']>]?: string } = {
   failed: 'Your transcript is saved locally. The AI summary could not be generated.',
   pending: 'Your transcript is saved locally. The summary is not ready.',
 };
@@ -146,7 +146,7 @@ function Detail(props: {
   readonly isSummingUp: boolean;
 }) {
   const { note, isActive, isSummingUp } = props;
-  const { id, title, startedAt, endedAt, summaryStatus = '', sections, transcript } = note;
+  const { id, title, startedAt, endedAt, summaryStatus = 'skipped', sections, transcript } = note;
   const isAtRest = !isActive && !isSummingUp;
   const isCutOff = !endedAt || summaryStatus === 'pending';
   const hasFailed = summaryStatus === 'failed';

@@ -6,6 +6,7 @@ import { MessageChannel, Worker } from 'node:worker_threads';
 
 import { runnable } from '#common/bundles.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { EmbeddingRequest } from './embeddings.worker.ts';
 import type { Vector } from './retrieval.ts';
 
 const BATCH_SIZE = 8;
@@ -29,7 +30,7 @@ async function embed(texts: readonly string[]): Promise<Vector[]> {
   model ??= startModel();
   const { port1, port2: reply } = new MessageChannel();
   const answer = new Promise<Vector[]>((resolve) => port1.once('message', resolve));
-  model.worker.postMessage({ texts, reply }, [reply]);
+  model.worker.postMessage({ texts, reply } satisfies EmbeddingRequest, [reply]);
   try {
     return await Promise.race([answer, model.failure]);
   } finally {

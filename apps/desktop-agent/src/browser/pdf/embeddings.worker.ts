@@ -5,7 +5,13 @@ const OPTIONAL_PACKAGE = '@huggingface/transformers';
 const MODEL = 'Xenova/multilingual-e5-small';
 const REVISION = '761b726dd34fb83930e26aab4e9ac3899aa1fa78';
 
-type Embed = (texts: string[], options: object) => Promise<{ tolist(): number[][] }>;
+/** The vectors go to `reply`. */
+export interface EmbeddingRequest {
+  readonly texts: readonly string[];
+  readonly reply: MessagePort;
+}
+
+type Embed = (texts: readonly string[], options: object) => Promise<{ tolist(): number[][] }>;
 
 const runtime: { pipeline(task: string, model: string, options: object): Promise<Embed> } = await import(
   OPTIONAL_PACKAGE
@@ -17,6 +23,6 @@ const embed = await runtime.pipeline('feature-extraction', MODEL, {
   cache_dir: workerData,
 });
 
-parentPort?.on('message', async ({ texts, reply }: { texts: string[]; reply: MessagePort }) => {
+parentPort?.on('message', async ({ texts, reply }: EmbeddingRequest) => {
   reply.postMessage((await embed(texts, { pooling: 'mean', normalize: true })).tolist());
 });

@@ -8,7 +8,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { type EveryMember, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, textOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type {
   JobSearchInputs,
@@ -19,6 +19,7 @@ import type {
 import type { JobSearchCadence } from '#shared/jobs/job-search-controls.ts';
 import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import { getResume, MAX_RESUME_EVIDENCE_CHARS } from '../../documents/contract.ts';
+import type { BodyOf } from '../../runtime/body-readers.ts';
 import {
   composeJobSearchPreferences,
   normalizeJobSearchPreferences,
@@ -87,7 +88,7 @@ export async function getJobSearchSchedule(root: string): Promise<JobSearchSched
 /** Saves what the person chose; `given` may come from anywhere. Fails in words for them, and changes nothing then. */
 export async function configureJobSearchSchedule(
   root: string,
-  given: JsonRecord,
+  given: BodyOf<'POST /api/job-search/schedule'> & { readonly taskId?: unknown },
   limits: PreferenceLimits,
   now = Date.now(),
 ): Promise<JobSearchScheduleStore> {

@@ -7,10 +7,11 @@ import {
   type EveryMember,
   isOneOf,
   isRecord,
-  type JsonRecord,
   listOf,
   membersOf,
   textOf,
+  type Unread,
+  type UnreadMembers,
   withoutAbsent,
 } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -34,11 +35,14 @@ const MOST_STEPS = 200;
 /** Of a step, in the facts for the AI. */
 const LONGEST_PHRASE = 240;
 
+/** As pages, models and files tell a step. */
+type GivenStep = UnreadMembers<RecordedStep>;
+
 export type StoredRecording = WorkflowRecording & { readonly risk: RiskLevel };
 
 /** Makes the stored form of any recording. It never fails: what is malformed or sensitive is dropped. */
 export function sanitizeRecording(value: unknown): StoredRecording {
-  const recording = membersOf(value);
+  const recording = membersOf(value as Unread<StoredRecording>);
   const raw = listOf(recording.steps).map(membersOf);
   const startUrl = webAddress(recording.startUrl) ?? '';
   const steps = raw.slice(0, MOST_STEPS).flatMap((step) => {
@@ -64,17 +68,17 @@ export function hasRecordedSteps({ recording }: Pick<WorkflowDefinition, 'record
 }
 
 /** Also a step that is dropped counts. */
-function riskOf(steps: readonly JsonRecord[]): RiskLevel {
+function riskOf(steps: readonly GivenStep[]): RiskLevel {
   if (steps.some((step) => step.action === 'drag' || isFinalRecordedAction(step))) return 'state_change';
   return steps.some(({ action }) => isOneOf(action, ['fill', 'select', 'check']))
     ? 'form_fill'
     : 'navigation';
 }
 
-const typesSecret = (step: JsonRecord) =>
+const typesSecret = (step: GivenStep) =>
   step.action === 'fill' && (step.sensitive === true || isSensitiveRecordedStep(step));
 
-function sanitizeStep(step: JsonRecord): RecordedStep | null {
+function sanitizeStep(step: GivenStep): RecordedStep | null {
   const { action } = step;
   if (!isOneOf(action, RECORDED_ACTIONS) || step.sensitive === true || isSensitiveRecordedStep(step))
     return null;
@@ -139,7 +143,7 @@ function sanitizeFormat(value: unknown): TextFormat[] {
     : [];
 }
 
-function sanitizeTarget(target: JsonRecord): RecordedTarget | null {
+function sanitizeTarget(target: GivenStep): RecordedTarget | null {
   const selectors = cleanSelectors(allSelectors(target));
   const role = cut(target.role, 40);
   const label = oneLine(target.label, 160);
@@ -157,8 +161,8 @@ function sanitizeTarget(target: JsonRecord): RecordedTarget | null {
   } satisfies EveryMember<Omit<RecordedTarget, 'position'>>);
 }
 
-function sanitizeDrag(step: JsonRecord, source: RecordedTarget): RecordedStep | null {
-  const end = membersOf(step.destination);
+function sanitizeDrag(step: GivenStep, source: RecordedTarget): RecordedStep | null {
+  const end = membersOf(step.destination as Unread<RecordedStep> | undefined);
   const isSensitive = end.sensitive === true || isSensitiveRecordedStep({ ...end, action: 'fill' });
   const destination = isSensitive ? null : sanitizeTarget(end);
   if (!destination) return null;
@@ -193,7 +197,7 @@ function sanitizeBeside(value: unknown): RecordedTarget['beside'] {
 }
 
 /** Whether a step puts something into a field for secrets, or a secret into any field. */
-export function isSensitiveRecordedStep(step: JsonRecord): boolean {
+export function isSensitiveRecordedStep(step: GivenStep): boolean {
   if (!isOneOf(step.action, ['fill', 'drag'])) return false;
   const { autocomplete, inputType } = membersOf(step.control);
   // Many lists with a search ask for a new password there, only to keep the browser's suggestions away.
@@ -208,7 +212,7 @@ export function isSensitiveRecordedStep(step: JsonRecord): boolean {
   );
 }
 
-const allSelectors = ({ selectors, selector }: JsonRecord) => [...listOf(selectors), selector];
+const allSelectors = ({ selectors, selector }: GivenStep) => [...listOf(selectors), selector];
 const cut = (value: unknown, longest: number) => textOf(value).trim().slice(0, longest);
 /** Without a login, and without what makes whoever opens it signed in. */
 function webAddress(value: unknown): string | undefined {
@@ -230,7 +234,7 @@ const NOT_FOUND_AGAIN =
 
 /** Whether a replay would leave out something that was filled in. What is left out as a secret is meant to be. */
 function losesTypedStep(value: unknown): boolean {
-  const steps = listOf(membersOf(value).steps).map(membersOf);
+  const steps = listOf(membersOf(value as Unread<StoredRecording>).steps).map(membersOf);
   return steps.some(
     (step, place) =>
       isOneOf(step.action, ['fill', 'select', 'check']) &&

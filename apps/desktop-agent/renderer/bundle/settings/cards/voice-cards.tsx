@@ -7,7 +7,7 @@ import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.t
 import { Button } from '../../core/controls/button.tsx';
 import { failed, pending, SettingCard, type Status, useReadOnFocus } from './setting-card.tsx';
 
-const TONES: Readonly<Record<string, Status['tone']>> = {
+const TONES: { readonly [Name in VoiceSwitch['status']]?: Status['tone'] } = {
   ready: 'success',
   listening: 'success',
   starting: 'pending',

@@ -18,9 +18,12 @@ import {
   removeFeedbackFile,
   sendFeedback,
 } from './feedback-form.ts';
+import type { FeedbackQuality } from './feedback-texts.ts';
 
 const ASK_ANYTHING =
   'Tell us what you need, what went wrong, or what you would like to see. We will send your message securely to ';
+
+type Ratings = { readonly [Quality in FeedbackQuality | '']?: string };
 
 const TEXTS = {
   message: {
@@ -43,7 +46,7 @@ const TEXTS = {
       worked_well: 'It worked well',
       partly_worked: 'It partly worked',
       needs_work: 'It needs work',
-    },
+    } satisfies Ratings,
   },
   answer: {
     label: 'Give feedback on this answer',
@@ -53,7 +56,11 @@ const TEXTS = {
       'Share what worked or what could be better. Only the rating, comment, selected answer and app details will be sent to ',
     close: 'Close answer feedback',
     submit: 'Send feedback',
-    ratings: { '': 'Choose a rating', helpful: 'Helpful', needs_improvement: 'Needs improvement' },
+    ratings: {
+      '': 'Choose a rating',
+      helpful: 'Helpful',
+      needs_improvement: 'Needs improvement',
+    } satisfies Ratings,
   },
   report: {
     label: 'Report inappropriate AI content',

@@ -14,13 +14,16 @@ export interface FeedbackEntries {
   readonly comment: string;
 }
 
+export type FeedbackQuality =
+  'worked_well' | 'partly_worked' | 'needs_work' | 'helpful' | 'needs_improvement';
+
 const QUALITIES: Readonly<Record<string, string>> = {
   worked_well: 'Worked well',
   partly_worked: 'Partly worked',
   needs_work: 'Needs work',
   helpful: 'Helpful',
   needs_improvement: 'Needs improvement',
-};
+} satisfies Record<FeedbackQuality, string>;
 
 /** A name that sounds secret, in quotes or not, and its value with the scheme in front of it. */
 const SECRET =

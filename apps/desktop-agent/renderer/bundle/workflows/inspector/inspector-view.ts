@@ -18,7 +18,7 @@ export interface StepView {
 }
 
 const MOST_STAGES = 5;
-const SOURCE_LABELS: Readonly<Record<string, string>> = {
+const SOURCE_LABELS: { readonly [Source in NonNullable<InspectedWorkflow['source']>]?: string } = {
   new: 'New automation',
   user: 'Saved by you',
   task_plan: 'Task result',

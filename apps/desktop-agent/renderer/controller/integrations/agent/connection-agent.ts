@@ -3,6 +3,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type {
   FoundMcpServer,
+  McpServerSource,
   ServiceAccessGuide,
   SiteMcpConnectionStatus,
 } from '#shared/providers/site-access.ts';
@@ -25,7 +26,7 @@ const BADGES: Readonly<Record<string, Partial<DialogChoice>>> = {
     badgeAriaLabel: 'Registry listing; official provider ownership not verified',
   },
   site_documentation: { badge: 'From website', badgeAriaLabel: 'Discovered from the website' },
-};
+} satisfies Record<McpServerSource, Partial<DialogChoice>>;
 
 const URL_FORMS = {
   website: {

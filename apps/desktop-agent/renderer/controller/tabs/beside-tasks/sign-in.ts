@@ -21,7 +21,9 @@ const SETTLE_MS = 220;
 const PROVIDER_SIGN_INS = ['provider_login_required', 'provider_authentication_required'] as const;
 
 const NOT_CONNECTED = 'Couldn’t finish connecting';
-const OAUTH_FAILURES: Readonly<Record<string, readonly [title: string, detail: string]>> = {
+type OAuthFailure = NonNullable<OAuthCallback['reason']>;
+
+const OAUTH_FAILURES: Readonly<Record<OAuthFailure, readonly [title: string, detail: string]>> = {
   expired: [
     'Sign-in request expired',
     'Authorize again to continue. Your existing permissions are unchanged.',
@@ -31,8 +33,8 @@ const OAUTH_FAILURES: Readonly<Record<string, readonly [title: string, detail: s
     'No new permissions were added. You can authorize again when you’re ready.',
   ],
   unavailable: [NOT_CONNECTED, 'Check your connection, then start a new authorization request.'],
+  error: [NOT_CONNECTED, 'Start a new authorization request to try again.'],
 };
-const OAUTH_ERROR = [NOT_CONNECTED, 'Start a new authorization request to try again.'] as const;
 
 export function createSignIn(page: PageParts): SignIn {
   const { browser, task, workspace, view } = page.stores;
@@ -206,7 +208,7 @@ async function completeOAuthCallback(
       await goBack();
       await page.browser.closeOpenBrowserPage(pageId);
     }
-    const [title, detail] = OAUTH_FAILURES[callback.reason ?? ''] ?? OAUTH_ERROR;
+    const [title, detail] = OAUTH_FAILURES[callback.reason ?? 'error'];
     const authorizationRecovery =
       taskId || openerId
         ? { title, detail, retryLabel: taskId ? 'Return to task' : 'Return to app', onRetry: leave }

@@ -1,4 +1,5 @@
 // Connects an app of Google's, or switches the account, from within the task of a run that waits for it.
+import type { GoogleAuthorizationStatus } from '#shared/integrations/google.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputAnswer, TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 
@@ -77,7 +78,7 @@ const reopenCard = ({ app }: Words) => ({
   confirmLabel: 'Open Google sign-in',
   detail: `Google sign-in is still waiting to finish. If you closed the sign-in tab, open it again to connect ${app}.`,
 });
-const ENDINGS: Readonly<Record<string, string>> = {
+const ENDINGS: { readonly [Status in GoogleAuthorizationStatus]?: string } = {
   cancelled: 'Google sign-in was cancelled.',
   expired: 'The Google sign-in link expired.',
   failed: 'Google sign-in could not finish.',
