@@ -2,6 +2,7 @@ import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
 import type { UpdaterState } from '../installation/contract.ts';
 import type { AccountFailure, AccountStatus, RecoveryRequest, SentVerification } from './account.ts';
+import type { HostedReplyAt } from './hosted-replies.ts';
 
 export interface SettingsContract extends AreaContract {
   methods: {
@@ -41,7 +42,9 @@ export interface SettingsContract extends AreaContract {
     'POST /api/release/reset-access': { result: Ok<{ reset: true }> };
     /** Deletes the hosted account, then the access to it. */
     'DELETE /api/release/access': { result: Ok<{ deleted?: unknown; reason?: unknown }> };
-    'POST /api/referrals': { result: Ok<{ referral: JsonRecord }> };
+    'POST /api/referrals': {
+      result: Ok<{ referral: { readonly available: boolean } & HostedReplyAt<'/usage/v1/referrals'> }>;
+    };
     'GET /api/billing/default-browser': { result: RewardAnswer };
     /** With an `observation` it is a report; the host is asked what is true. */
     'POST /api/billing/default-browser': {

@@ -1,4 +1,5 @@
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { HostedReplyAt } from '../settings/hosted-replies.ts';
 import type { BrowsingInsightsAnswer } from './browsing-insights.ts';
 
 export interface UsageContract extends AreaContract {
@@ -19,7 +20,7 @@ export interface UsageContract extends AreaContract {
     'POST /api/usage/browser-open': { body: Record<never, never>; result: Done };
     'POST /api/referrals/redeem': {
       body: { code: string };
-      result: Done & { referral?: { claimed?: unknown; duplicate?: unknown } };
+      result: Done & { referral?: HostedReplyAt<'/usage/v1/referrals/redeem'> };
     };
   };
 }

@@ -26,7 +26,7 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
     ),
   };
 
-  function describe(_request: ServiceRequest, device: Device): Reply {
+  function describe(_request: ServiceRequest, device: Device) {
     const { email, verified } = accounts.accountOf(device);
     return accept({
       account: {
@@ -38,12 +38,12 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
     });
   }
 
-  function remove(_request: ServiceRequest, device: Device): Reply {
+  function remove(_request: ServiceRequest, device: Device) {
     accounts.remove(accounts.accountOf(device));
     return accept({ deleted: true });
   }
 
-  async function requestVerification(request: ServiceRequest, device: Device): Promise<Reply> {
+  async function requestVerification(request: ServiceRequest, device: Device) {
     const email = normalizeEmail(textOf(membersOf(request.body).email));
     if (!/^[^\s@]+@[^\s@]+$/.test(email)) return refuseRequest('This is no email address.');
     const key = accounts.offerEmail(accounts.accountOf(device), email);

@@ -3,9 +3,12 @@ import type { Answer, Reply, ServiceRequest } from '../http/route.ts';
 import type { Accounts } from './accounts.ts';
 import type { Device } from './types.ts';
 
-export type SignedInAnswer = (request: ServiceRequest, device: Device) => Reply | Promise<Reply>;
+export type SignedInAnswer<Fields = unknown> = (
+  request: ServiceRequest,
+  device: Device,
+) => Reply<Fields> | Promise<Reply<Fields>>;
 
-export type RequireAccess = (answer: SignedInAnswer) => Answer;
+export type RequireAccess = <Fields>(answer: SignedInAnswer<Fields>) => Answer<Fields>;
 
 /** Lets only those in who show a valid access token. */
 export function createAccessCheck(accounts: Accounts): RequireAccess {

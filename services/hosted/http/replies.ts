@@ -3,7 +3,7 @@ import { Readable } from 'node:stream';
 import { withoutAbsent } from '#shared/checks.ts';
 import type { Reply } from './route.ts';
 
-export function accept(fields: object = {}): Reply {
+export function accept<Fields extends object>(fields?: Fields): Reply<Fields> {
   return { status: 200, body: { ok: true, ...fields } };
 }
 
@@ -32,7 +32,7 @@ export interface Refusal {
   readonly retryAfterSeconds?: number;
 }
 
-export function refuse({ status, code, message, retryAfterSeconds }: Refusal): Reply {
+export function refuse({ status, code, message, retryAfterSeconds }: Refusal): Reply<never> {
   return {
     status,
     headers: retryAfterHeader(retryAfterSeconds),
@@ -44,6 +44,6 @@ export function retryAfterHeader(seconds: number | undefined): Record<string, st
   return seconds === undefined ? {} : { 'retry-after': String(Math.ceil(seconds)) };
 }
 
-export function refuseRequest(message: string): Reply {
+export function refuseRequest(message: string): Reply<never> {
   return refuse({ status: 400, code: 'AUTH_REQUEST_INVALID', message });
 }

@@ -1,7 +1,7 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept } from '../http/replies.ts';
-import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
+import type { Routes, ServiceRequest } from '../http/route.ts';
 
 const REMEMBERED_EVENTS = 1000;
 
@@ -28,7 +28,7 @@ export function analyticsRoutes(state: AnalyticsState, requireAccess: RequireAcc
     }),
   };
 
-  function countEvent({ body }: ServiceRequest): Reply {
+  function countEvent({ body }: ServiceRequest) {
     const { event, insertId } = membersOf(body);
     const id = textOf(insertId);
     if (!isOneOf(id, state.insertIds)) {

@@ -57,7 +57,7 @@ export function billingRoutes(
   }
 
   /** Whoever makes the application the default browser gets more credits each month. */
-  function describeAllowance({ body }: ServiceRequest, device: Device): Reply {
+  function describeAllowance({ body }: ServiceRequest, device: Device) {
     const account = accounts.accountOf(device);
     const { observation, expectedAccountId = account.id } = membersOf(body);
     if (expectedAccountId !== account.id) return refuse(OTHER_ACCOUNT);
@@ -80,7 +80,7 @@ const OTHER_ACCOUNT = {
   message: 'This report is about another account.',
 };
 
-function allowanceOf({ id, verified }: Account, isDefault: boolean, now: number): object {
+function allowanceOf({ id, verified }: Account, isDefault: boolean, now: number) {
   const defaultCredits = STANDARD_CREDITS + DEFAULT_BROWSER_CREDITS;
   const monthlyCredits = isDefault ? defaultCredits : STANDARD_CREDITS;
   return {

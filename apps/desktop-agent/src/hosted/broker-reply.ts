@@ -2,12 +2,12 @@ import { isFilledText, isRecord, type JsonRecord, membersOf, textOf, withoutAbse
 import { parseJson } from '#shared/parse-json.ts';
 
 /** A reply of the account service. One that is no JSON object has no members. */
-export interface BrokerReply {
+export interface BrokerReply<Body = JsonRecord> {
   readonly status: number;
   /** The service did what it was asked. */
   readonly ok: boolean;
   readonly isJson: boolean;
-  readonly body: JsonRecord;
+  readonly body: Body;
   /** How long to wait, where the service says so. */
   readonly retryAfterSeconds?: number;
 }

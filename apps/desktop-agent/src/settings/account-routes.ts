@@ -111,7 +111,7 @@ export function createReferralRoutes({
       // The welcome asks for the code before anything else has needed an account.
       await hostedServices.requestAccess().catch(() => {});
       await hostedAccount.redeemBrokerReferral(code).then(
-        (referral: object) => sendJson(reply, 200, { ok: true, referral }),
+        (referral) => sendJson(reply, 200, { ok: true, referral }),
         (error) => sendJson(reply, failureStatus(error, 503), failure(error)),
       );
     },

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { isFilledText, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { type EveryMember, isFilledText, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import {
   type BrowserAllowance,
@@ -270,6 +270,7 @@ const number = v.fallback(v.optional(v.pipe(v.number(), v.finite())), undefined)
 const flag = v.fallback(v.optional(v.boolean()), undefined);
 /** What is missing or makes no sense is null. */
 const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.nullish(schema, null), null);
+type SchemasOf<Value> = { readonly [Name in keyof Value]: v.GenericSchema };
 const Offer = orNull(v.object({ enabled: v.boolean(), increaseCredits: number }));
 const Allowance = v.object({
   accountId: orNull(v.string()),
@@ -284,11 +285,11 @@ const Allowance = v.object({
       emailVerified: flag,
       deviceEligible: flag,
       eligible: flag,
-    }),
+    } satisfies EveryMember<SchemasOf<NonNullable<BrowserAllowance['allowance']>>>),
   ),
   confirmation: orNull(v.object({ id: v.string(), monthlyCredits: v.number() })),
   balance: orNull(v.object({ nextRenewalAt: v.fallback(v.optional(v.string()), undefined) })),
-});
+} satisfies EveryMember<SchemasOf<BrowserAllowance>>);
 
 async function ask(request: AllowanceRequest, report?: AllowanceReport): Promise<BrowserAllowance> {
   const { status, body } = await request(report);

@@ -2,8 +2,9 @@
 import { X } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import type { InviteFriendsFeature } from '../../contracts/home/spaces.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { requestPolicy } from '../../page/utilities/request-policy.ts';
@@ -48,7 +49,7 @@ export const inviteFriends: InviteFriendsFeature = {
 };
 
 /** The link is built here, so that the service can't have the user hand out another address. */
-export function readInvitation(referral: JsonRecord): Invitation {
+export function readInvitation(referral: HostedReplyAt<'/usage/v1/referrals'>): Invitation {
   const code = textOf(referral.code);
   const link = `https://${BRAND_DOMAIN}/invite/?ref=${code}`;
   const isOwn = !referral.url || URL.parse(textOf(referral.url))?.href === link;

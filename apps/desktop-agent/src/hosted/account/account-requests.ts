@@ -1,19 +1,20 @@
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../broker-config.ts';
 import { type BrokerReply, readBrokerReply } from '../broker-reply.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
 import { BROKER_SESSION_TIMEOUT_MS } from '../session/session-requests.ts';
 
 /** Asks the account service with the current access token. Null, and nothing is sent, without access. */
-export type RequestAccount = (
-  path: `/${string}`,
+export type RequestAccount = <Path extends `/${string}`>(
+  path: Path,
   options?: {
     readonly method?: 'GET' | 'POST' | 'DELETE';
     readonly body?: object;
     /** Says which device asks. */
     readonly identify?: boolean;
   },
-) => Promise<BrokerReply | null>;
+) => Promise<BrokerReply<HostedReplyAt<Path>> | null>;
 
 export function createAccountRequests(
   env: EnvironmentVariables,
@@ -33,6 +34,7 @@ export function createAccountRequests(
       body: body && JSON.stringify(body),
       signal: AbortSignal.timeout(BROKER_SESSION_TIMEOUT_MS),
     });
-    return readBrokerReply(response);
+    // The service holds its replies to these names.
+    return (await readBrokerReply(response)) as BrokerReply<HostedReplyAt<typeof path>>;
   };
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, pick, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { ACCOUNT_BENEFITS, type AccountStatus } from '#shared/settings/account.ts';
 import { brokerReplyError } from '../broker-reply.ts';
@@ -16,7 +16,7 @@ export function createAccountStatus(
   { isRecoveryRequired }: Pick<AccountSession, 'isRecoveryRequired'>,
 ) {
   /** As the service describes it. Null without access. */
-  async function hostedAccountStatus(): Promise<JsonRecord | null> {
+  async function hostedAccountStatus() {
     const reply = await requestAccount('/auth/v1/account', { identify: true });
     if (reply && !reply.ok) throw brokerReplyError(reply, 'Could not load account status.');
     return reply && membersOf(reply.body.account);

@@ -9,7 +9,7 @@ import type { HostedSession } from '../session/hosted-session.ts';
 export function createDeviceRecovery(
   { getCredential }: Pick<Credentials, 'getCredential'>,
   { requestSession, adoptSession, clearRecoveryRequired }: HostedSession,
-  hostedAccountStatus: () => Promise<JsonRecord | null>,
+  hostedAccountStatus: () => Promise<object | null>,
 ) {
   const savedDeviceId = async () => textOf((await getCredential('orvan_broker'))?.deviceId);
 

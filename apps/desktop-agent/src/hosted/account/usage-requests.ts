@@ -1,19 +1,23 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
+import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import { brokerReplyError } from '../broker-reply.ts';
 import type { RequestAccount } from './account-requests.ts';
 
 /** What the service answered, or that there is no access to ask it with. */
-export type AccountAnswer =
-  | ({ readonly available: true } & JsonRecord)
+export type AccountAnswer<Path extends string = string> =
+  | ({ readonly available: true } & HostedReplyAt<Path>)
   | { readonly available: false; readonly reason: 'not_connected' };
 
 const NOT_CONNECTED = Object.freeze({ available: false, reason: 'not_connected' } as const);
 
 /** Invitations, and what the account service is told of how the application is used. */
 export function createUsageRequests(requestAccount: RequestAccount) {
-  async function authenticatedBrokerRequest(...request: Parameters<RequestAccount>): Promise<AccountAnswer> {
-    const reply = await requestAccount(...request);
+  async function authenticatedBrokerRequest<Path extends `/${string}`>(
+    path: Path,
+    options: Parameters<RequestAccount>[1],
+  ): Promise<AccountAnswer<Path>> {
+    const reply = await requestAccount(path, options);
     if (!reply) return NOT_CONNECTED;
     if (!reply.ok) throw brokerReplyError(reply, `${BRAND_NAME} could not load usage credits.`);
     return { ...reply.body, available: true };
@@ -21,7 +25,7 @@ export function createUsageRequests(requestAccount: RequestAccount) {
 
   /** Fields without a value stay out. */
   const reporter =
-    <Fields extends object>(path: `/${string}`) =>
+    <Fields extends object>(path: `/auth/v1/analytics/${string}`) =>
     (fields: Fields) =>
       authenticatedBrokerRequest(path, { method: 'POST', body: fields });
 
@@ -33,7 +37,7 @@ export function createUsageRequests(requestAccount: RequestAccount) {
     createBrokerReferral: () =>
       authenticatedBrokerRequest('/usage/v1/referrals', { method: 'POST', body: {}, identify: true }),
 
-    async redeemBrokerReferral(code: unknown): Promise<AccountAnswer> {
+    async redeemBrokerReferral(code: unknown) {
       const body = { code: textOf(code).trim() };
       const answer = await authenticatedBrokerRequest('/usage/v1/referrals/redeem', {
         method: 'POST',

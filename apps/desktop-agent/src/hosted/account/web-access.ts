@@ -1,26 +1,14 @@
-import { isFilledText, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isFilledText, membersOf } from '#shared/checks.ts';
+import type { WebHandoff, WebSession } from '#shared/settings/hosted-replies.ts';
 import { brokerReplyError } from '../broker-reply.ts';
 import type { RequestAccount } from './account-requests.ts';
-
-export interface WebSession extends JsonRecord {
-  readonly token: string;
-  /** In seconds. */
-  readonly expiresIn: number;
-}
-
-/** Redeemed once by the account page for a session of its own. */
-export interface WebHandoff {
-  readonly challenge: string;
-  readonly secret: string;
-  readonly expiresIn: number;
-}
 
 /** Lets the user into the account's web pages without another sign-in. */
 export function createWebAccess(requestAccount: RequestAccount) {
   async function request(
     kind: 'session' | 'handoff',
-    required: readonly string[],
-  ): Promise<Record<string, unknown>> {
+    required: readonly (keyof WebSession | keyof WebHandoff)[],
+  ) {
     const reply = await requestAccount(`/auth/v1/web/desktop/${kind}`, { method: 'POST', identify: true });
     if (!reply) throw new Error('Account details are not available.');
     const given = membersOf(reply.body[kind]);

@@ -1,4 +1,5 @@
-import { isIntegerWithin, membersOf } from '#shared/checks.ts';
+import { isIntegerWithin, membersOf, type Unread } from '#shared/checks.ts';
+import type { HostedReplies } from '#shared/settings/hosted-replies.ts';
 import { getAIBrokerConfig, serviceAddress } from '../broker-config.ts';
 
 /** What the user is offered for making the application the default browser. For display alone: it grants nothing. */
@@ -6,6 +7,8 @@ export interface BrowserOffer {
   readonly enabled: boolean;
   readonly increaseCredits: number;
 }
+
+type OfferReply = { readonly ok: boolean } & HostedReplies['GET /public/v1/default-browser-offer'];
 
 const TIMEOUT_MS = 3000;
 const MOST_CREDITS = 1_000_000;
@@ -18,7 +21,7 @@ export async function readBrowserOfferPolicy(
   if (!url) return null;
   try {
     const response = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(TIMEOUT_MS) });
-    const { ok, offer } = membersOf(await response.json());
+    const { ok, offer } = membersOf((await response.json()) as Unread<OfferReply>);
     const { enabled, increaseCredits } = membersOf(offer);
     const isOffer =
       response.ok &&
