@@ -16,5 +16,6 @@ export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export { type RunPlanStep, StepRefused, type StepStage } from './steps/plan-steps.ts';
 export { notOpened, openAddress } from './steps/task-pages.ts';
 export { withHelper } from './targets/shown.in-page.ts';
+export { leaveUnasked } from './task/forms.in-page.ts';
 export { holdsOwnWords, leaveDocument } from './task/own-words.ts';
 export type * from './types.ts';

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Dialog } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { parseReply } from '#shared/ai/replies/replies.ts';
@@ -399,12 +400,16 @@ test('on a page that was open before it begins anew, and not at all once the per
   const { replay, page } = await openReplay(
     (_request, response) => {
       loads++;
-      response.end('<!doctype html><input id="a"><p>Done</p>');
+      response.end(`<!doctype html><input id="a"><p>Done</p>
+        <script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`);
     },
     [{ action: 'fill', selectors: ['#a'], value: '5' }],
   );
+  const asked = vi.fn((dialog: Dialog) => void dialog.dismiss());
+  page.on('dialog', asked);
   await replay({ isInUse: true });
   await replay({ isInUse: true });
+  expect(asked).not.toHaveBeenCalled();
   expect([loads, await page.inputValue('#a')]).toEqual([3, '5']);
   await page.locator('#a').press('End');
   await page.keyboard.type('6');

@@ -22,6 +22,8 @@ import {
   currentBrowserExecutionOwner,
   holdsOwnWords,
   leaveDocument,
+  leaveUnasked,
+  readBrowserContext,
   sendBrowserExecution,
 } from '../../browser/contract.ts';
 import {
@@ -164,8 +166,12 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     workflowHost: normalizeDomain(workflow.domain),
     applicationOrigin: tools.serverOrigin,
   };
-  if (options.isInUse && options.page && (await holdsOwnWords(options.page)))
-    throw refusal('WORKFLOW_PAGE_IN_USE', PAGE_IN_USE);
+  if (options.isInUse && options.page) {
+    const { page } = options;
+    if (await holdsOwnWords(page)) throw refusal('WORKFLOW_PAGE_IN_USE', PAGE_IN_USE);
+    // What the last run has left there is no reason to ask the person, who may be writing elsewhere.
+    await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
+  }
   const first = options.page ?? (await tools.browser.createPage(runtime, { owner: 'task' }));
   const isSeen = options.page || currentBrowserExecutionOwner();
   const pageAmong = (pages: readonly Page[]) => selectRecordedWorkflowPage(pages, site);
