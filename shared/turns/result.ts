@@ -36,6 +36,8 @@ export interface PlanStep {
   title: string;
   detail: string;
   status: 'done' | 'in_progress' | 'pending' | 'blocked';
+  /** It was begun, and nobody knows whether it was done. */
+  isUnconfirmed?: true;
 }
 
 export interface TurnDetails {

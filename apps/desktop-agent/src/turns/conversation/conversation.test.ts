@@ -275,6 +275,7 @@ test('what became of an automation’s steps is told like any other step', () =>
   const planSteps = [
     { title: 'Invite Bo', status: 'done' },
     { title: 'Invite Kim', status: 'blocked' },
+    { title: 'Invite Lee', status: 'blocked', isUnconfirmed: true },
   ];
   const ended = { role: 'assistant', text: 'Kim was not invited.', planSteps };
   const run = [{ role: 'user', text: '@Invite' }, decision(true), ended];
@@ -287,6 +288,7 @@ test('what became of an automation’s steps is told like any other step', () =>
   const told = withDecidedRuns([...run, later, decision(true, 'Send'), ended], [proposal]);
   expect(told).toEqual([
     { state: 'done', question: 1, subject: { what: 'Invite Bo', where: '', toWhom: [] } },
+    { state: 'unknown', question: 1, subject: { what: 'Invite Lee', where: '', toWhom: [] } },
     proposal,
   ]);
   const lapsed = decision(false, 'Send an email', 'Expired');

@@ -36,10 +36,12 @@ export function withDecidedRuns(
     const about = contentInShort(membersOf(shown).approvalPreview);
     if (isApproved !== true) return text === DISCARDED ? [stepOf('refused', name, about)] : [];
     const outcome = messages.slice(at + 1).find(({ planSteps }) => listOf(planSteps).length > 0);
-    const done = listOf(outcome?.planSteps)
+    return listOf(outcome?.planSteps)
       .map(membersOf)
-      .filter(({ status }) => status === 'done');
-    return done.map(({ title }) => stepOf('done', textOf(title)));
+      .flatMap(({ title, status, isUnconfirmed }) => {
+        const state = isUnconfirmed === true ? 'unknown' : status === 'done' && 'done';
+        return state ? [stepOf(state, textOf(title))] : [];
+      });
   });
   const ofOthers = leftOut.map(({ runId, name, about }): DecidedStep => {
     const asked = messages.findIndex(({ waitingRunId }) => waitingRunId === runId);

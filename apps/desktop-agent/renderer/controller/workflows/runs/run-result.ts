@@ -49,7 +49,7 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
     mode: 'agent_turn',
     status: isRefused ? 'completed' : RESULT_STATUS[status],
     assistantMessage: runMessage(run),
-    planSteps: run.stepRuns.map(planStep),
+    planSteps: run.stepRuns.map((stepRun) => planStep(stepRun, run)),
     execution: {
       ok,
       action: 'composed_workflow',
@@ -67,11 +67,16 @@ export function workflowRunTaskResult(run: WorkflowRun): TaskResult {
   };
 }
 
-function planStep({ name, skillId, message, error, status }: WorkflowStepRun): PlanStep {
+function planStep(
+  { name, skillId, message, error, status, effect }: WorkflowStepRun,
+  { failure }: WorkflowRun,
+): PlanStep {
+  const isUnconfirmed = status === 'failed' && effect !== 'read' && failure?.outcomeUnknown;
   return {
     title: name || skillId || 'Automation step',
     detail: plainAnswer(message || error || (status === 'skipped' ? 'Skipped' : 'Ready')),
     status: STEP_STATUS[status],
+    ...(isUnconfirmed && { isUnconfirmed }),
   };
 }
 
