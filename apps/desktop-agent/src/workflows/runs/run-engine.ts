@@ -21,6 +21,7 @@ import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/t
 import { applySchemaDefaults, boundStepIds, stepIsActive } from './bindings.ts';
 import { type Continuation, continueRun, type SkillCalls, withOtherWrites } from './continue-run.ts';
 import {
+  approvedAhead,
   createRun,
   failedStepState,
   failureResult,
@@ -151,8 +152,12 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     if (run.status === 'completed' || (!retry && run.status === 'failed')) return run;
     if (options.refused && run.pending?.type === 'workflow_inputs')
       return settle(run, givenUp('Automation cancelled. Nothing was started.'));
-    const isGivenUp = options.refused || options.replaced;
-    if (isGivenUp && !leaveOutSteps(run, options)) return settle(run, giveUpSteps(run, options));
+    if (options.refused || options.replaced) {
+      const left = leaveOutSteps(run, options);
+      if (!left) return settle(run, giveUpSteps(run, options));
+      // What the person was asked is still open.
+      if (!waitingSteps(run, options.approvalToken).some(({ id }) => left.has(id))) return settle(run, {});
+    }
     if (!retry && failed[0]) {
       const message = failed[0].message || 'This step failed. Retry explicitly to continue.';
       return settle(run, { ...failedStepState(failed[0], message), failure: run.failure });
@@ -240,9 +245,14 @@ function waitingSteps(
   return asking ? [stepRunOf(run, asking)] : [...askedApproval(run, token).steps];
 }
 
+/** The same, with those that were approved before and have not begun: of them, too, the person may think better. */
+function openSteps(run: WorkflowRun, token: string | undefined): ReturnType<typeof waitingSteps> {
+  return [...waitingSteps(run, token), ...approvedAhead(run)];
+}
+
 /** What the step has from the inputs of the run changes there, for other steps may use it, too. */
 function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token: string | undefined): void {
-  if (!waitingSteps(run, token).some(({ id }) => id === stepId))
+  if (!openSteps(run, token).some(({ id }) => id === stepId))
     throw codedError(NO_LONGER_WAITS, 'This step no longer waits.');
   const own: JsonRecord = {};
   const shared: JsonRecord = {};
@@ -267,11 +277,14 @@ export const LEFT_OUT = {
   dependent: 'Not done: it needed what another step was to give.',
 };
 
-/** False when nothing else was asked about: then the run ends. */
-function leaveOutSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: ResumeOptions): boolean {
-  const waiting = waitingSteps(run, approvalToken).map(({ id }) => id);
+/** Gives what is left out. Null when nothing else is open: then the run ends. */
+function leaveOutSteps(
+  run: WorkflowRun,
+  { approvalToken, replaced, stepIds }: ResumeOptions,
+): ReadonlySet<string> | null {
+  const waiting = openSteps(run, approvalToken).map(({ id }) => id);
   const isKept = (id: string) => !stepIds?.includes(id);
-  if (!stepIds || !waiting.some(isKept)) return false;
+  if (!stepIds || !waiting.some(isKept)) return null;
   const leaveOut = (id: string, message: string) =>
     Object.assign(stepRunOf(run, id), {
       ...{ status: 'skipped', message, completedAt: new Date().toISOString() },
@@ -284,12 +297,12 @@ function leaveOutSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: R
     left.add(step.id);
     leaveOut(step.id, LEFT_OUT.dependent);
   }
-  return true;
+  return left;
 }
 
 /** Only an explicit retry asks again. */
-function giveUpSteps(run: WorkflowRun, { approvalToken, replaced }: ResumeOptions): StopState {
-  const steps = waitingSteps(run, approvalToken);
+function giveUpSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: ResumeOptions): StopState {
+  const steps = (stepIds ? openSteps : waitingSteps)(run, approvalToken);
   const names = steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
   const message = replaced
     ? `Something newer took the place of ${names}, so nothing of that was done.`

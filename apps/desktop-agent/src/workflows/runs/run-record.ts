@@ -113,6 +113,10 @@ export function approvalRequest(
   };
 }
 
+/** What the run goes on with by itself, as soon as it has what it waits for. */
+export const approvedAhead = ({ stepRuns, approvedStepIds }: WorkflowRun) =>
+  stepRuns.filter(({ id, status }) => status === 'pending' && approvedStepIds.includes(id));
+
 export function withdrawApproval(run: WorkflowRun, stepId: string): void {
   run.approvedStepIds = run.approvedStepIds.filter((id) => id !== stepId);
 }

@@ -136,6 +136,29 @@ test('a no to one of several steps leaves that out, with what needs it, and asks
   expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([{ text: 'Tea' }]);
 });
 
+test.each([
+  ['leaves it out', ['2'], 'needs_input', ['Tea', 'Tea']],
+  ['ends with the one that waits', ['1', '2'], 'failed', ['Tea']],
+])('a no to what was approved, and has not begun while another step waits: %s', async (...given) => {
+  const [, refuses, status, written] = given;
+  const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
+  const steps = ['Tea', 'Cake'].map((text) => ({ skillId: 'create', inputs: { text } }));
+  const started = await run((await save({ name: 'Write them', steps })).id);
+  execute.mockResolvedValueOnce({ ok: false, needsUserInput: true, message: 'Sign in first.' });
+  await resume(started, approval(started));
+  service.reply('planConversationTurn', ({ facts }) => {
+    expect(facts).toMatchObject({ pendingTask: { text: 'Tea', alsoWaiting: [{ text: 'Cake' }] } });
+    const details = { inline_answer: 'All right.', refuses_pending: true, refuses };
+    const data = conversationPlan({ status: 'ready', action: 'direct_answer', details });
+    return { result: { ok: true, data } };
+  });
+  const messages = [{ role: 'assistant', text: 'Sign in first.', waitingRunId: started.id }];
+  await post('/api/agent-turn', { message: 'No cake', threadId: crypto.randomUUID(), messages });
+  expect((await get(`/api/workflow-runs/${started.id}`)).body.run).toMatchObject({ status });
+  await resume(started, {});
+  expect(execute.mock.calls.map(([{ inputs }]) => inputs.text)).toEqual(written);
+});
+
 test('a message corrects several steps that wait, and none of them goes out as it was', async () => {
   const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
   const invite = (text: string) => ({

@@ -25,6 +25,7 @@ import {
   type RunEngine,
   type StepCorrection,
 } from '../runs/run-engine.ts';
+import { approvedAhead } from '../runs/run-record.ts';
 import { syncTodoWithWorkflowRun, type TodoServices } from '../runs/run-todo.ts';
 import { createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
 import { stepReview } from '../runs/step-review.ts';
@@ -49,7 +50,7 @@ export async function findWaitingRuns(
   const found = await Promise.all(
     runIds.map(async (runId) => {
       const run = await engine.getWorkflowRun(runId).catch(() => null);
-      const ids = run ? waitingStepIds(run) : [];
+      const ids = run ? openStepIds(run) : [];
       return run && ids.length > 0 ? waitingRun(engine, services, run, ids) : null;
     }),
   );
@@ -79,19 +80,23 @@ export async function findRefusedSteps(
 
 const tokenOf = (pending: WorkflowRun['pending']) => (isPendingApproval(pending) ? pending.token : undefined);
 
-function waitingStepIds({ pending, status }: WorkflowRun): readonly string[] {
-  if (isPendingApproval(pending)) return status === 'needs_approval' ? pending.steps.map(({ id }) => id) : [];
-  return status === 'needs_input' && pending?.stepId ? [pending.stepId] : [];
+/** What the person is asked about comes first, and then what they approved before that. */
+function openStepIds(run: WorkflowRun): readonly string[] {
+  const { pending, status } = run;
+  const isWaiting = status === (isPendingApproval(pending) ? 'needs_approval' : 'needs_input');
+  const asked = isPendingApproval(pending) ? pending.steps.map(({ id }) => id) : (pending?.stepId ?? []);
+  const ids = isWaiting ? [asked].flat() : [];
+  return ids.length > 0 ? [...ids, ...approvedAhead(run).map(({ id }) => id)] : [];
 }
 
 async function waitingRun(
   engine: RunEngine,
   services: Services,
   run: WorkflowRun,
-  waitingIds: readonly string[],
+  openIds: readonly string[],
 ): Promise<WaitingRun | null> {
   const { id: runId, pending, workflowName: name } = run;
-  const steps = await openSteps(run, waitingIds, services);
+  const steps = await openSteps(run, openIds, services);
   if (steps.length === 0) return null;
   /** A message that refuses one step and corrects another decides twice: what it has left is asked anew in between. */
   let approvalToken = tokenOf(pending);
@@ -113,11 +118,12 @@ async function waitingRun(
     hasMoreAfter: (stepIds) =>
       run.stepRuns.some(
         ({ id, status }) =>
-          ![...stepIds, ...waitingIds].includes(id) && status !== 'completed' && status !== 'skipped',
+          ![...stepIds, ...openIds].includes(id) && status !== 'completed' && status !== 'skipped',
       ),
     async goOn(planned, { message, stepIds }) {
       const turn = { message, startedAt: new Date().toISOString() };
-      const meant = stepIds ? steps.filter(({ id }) => stepIds.includes(id)) : steps;
+      const isAhead = (id: string) => approvedAhead(run).some((one) => one.id === id);
+      const meant = steps.filter(({ id }) => (stepIds ? stepIds.includes(id) : !isAhead(id)));
       const corrections = correctionsIn(planned, meant);
       if (!corrections) return null;
       const question = planned.status === 'needs_input' && textOf(planned.assistant_message);
@@ -170,12 +176,12 @@ async function openSteps(
   const open = (step: WorkflowStep): OpenStep[] => {
     const skill = skills.find(({ id }) => id === step.skillId);
     // The items of a list have no place in one task.
-    if (!skill || step.forEach || !ids.includes(step.id)) return [];
+    if (!skill || step.forEach) return [];
     return [
       { id: step.id, name: step.name || skill.name, skill, inputs: resolveStepInputs(step, skill, run) },
     ];
   };
-  return run.workflow.steps.flatMap(open);
+  return ids.flatMap((id) => run.workflow.steps.filter((step) => step.id === id)).flatMap(open);
 }
 
 /** Of several steps that do the same, the one with which the plan has most in common. */
