@@ -155,6 +155,11 @@ export interface WorkflowRunFailure {
   readonly status: number | null;
 }
 
+/** The run that waits for the person after an answer. Their next message may be about it. */
+export function runWaitingAfter({ status, execution }: { status?: unknown; execution?: unknown }): string {
+  return status === 'needs_input' ? textOf(membersOf(execution).workflowRunId) : '';
+}
+
 /** The failed run that an answer tells of, as long as another try does nothing twice. */
 export function runToTryAgain(execution: unknown): string {
   const { reason, workflowRunId, run } = membersOf(execution);

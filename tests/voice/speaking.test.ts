@@ -4,6 +4,7 @@ import type { ActionName } from '#shared/turns/action-names.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import { openAsk, visit } from '../ask/ask-fixture.ts';
+import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { openAddress } from '../skills/agents-page.ts';
@@ -192,6 +193,71 @@ test('what was said to Ask about a page is kept beside that page', async ({ appl
   await page.locator('#voice-mode-panel').waitFor({ state: 'hidden' });
   await page.getByRole('tab', { name: 'Tea' }).click();
   await expect.poll(() => page.locator('#browser-assistant-command').inputValue()).toBe('How hot?');
+});
+
+test('an automation that was asked for by voice can be refused by the next words', async ({
+  application,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  await page.evaluate(async () => {
+    await window.OrvanApi.json('/api/config/request', { method: 'POST' });
+    const inputs = { connectionId: 'none', documentId: 'none' };
+    const steps = [{ id: 'post', name: 'Publish', skillId: 'wordpress.post.publish', inputs }];
+    await window.OrvanApi.json('/api/workflows', {
+      method: 'POST',
+      body: { name: 'Post it', command: 'Post it', steps },
+    });
+  });
+  const details = { inline_answer: 'All right.', refuses_pending: true };
+  const refusal = conversationPlan({ status: 'ready', action: 'direct_answer', details });
+  service.reply('planConversationTurn', { result: { ok: true, data: refusal } });
+  service.reply('voice.transcription', { result: 'Post it' }, { result: 'No, leave it' });
+  await page.getByRole('button', { name: 'Start a voice conversation' }).click();
+  await speaker.utter();
+  await expect.poll(speaker.answers).toEqual([expect.stringContaining('Approve 1 external action')]);
+  await expect.poll(speaker.isHeard).toBe(true);
+  await speaker.utter();
+  const runs = () =>
+    page.evaluate(async () =>
+      (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ failure }) => failure?.reason),
+    );
+  await expect.poll(runs).toEqual(['approval_refused']);
+});
+
+test('a "yes" that is written down after the press on "Approve" tells what comes of the step', async ({
+  application,
+  service,
+}) => {
+  const arrived = Promise.withResolvers<void>();
+  await using shop = await startTestSite({
+    '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
+    '/order': async (_, response) => {
+      await arrived.promise;
+      response.end('<title>Thanks</title><h1>Ordered</h1>');
+    },
+  });
+  const moves = [click('commit', 'Order'), complete('It is ordered.', /^Ordered/)];
+  scriptAgent(service, { url: shop.origin, effect: 'state_change', task: { sends: true }, moves });
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  const written = Promise.withResolvers<{ result: string }>();
+  service.reply('voice.transcription', { result: 'Order it' }, () => written.promise);
+  await visit(page, shop.origin, 'Shop');
+  await openAsk(page);
+  await page.locator('#browser-assistant-voice-mode').click();
+  await speaker.utter();
+  const question = expect.stringContaining('I need your approval');
+  await expect.poll(speaker.answers).toEqual([question]);
+  await expect.poll(speaker.isHeard).toBe(true);
+  await speaker.utter();
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await expect.poll(() => shop.requests.some(({ url }) => url === '/order')).toBe(true);
+  written.resolve({ result: 'Yes' });
+  await page.getByText('Working on it').first().waitFor();
+  arrived.resolve();
+  await expect.poll(speaker.answers).toEqual([question, 'It is ordered.']);
 });
 
 test('Auto Browse opens pages, asks about them, and stops when told to', async ({ launch, service }) => {

@@ -109,6 +109,13 @@ export function createAskConversation(
       const question = { result: task.result, threadId: task.id, transcript, userMessageId };
       const reply = await requestVoiceApprovalDecision({ ...question, isCurrent: isSameTask });
       if (reply === 'stale') return;
+      const { status, result: latest } = session.threads.get(viewId).task ?? task;
+      if (reply === 'expired' && (status === 'working' || latest !== task.result)) {
+        // Approved by a press, while the words for the same were still being written down.
+        const result = await nextResult(viewId);
+        if (result && isCurrent()) tell(result);
+        return;
+      }
       if (reply !== 'other') {
         const owner: ApprovalEntry = { task, messages: [...messages], viewId, startedAt };
         const approvals = feature('pageChatApproval');

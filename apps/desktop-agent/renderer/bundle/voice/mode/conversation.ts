@@ -4,6 +4,7 @@ import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
+import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
 import { brandText } from '../../core/brand-text.ts';
@@ -74,10 +75,11 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     const status = statusOf(result);
     task = { id, command: utterance, status, result, displayMessage: display };
     const asked = askedStep(utterance, page.history.historySafeResult(result));
+    const waitingRunId = runWaitingAfter(result);
     messages = [
       ...history,
       { role: 'user', text: utterance },
-      { role: 'assistant', text: written, ...asked },
+      { role: 'assistant', text: written, ...asked, ...(waitingRunId && { waitingRunId }) },
     ];
     const saving = save(result);
     answer(task, speech);

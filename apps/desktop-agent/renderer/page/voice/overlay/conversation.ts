@@ -7,6 +7,7 @@ import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { VoiceScreenCapture } from '#shared/voice/overlay.ts';
+import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
 
 const LONGEST_EXCERPT = 240;
@@ -106,7 +107,9 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     const asked = needsLeave && {
       askedStep: { command, execution: membersOf(historySafeResult(result)).execution },
     };
-    messages = [...earlier, { role: 'user', text: command }, { role: 'assistant', text, ...asked }];
+    const waitingRunId = runWaitingAfter(result);
+    const answer = { role: 'assistant', text, ...asked, ...(waitingRunId && { waitingRunId }) } as const;
+    messages = [...earlier, { role: 'user', text: command }, answer];
     answeredAt = Date.now();
     void saveHistory(result);
     const { what, where, toWhom } = membersOf(membersOf(execution.permission).subject);
@@ -114,7 +117,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
       step: [what, where, listOf(toWhom).join(', ')].map(textOf).filter(Boolean).join(' · '),
       text,
       needsInput: result.status === 'needs_input',
-      needsApproval: needsLeave || membersOf(execution.run).status === 'needs_approval',
+      needsApproval: needsLeave || execution.status === 'needs_approval',
       language: textOf(execution.spokenLanguage || result.spokenLanguage) || undefined,
       sawScreen: picture !== undefined,
     };
