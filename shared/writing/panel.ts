@@ -55,7 +55,22 @@ export type RewriteFailure =
         | 'invalid_response';
     };
 
-export type Refused = { readonly ok: false; readonly reason?: string };
+export type Refused<Reason = string> = { readonly ok: false; readonly reason?: Reason };
+
+/** Why the host makes no instruction of what was said. */
+export type DictationRefusal =
+  | 'busy'
+  | 'context_changed'
+  | 'denied'
+  | 'failed'
+  | 'gone'
+  | 'invalid'
+  | 'no_user_action'
+  | 'not_started'
+  | 'quota'
+  | 'sign_in_required'
+  | 'too_long'
+  | 'unavailable';
 
 /** `audio` is base64 text. */
 export interface PanelRecordingMessage {
@@ -82,8 +97,10 @@ export interface WritingPanelRequests {
   }): { readonly ok: true; readonly summary: WritingScopeSummary } | Refused;
   run(spec: WritingRunSpec): WritingRunResult;
   undo(): EditorAnswers['undo'] | Refused;
-  dictateStart(): { readonly ok: true; readonly id: string } | Refused;
-  dictateFinish(recording: PanelRecordingMessage): { readonly ok: true; readonly text: string } | Refused;
+  dictateStart(): { readonly ok: true; readonly id: string } | Refused<DictationRefusal>;
+  dictateFinish(
+    recording: PanelRecordingMessage,
+  ): { readonly ok: true; readonly text: string } | Refused<DictationRefusal>;
   dictateCancel(recording: { readonly id: string }): Done;
   resize(size: { readonly height: number }): Done;
   /** The work is over, and nobody types an instruction: what they type next is for their text. */

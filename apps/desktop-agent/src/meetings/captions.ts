@@ -1,5 +1,5 @@
 // A live transcription tells a sentence several times as it grows. The transcript keeps its longest form.
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
 
 const MOST_CAPTIONS = 5000;
@@ -11,7 +11,7 @@ export const plainText = (value: unknown, longest: number) =>
   textOf(value).replace(/\s+/g, ' ').trim().slice(0, longest);
 
 /** Empty for what says nothing. */
-export function readCaption(given: JsonRecord): MeetingCaption[] {
+export function readCaption(given: UnreadMembers<MeetingCaption>): MeetingCaption[] {
   const text = plainText(given.text, 1200);
   if (!text || ECHO.test(text)) return [];
   const capturedAt = textOf(given.capturedAt) || new Date().toISOString();

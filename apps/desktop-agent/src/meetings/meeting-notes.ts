@@ -11,15 +11,16 @@ import {
   type EveryMember,
   isFilledText,
   isOneOf,
-  type JsonRecord,
   listOf,
   matches,
   membersOf,
   textOf,
   type Unread,
+  type UnreadMembers,
 } from '#shared/checks.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
-import type { MeetingNote, MeetingSection } from '#shared/meetings/note.ts';
+import type { MeetingCaption, MeetingNote, MeetingSection } from '#shared/meetings/note.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import { compactCaptions, plainText, readCaption } from './captions.ts';
 
 export type SummarizeMeeting = (meeting: Pick<MeetingNote, 'role' | 'transcript'>) => Promise<unknown>;
@@ -84,7 +85,7 @@ export function createMeetingNotes(rootDir: string, summarize: SummarizeMeeting)
       return (await readVersionedStore(file, STORE)).notes.find((note) => note.id === id);
     },
 
-    async createMeetingNote(input: JsonRecord): Promise<MeetingNote> {
+    async createMeetingNote(input: BodyOf<'POST /api/meeting-notes'>): Promise<MeetingNote> {
       const meetingUrl = textOf(input.meetingUrl).trim();
       if (!supportedMeetingPageUrl(meetingUrl)) {
         throw new Error('Meeting notes require an active supported meeting URL.');
@@ -103,7 +104,9 @@ export function createMeetingNotes(rootDir: string, summarize: SummarizeMeeting)
     appendMeetingCaptions: (id: string, captions: unknown) =>
       change(id, ({ endedAt, transcript }) => {
         if (endedAt) throw new Error('This meeting note is already complete.');
-        const added = listOf(captions).map(membersOf).flatMap(readCaption);
+        const added = listOf(captions as Unread<readonly MeetingCaption[]>)
+          .map(membersOf)
+          .flatMap(readCaption);
         return { transcript: compactCaptions([...transcript, ...added]) };
       }),
 
@@ -133,7 +136,7 @@ function find(notes: readonly MeetingNote[], id: string): MeetingNote {
   return note;
 }
 
-function titleAndRole({ title, role }: JsonRecord) {
+function titleAndRole({ title, role }: UnreadMembers<Pick<MeetingNote, 'title' | 'role'>>) {
   const name = textOf(role).trim().toLowerCase();
   return {
     title: plainText(title, 160) || 'Meeting notes',

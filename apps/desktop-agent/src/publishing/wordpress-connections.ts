@@ -10,7 +10,10 @@ import {
 import { isRecord, type JsonRecord, matches, textOf } from '#shared/checks.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import type { ConnectionCredentials } from '../hosted/credentials/connection-credentials.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import { type BlogAccess, wordpressRequest } from './wordpress-request.ts';
+
+type GivenConnection = BodyOf<'POST /api/publishing/wordpress/connections'>;
 
 export type PublishAttempt =
   | {
@@ -105,7 +108,7 @@ export function createWordpressConnections(
     },
 
     /** Keeps nothing unless the blog lets its user edit posts. */
-    async saveWordpressConnection(input: JsonRecord): Promise<WordpressConnection> {
+    async saveWordpressConnection(input: GivenConnection): Promise<WordpressConnection> {
       const descriptor: WordpressConnection = { ...wordpressConnection(input), id: randomUUID() };
       const credential = credentialFrom(input, descriptor);
       const access = { descriptor, credential, ...options };
@@ -146,7 +149,7 @@ export function wordpressConnectionRevision({ id, apiBase, hosting }: WordpressC
   return createHash('sha256').update(JSON.stringify({ id, apiBase, hosting })).digest('hex');
 }
 
-export function wordpressConnection(input: JsonRecord): Omit<WordpressConnection, 'id'> {
+export function wordpressConnection(input: GivenConnection): Omit<WordpressConnection, 'id'> {
   const label = textOf(input.label).trim().slice(0, 100);
   if (!label) throw new Error('Name this blog connection.');
   const { hosting } = input;
@@ -177,7 +180,7 @@ function installationUrl(given: string): string {
   return origin + pathname.replace(/\/+$/, '');
 }
 
-function credentialFrom(input: JsonRecord, { hosting }: WordpressConnection): JsonRecord {
+function credentialFrom(input: GivenConnection, { hosting }: WordpressConnection): JsonRecord {
   const [accessToken, username, applicationPassword] = [
     textOf(input.accessToken).trim(),
     textOf(input.username).trim(),

@@ -1,5 +1,5 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { ThreadServerState } from '#shared/turns/result.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
 import { clearEvidenceCache } from '../storage/evidence-cache.ts';
 import { validateThreadId } from './thread/thread-id.ts';
@@ -8,7 +8,7 @@ const PAGE_WAIT_MS = 15_000;
 
 /** Forgets what a conversation left behind, so that its next turn begins anew. Its history stays. */
 export async function resetSession(
-  request: JsonRecord,
+  request: BodyOf<'POST /api/reset-session'>,
   services: RuntimeServices,
 ): Promise<ThreadServerState> {
   const threadId = validateThreadId(request.threadId);

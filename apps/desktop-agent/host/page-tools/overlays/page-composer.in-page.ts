@@ -12,6 +12,9 @@ export type ComposerMessage =
   'submit' | 'voice-mode' | 'set-minimized' | 'set-expanded' | 'drag-start' | 'drag-move' | 'drag-end';
 export type ComposerChannel = `orvan-browser-composer:${ComposerMessage | 'state'}`;
 
+/** Where the pointer drags it. */
+export type ScreenPoint = Pick<PointerEvent, 'screenX' | 'screenY'>;
+
 /** The page composer's page. Runs there as source text. */
 export function runPageComposer(host: PageConnection<ComposerChannel>): void {
   const DRAG_DISTANCE = 4;
@@ -89,7 +92,7 @@ export function runPageComposer(host: PageConnection<ComposerChannel>): void {
 
   let press: PointerEvent | undefined;
   let isDragging = false;
-  const pointOf = ({ screenX, screenY }: PointerEvent) => ({ screenX, screenY });
+  const pointOf = ({ screenX, screenY }: PointerEvent): ScreenPoint => ({ screenX, screenY });
   form.addEventListener('pointerdown', (event) => {
     const isControl = (event.target as Element).closest('textarea, button:not(#pill, #handle)');
     if (event.button === 0 && !isControl) press = event;

@@ -1,6 +1,6 @@
 // The page composer: a field for a question that floats over the page, shrinks to a pill and can be dragged.
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ComposerState } from '#shared/page-tools/contract.ts';
 import { normalizeViewBounds } from '#shared/tabs/surface.ts';
 import type { Bounds, PageView, Point, ShellWindow } from '#shell/types/index.ts';
@@ -10,7 +10,12 @@ import type { Tabs } from '../../tabs/contract.ts';
 import type { AppWindows } from '../../windows/contract.ts';
 import { iconButton } from '../tool-pages.ts';
 import { createOverlayViews, type OverlayParts } from './overlay-views.ts';
-import { type ComposerChannel, type ComposerMessage, runPageComposer } from './page-composer.in-page.ts';
+import {
+  type ComposerChannel,
+  type ComposerMessage,
+  runPageComposer,
+  type ScreenPoint,
+} from './page-composer.in-page.ts';
 
 const PILL = Object.freeze({ width: 176, height: 64 });
 const EXPANDED_HEIGHT = 190;
@@ -161,6 +166,6 @@ export function connectPageComposer(
 }
 
 function pointerOf(value: unknown): Point {
-  const { screenX, screenY } = membersOf(value);
+  const { screenX, screenY } = membersOf(value as Unread<ScreenPoint>);
   return { x: Number(screenX) || 0, y: Number(screenY) || 0 };
 }

@@ -1,7 +1,7 @@
 // The instruction may be spoken. Audio leaves the device as text does, so it needs what a request needs.
 import { isNumberWithin, matches } from '#shared/checks.ts';
 import { record, text } from '#shared/shapes.ts';
-import type { PanelRecordingMessage, WritingPanelRequests } from '#shared/writing/panel.ts';
+import type { DictationRefusal, PanelRecordingMessage, WritingPanelRequests } from '#shared/writing/panel.ts';
 import type { InputGate } from '../contract.ts';
 import type { WritingPolicy } from '../policy/writing-policy.ts';
 import { senderOf, type WritingPanelSession } from './session.ts';
@@ -92,4 +92,4 @@ function heard({ status, ok, text }: Transcript): Finished {
   return refuse(status === 401 || status === 403 ? 'sign_in_required' : 'failed');
 }
 
-const refuse = (reason: string) => ({ ok: false, reason }) as const;
+const refuse = (reason: DictationRefusal) => ({ ok: false, reason }) as const;

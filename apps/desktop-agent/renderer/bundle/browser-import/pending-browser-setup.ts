@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { PasswordOutcome } from '../../contracts/browser-import/operations.ts';
+import type { PasswordsImported } from '../../contracts/browser-import/operations.ts';
 
 /** What was begun in the first run and is to be offered again: an import, or sending a link that verifies an address. */
 export type PendingBrowserSetup =
@@ -69,13 +69,6 @@ export function onPendingBrowserSetup(listener: () => void): () => void {
     stop?.();
     window.removeEventListener('browser-setup:changed', listener);
   };
-}
-
-/** Passwords that the Preferences have imported, or tried to. */
-export interface PasswordsImported {
-  readonly browserId: string;
-  readonly profileId: string;
-  readonly result: PasswordOutcome;
 }
 
 const CHANNEL = 'orvanta-password-import';

@@ -24,6 +24,13 @@ export interface PasswordOutcome {
 }
 
 /** What an import brought, without the addresses of the tabs that it opened. */
+/** Passwords that the Preferences have imported, or tried to, as every window hears of them. */
+export interface PasswordsImported {
+  readonly browserId: string;
+  readonly profileId: string;
+  readonly result: PasswordOutcome;
+}
+
 export interface ImportOutcome extends PasswordOutcome {
   readonly imported: { readonly bookmarks?: number; readonly history?: number; readonly openTabs?: number };
   readonly summary?: ImportedBrowserData['summary'];

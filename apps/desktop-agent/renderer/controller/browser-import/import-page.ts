@@ -2,7 +2,7 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { ImportSelection } from '../../contracts/browser-import/import-panel.ts';
-import type { ImportOutcome } from '../../contracts/browser-import/operations.ts';
+import type { ImportOutcome, PasswordsImported } from '../../contracts/browser-import/operations.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -76,7 +76,7 @@ export function startImportPage(page: PageParts): void {
   function tellPasswordResult({ browserId, profileId }: ImportSelection, result: ImportOutcome): void {
     const { passwordMessage, passwordImportCanceled, passwordImportIncomplete } = result;
     const passwords = { passwordMessage, passwordImportCanceled, passwordImportIncomplete };
-    imported.postMessage({ browserId, profileId, result: passwords });
+    imported.postMessage({ browserId, profileId, result: passwords } satisfies PasswordsImported);
   }
 
   async function runImport(): Promise<void> {

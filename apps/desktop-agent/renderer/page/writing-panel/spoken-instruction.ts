@@ -3,7 +3,7 @@
 import type { WritingPanelApi } from '#shared/writing/panel.ts';
 import type { VoiceCaptureGlobal } from '../../contracts/voice/voice-capture.ts';
 import type { PanelController } from './panel-state.ts';
-import { voiceProblem } from './words.ts';
+import { type VoiceProblem, voiceProblem } from './words.ts';
 
 const MAX_LISTEN_MS = 60_000;
 const LISTENING = Object.freeze({ silenceMs: 1800, minimumThreshold: 0.006, noSpeechTimeoutMs: 8000 });
@@ -48,7 +48,7 @@ export function createSpokenInstruction(
 
   const giveBack = (id: string) => void api.dictateCancel({ id }).catch(() => {});
 
-  function fail(reason: string | undefined): void {
+  function fail(reason: VoiceProblem | undefined): void {
     panel.change({ voice: 'idle' });
     panel.fail(voiceProblem(reason), 'instruction');
   }

@@ -1,7 +1,7 @@
 // Everything that the panel says.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { ClipboardNote, EditorAnswers, EditorReason, ScopeMode } from '#shared/writing/editor.ts';
-import type { WritingRunResult, WritingScopeSummary } from '#shared/writing/panel.ts';
+import type { DictationRefusal, WritingRunResult, WritingScopeSummary } from '#shared/writing/panel.ts';
 
 export type PanelMode = 'rewrite' | 'ai_write' | 'draft_email';
 
@@ -212,20 +212,19 @@ export function undoProblem(reason: string | undefined): string {
     : "Couldn't undo here. Use Undo in the editor instead.";
 }
 
-const VOICE_PROBLEMS: Readonly<Record<string, string>> = {
+/** Also what the page itself finds out. */
+export type VoiceProblem = DictationRefusal | 'mic_denied' | 'no_speech' | 'recorder_failed';
+
+const VOICE_PROBLEMS: { readonly [Problem in VoiceProblem]?: string } = {
   no_speech: "Couldn't hear anything. Check your microphone, then try again.",
   too_long: 'That recording is too long. Try a shorter instruction.',
   mic_denied: `Allow microphone access for ${BRAND_NAME} in your system settings, then try again.`,
-  setup_required: 'Turn on AI Write in Preferences, under Agents, in Grammar & AI Writing.',
   quota: "Voice input isn't available on your plan right now.",
   sign_in_required: 'Sign in to use voice input.',
   busy: 'Another request is still running.',
   recorder_failed: "Couldn't start recording. Try again.",
 };
 
-export function voiceProblem(reason: string | undefined): string {
-  return (
-    (reason !== undefined && Object.hasOwn(VOICE_PROBLEMS, reason) && VOICE_PROBLEMS[reason]) ||
-    'Voice input is unavailable right now.'
-  );
+export function voiceProblem(reason: VoiceProblem | undefined): string {
+  return (reason && VOICE_PROBLEMS[reason]) || 'Voice input is unavailable right now.';
 }

@@ -1,6 +1,7 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RecoveryRequest } from '#shared/settings/account.ts';
+import type { BodyOf } from '../../runtime/body-readers.ts';
 import type { Credentials } from '../credentials/credentials.ts';
 import type { PublicStatus } from '../session/broker-session.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
@@ -29,7 +30,10 @@ export function createDeviceRecovery(
       return { challengeId, expiresAt };
     },
 
-    completeDeviceRecovery({ challengeId, code }: JsonRecord): Promise<PublicStatus> {
+    completeDeviceRecovery({
+      challengeId,
+      code,
+    }: BodyOf<'POST /api/account/recovery/complete'>): Promise<PublicStatus> {
       return adoptSession(async () => {
         const deviceId = await savedDeviceId();
         if (!deviceId) throw new Error('This device has no saved account.');

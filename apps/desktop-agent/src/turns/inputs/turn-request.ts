@@ -6,6 +6,7 @@ import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { type AgentTurnRequest, MUSIC_SERVICES, TURN_CONTINUATIONS } from '#shared/turns/request.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
+import type { BodyOf } from '../../runtime/body-readers.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
 
 /** The request of a turn, parsed. What stays `unknown` is read by the limits of a policy or a catalog, in its stage. */
@@ -20,10 +21,12 @@ export interface TurnRequest extends v.InferOutput<typeof Members> {
  * Parses the body of a turn. Only ids that are none make it fail: a member of the wrong kind counts as left out, or
  * is refused by its stage, so that the turn still ends with a result.
  */
-export function parseTurnRequest(body: JsonRecord): TurnRequest {
+export function parseTurnRequest(body: BodyOf<'POST /api/agent-turn'>): TurnRequest {
   const { attachments, ...retryRequest } = body;
   // So that every member is read, also one that was left out.
-  const given = Object.fromEntries(Object.keys(Members.entries).map((name) => [name, body[name]]));
+  const given = Object.fromEntries(
+    Object.keys(Members.entries).map((name) => [name, (body as JsonRecord)[name]]),
+  );
   return {
     threadId: validateThreadId(body.threadId),
     turnId: body.streamTurnId ? validateThreadId(body.streamTurnId) : randomBytes(16).toString('hex'),

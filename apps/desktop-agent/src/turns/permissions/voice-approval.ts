@@ -1,5 +1,6 @@
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isFilledText, isOneOf, membersOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf } from '#shared/checks.ts';
+import type { BodyOf } from '../../runtime/body-readers.ts';
 import type { Proposals } from '../approvals/proposals.ts';
 
 interface VoiceApprovalCollaborators {
@@ -22,10 +23,10 @@ const CERTAINTY = 0.95;
 
 /** Tells what a spoken reply decides about a waiting step. It runs nothing: an approved step is granted apart. */
 export async function voiceApprovalDecision(
-  request: unknown,
+  request: BodyOf<'POST /api/voice/approval-decision'>,
   { proposals, refuse, interpret }: VoiceApprovalCollaborators,
 ): Promise<VoiceApprovalAnswer> {
-  const { approvalToken, transcript, threadId } = membersOf(request);
+  const { approvalToken, transcript, threadId } = request;
   const isReply =
     isShortText(approvalToken, 200) && isFilledText(transcript, 2000) && typeof threadId === 'string';
   if (!isReply) {

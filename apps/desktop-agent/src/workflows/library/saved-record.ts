@@ -1,11 +1,12 @@
 // What a save and an edit make of their input and of what is stored.
 
 import { randomUUID } from 'node:crypto';
-import { type EveryMember, type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition, WorkflowStep } from '#shared/workflows/definition.ts';
+import type { BodyOf } from '../../runtime/body-readers.ts';
 import { assertRecordingCanBeSaved, type StoredRecording } from '../recording/recording-format.ts';
 import {
   gravestRisk,
@@ -35,8 +36,9 @@ export interface SaveInput extends Pick<WorkflowDefinition, 'authoring' | 'execu
 }
 
 /** Parses a request's body. A page can set no authoring facts, statistics or review state. */
-export function workflowInput(body: JsonRecord): SaveInput {
-  const text = (name: keyof SaveInput) => (body[name] === undefined ? undefined : textOf(body[name]).trim());
+export function workflowInput(body: BodyOf<'POST /api/workflows'>): SaveInput {
+  const text = (name: keyof typeof body) =>
+    body[name] === undefined ? undefined : textOf(body[name]).trim();
   return withoutAbsent({
     name: text('name'),
     domain: text('domain'),

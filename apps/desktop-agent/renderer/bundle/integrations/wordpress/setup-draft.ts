@@ -1,6 +1,6 @@
 // What was typed into a connection's form, so that a card that is drawn anew shows it again. Secrets are never kept.
 import { useState } from 'preact/hooks';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TurnOwner } from '#shared/turns/execution.ts';
 
@@ -10,6 +10,11 @@ const MOST_IN_MEMORY = 64;
 const LONGEST_VALUE = 2048;
 
 type Fields = Readonly<Record<string, string>>;
+
+interface KeptDraft {
+  readonly updatedAt: number;
+  readonly fields: Fields;
+}
 
 /** Serves the window where its storage can't be reached. */
 const memory = new Map<string, string>();
@@ -27,7 +32,7 @@ export function taskTurnDedupeKey(
 const connectionSetupDraft = Object.freeze({
   load<Known extends Fields>(scope: string | undefined, defaults: Known): Known {
     if (!scope) return defaults;
-    const { updatedAt, fields } = membersOf(parseJson(read(scope) ?? ''));
+    const { updatedAt, fields } = membersOf(parseJson(read(scope) ?? '') as Unread<KeptDraft>);
     const isFresh = typeof updatedAt === 'number' && Date.now() - updatedAt <= LIFETIME_MS;
     return isFresh ? known(defaults, membersOf(fields)) : defaults;
   },
@@ -35,7 +40,7 @@ const connectionSetupDraft = Object.freeze({
   save<Known extends Fields>(scope: string | undefined, defaults: Known, values: Fields): Known {
     const fields = known(defaults, values);
     if (!scope) return fields;
-    const text = JSON.stringify({ updatedAt: Date.now(), fields });
+    const text = JSON.stringify({ updatedAt: Date.now(), fields } satisfies KeptDraft);
     memory.delete(scope);
     memory.set(scope, text);
     for (const oldest of [...memory.keys()].slice(0, -MOST_IN_MEMORY)) memory.delete(oldest);

@@ -1,5 +1,5 @@
 import { useId, useRef, useState } from 'preact/hooks';
-import { isFilledText, membersOf } from '#shared/checks.ts';
+import { isFilledText, membersOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { AgentPanelSchedule, PanelDescriptor } from '../../../contracts/skills/agent-preferences.ts';
 import { ActionButtons } from '../../core/controls/action-buttons.tsx';
@@ -113,7 +113,7 @@ const cadencesOf = ({ cadenceChoices = CADENCES }: AgentPanelSchedule) =>
 
 /** The rest follows the schedule. */
 function changesFrom(text = ''): Partial<ScheduleDraft> {
-  const { cadence, time, timeZone, weekday } = membersOf(parseJson(text));
+  const { cadence, time, timeZone, weekday } = membersOf(parseJson(text) as Unread<ScheduleDraft>);
   return {
     ...(isFilledText(cadence) && { cadence }),
     ...(typeof time === 'string' && { time }),
