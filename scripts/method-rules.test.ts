@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { findMethodFaults } from './method-rules.ts';
 
 const NOTES = 'apps/desktop-agent/renderer/bundle/notes/';
+const WIRING = 'apps/desktop-agent/renderer/controller/notes/';
 
 test('methods that an internal document may not call, and swapped arguments, are told of', () => {
   const sources = {
@@ -35,8 +36,11 @@ import { NotesPage } from './page.tsx';
     [`${NOTES}page.tsx`]:
       "import { Row } from './row.tsx';\n\nexport function NotesPage() {\n  host?.readNote?.();",
     [`${NOTES}row.tsx`]: 'host\n  ?.dropNote?.();',
+    [`${WIRING}page.ts`]: 'page.documents.onRoute(() => host?.pinNote?.());',
+    [`${WIRING}button.ts`]: 'host?.pinNote?.();',
   };
   expect(findMethodFaults(new Map(Object.entries(sources)), {})).toEqual([
+    `${WIRING}page.ts is part of an internal document, to which shared/bridge/host-methods.ts refuses "pinNote".`,
     `${NOTES}row.tsx is part of an internal document, to which shared/bridge/host-methods.ts refuses "dropNote".`,
     'shared/bridge/host-methods.ts gives "moveNote" its arguments under each other\'s names.',
   ]);

@@ -5,6 +5,7 @@ import { readImports } from './import-rules.ts';
 
 const TABLE = 'shared/bridge/host-methods.ts';
 const BUNDLE = 'apps/desktop-agent/renderer/bundle/';
+const CONTROLLER = 'apps/desktop-agent/renderer/controller/';
 
 const NOT_INTERNAL = /^ {2}(\w+): \{[^}]*\binternal: false/gm;
 const AS_RECORD = /^ {2}(\w+): \{[^}]*\basRecord: \[([^\]]*)\]/gm;
@@ -12,6 +13,8 @@ const AS_RECORD = /^ {2}(\w+): \{[^}]*\basRecord: \[([^\]]*)\]/gm;
 /** A page that is shown as an internal document, and the islands in it. */
 const INTERNAL_PAGE = /<section[^>]* data-routes=.*?<\/section>/gs;
 const ISLAND = /data-island="([\w-]+)"/g;
+/** Only internal documents have routes. */
+const HEARS_ROUTES = /\bdocuments\.onRoute\(/;
 /** No page counts on a host method to be there. */
 const CALLED = /\.(\w+)\?\.\(/g;
 
@@ -25,7 +28,10 @@ export function findMethodFaults(sources: Sources, aliases: Readonly<Record<stri
 
 function findRefused(sources: Sources, aliases: Readonly<Record<string, string>>, table: string): string[] {
   const refused = new Set(Array.from(table.matchAll(NOT_INTERNAL), ([, method = '']) => method));
-  const shown = new Set(islandFiles(sources, aliases));
+  const controllers = [...sources].filter(
+    ([file, text]) => file.startsWith(CONTROLLER) && HEARS_ROUTES.test(text),
+  );
+  const shown = new Set([...islandFiles(sources, aliases), ...controllers.map(([file]) => file)]);
   // A set also gives what is added to it meanwhile.
   for (const file of shown) {
     for (const { target, eager } of readImports(file, sources.get(file) ?? '', aliases))

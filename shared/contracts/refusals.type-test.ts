@@ -7,6 +7,7 @@ import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.t
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import { isRecord, listOf, membersOf, type Unread } from '../checks.ts';
+import type { HostedReplies, HostedReplyAt } from '../settings/hosted-replies.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
@@ -49,6 +50,10 @@ export const file = (request: MethodArgument<'writtenFile'>) => membersOf(reques
 export const grown: DisplaySnapshot = { type: 'display.snapshot', content: '' };
 // @ts-expect-error: what a failed call says, under a name that the service doesn't write
 export const failed = (failure: Unread<CallFailure>) => membersOf(failure).canRetry;
+// @ts-expect-error: a misspelt member of an invitation, which nobody could hand on
+export const code = (invitation: HostedReplyAt<'/usage/v1/referrals'>) => invitation.kode;
+// @ts-expect-error: or which the hosted service gives under another name
+export const offer: HostedReplies['GET /public/v1/default-browser-offer'] = { offers: [] };
 // @ts-expect-error: what a picture is billed as, which nobody bills
 export const picture: WrittenReply<'imageOptions'> = { billingCapability: 'image_generation_big' };
 // @ts-expect-error: a misspelt member of a decision, without which the person would never be asked
