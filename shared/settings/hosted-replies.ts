@@ -3,8 +3,8 @@ import type { BrowserAllowance, BrowserOffer } from '../installation/contract.ts
 import type { AccountStatus, SentVerification } from './account.ts';
 
 /**
- * What the hosted service replies about accounts, credits and events when all went well, beside `ok`. The service must reply so,
- * and who asks takes the names from here; the values are still to be checked.
+ * What the hosted service replies beside `ok` when all went well, except for AI operations and signed content. The
+ * service must reply so, and who asks takes the names from here; the values are still to be checked.
  */
 export interface HostedReplies {
   'GET /auth/v1/account': { readonly account: HostedAccountFacts };
@@ -20,6 +20,21 @@ export interface HostedReplies {
   'GET /usage/v1/billing/default-browser': ReportedAllowance;
   'POST /usage/v1/billing/default-browser': ReportedAllowance;
   'GET /public/v1/default-browser-offer': { readonly offer: Required<BrowserOffer> };
+  'POST /support/v1/feedback': {
+    readonly id: string;
+    readonly submissionId: string;
+    readonly reachesSupport: boolean;
+  };
+
+  'POST /automation/v1/automation-submissions': { readonly created: boolean; readonly submission: unknown };
+  'GET /automation/v1/automation-submissions/mine': { readonly submissions: readonly unknown[] };
+  'GET /automation/v1/community-automations': { readonly workflows: readonly unknown[] };
+  'POST /automation/v1/skill-catalog/search': { readonly packages: readonly unknown[] };
+  'GET /automation/v1/skill-catalog/packages/*': { readonly envelope: unknown };
+  'POST /agents/v1/configurations': { readonly configuration: unknown };
+  'GET /agents/v1/configurations/admin/*': { readonly configuration: unknown };
+  'POST /agents/v1/submissions': { readonly submission: unknown };
+  'GET /agents/v1/submissions/mine': { readonly submissions: readonly unknown[] };
 }
 
 /** The body of a reply from this path. One that is not listed may hold anything. */

@@ -1,5 +1,5 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from './broker-config.ts';
 import { brokerReplyError, readBrokerReply } from './broker-reply.ts';
 import type { HostedSession } from './session/hosted-session.ts';
@@ -16,11 +16,11 @@ export function hasServiceAccess(env: EnvironmentVariables): boolean {
  * that is there and opens no account. A reply that is not `ok` fails with its own words.
  */
 export function createServiceRequest(env: EnvironmentVariables, hostedSession: ServiceSession) {
-  return async function request(
+  return async function request<Path extends `/${string}`>(
     method: 'GET' | 'POST' | 'DELETE',
-    path: string,
+    path: Path,
     { body, timeoutMs = 5000 }: { readonly body?: object; readonly timeoutMs?: number } = {},
-  ): Promise<JsonRecord> {
+  ): Promise<HostedReplyAt<Path>> {
     if (!hasServiceAccess(env)) throw new Error('Hosted access is unavailable.');
     const identity = await hostedSession.getLocalIdentityHeaders();
     const response = await hostedSession.fetchBrokerRequest(
@@ -34,7 +34,7 @@ export function createServiceRequest(env: EnvironmentVariables, hostedSession: S
       },
     );
     const reply = await readBrokerReply(response);
-    if (reply.ok) return reply.body;
+    if (reply.ok) return reply.body as HostedReplyAt<Path>;
     throw Object.assign(brokerReplyError(reply, `Workflow API returned ${reply.status}`), {
       statusCode: reply.status,
     });

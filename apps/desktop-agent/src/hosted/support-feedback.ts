@@ -3,6 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { codedError, failureFacts } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import { hostedAccessFailure } from './access/hosted-access-failure.ts';
 import { type Broker, getAIBrokerConfig, serviceAddress } from './broker-config.ts';
 import { type BrokerReply, brokerErrorMessage, readBrokerReply } from './broker-reply.ts';
@@ -38,7 +39,7 @@ export function createSupportFeedback(
       throw deliveryError(error);
     });
     if (!reply.ok) throw refusalError(reply);
-    const { id, submissionId, reachesSupport } = reply.body;
+    const { id, submissionId, reachesSupport }: HostedReplyAt<'/support/v1/feedback'> = reply.body;
     return Object.freeze({
       ok: true,
       id: textOf(id).slice(0, 160),

@@ -6,6 +6,7 @@ import {
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
+import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
 import { DESKTOP_CAPABILITIES } from '#shared/tasks/desktop-capabilities.ts';
@@ -35,10 +36,10 @@ const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 export function createAutomationClient({ env, hostedSession, runtimeVersion }: AutomationClientTools) {
   const request = createServiceRequest(env, hostedSession);
   const isEnabled = () => hasServiceAccess(env);
-  const listAt = async (path: string, name: string) =>
-    isEnabled() ? listOf((await request('GET', path))[name]) : null;
+  const listAt = async <Path extends `/${string}`>(path: Path, name: keyof HostedReplyAt<Path>) =>
+    isEnabled() ? listOf<unknown>((await request('GET', path))[name]) : null;
   /** For what a model thinks about. */
-  async function ask(path: string, body: JsonRecord, timeoutMs: number): Promise<JsonRecord> {
+  async function ask(path: `/${string}`, body: JsonRecord, timeoutMs: number): Promise<JsonRecord> {
     const { question, restore } = hideSecrets(body, notedSecrets());
     return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
   }
