@@ -142,7 +142,7 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
     finish: asData,
   }),
   summarizeCompletedExecution: guide({
-    purpose: `Tell the person in one to three sentences what the finished task found or did, from execution alone. When that says too little, repeat fallback.`,
+    purpose: `Tell the person what the finished task found or did, from execution alone, in one to three sentences. goal, when there is one, is the part of their message that it was for. When that asks to know several things, tell each of them, as a list: later parts are done from your words alone. When execution says too little, repeat fallback.`,
     form: record({ message: text }),
     prose: 'message',
     examples: [

@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { cutWords } from '#shared/ai/told-words.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
@@ -186,12 +186,13 @@ export async function tellResult(
   const content = typeof kept === 'string' ? kept : JSON.stringify(kept);
   const output = { kind: 'document', title: tool.title || tool.name, content };
   const fallback = cutWords(message, 4000);
+  // Neither "yes" nor a task of several steps says what this call was to find out.
+  const extractedData = { goal: goal?.outcome, ...(aboutApp && { aboutApp }) };
   const summary = await ai
     .summarizeCompletedExecution({
       message: request,
-      execution: { ok, action, output, ...(aboutApp && { extractedData: { aboutApp } }) },
+      execution: { ok, action, output, extractedData },
       fallback,
-      goal: textOf(goal?.outcome),
     })
     .catch(() => '');
   return { ...execution, message: summary && summary !== fallback ? summary : message };

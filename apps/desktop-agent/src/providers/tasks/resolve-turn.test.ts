@@ -69,16 +69,15 @@ test('a tool without hints asks before it reads, and what it sends is told in wo
   });
 });
 
-test('what a "yes" led to is told to somebody who knows what was asked', async () => {
+test('what was found is told to somebody who knows what was asked', async () => {
   const tasks = await openWithChoice(call('search_items'), {
     tools: { search_items: { run: () => 'Milk' } },
   });
-  const proposedCall = { service: 'Notes', tool: 'search_items', arguments: {} };
-  const held = await tasks.execute('read', { description: 'Is there milk?' }, { proposedCall });
+  const held = await tasks.execute('read', { description: 'Is there milk?' });
   tasks.service.reply('summarizeCompletedExecution', ({ facts }) => ({
-    result: textOf(membersOf(facts).message),
+    result: textOf(membersOf(membersOf(membersOf(facts).execution).extractedData).goal),
   }));
-  expect((await tasks.approve(held)).message).toBe('Do it\n\nIs there milk?');
+  expect((await tasks.approve(held)).message).toBe('Is there milk?');
 });
 
 test('a single write is held, and one whose reply is lost is not called a failure', async () => {

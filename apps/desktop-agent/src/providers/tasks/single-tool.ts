@@ -35,11 +35,8 @@ export async function runSingleTool(
   if (!args) return failure('The provider action required invalid or oversized inputs. Nothing was changed.');
   const tool = task.tools.find(({ name }) => name === selection.tool.name);
   if (!tool) return failure('The provider selected an unavailable action. Nothing was changed.');
-  // "Yes" to a proposal says nothing of what the result is to answer.
-  const purpose = task.proposedCall && planned.goal?.outcome;
-  const message = purpose ? `${task.message}\n\n${purpose}` : task.message;
   const call = { connection, tool, arguments: args };
-  const plan = createProviderPlan(tools, { ...task, message }, call, selection.summary);
+  const plan = createProviderPlan(tools, task, call, selection.summary);
   const isRead = plan.risk === 'read_only';
   if (task.readOnly && !isRead) {
     return failure('This workflow only permits verified read actions. No changes were made.');
