@@ -30,6 +30,12 @@ export function retainedTask(pending: PendingTask | null): PlannedTask | null {
   return pending.pendingStep?.task ?? null;
 }
 
+/** All that the user has said of a task since the first words, with the latest. */
+export function wordsSince({ originalCommand, saidSince }: PlannedTask, latest: string): string[] {
+  const said = [...(saidSince ?? []), latest].filter((words) => words !== originalCommand);
+  return [...new Set(said)];
+}
+
 /** The task without what only its app needed. */
 export function withoutApp({
   connectedProvider,

@@ -1,13 +1,14 @@
 // What a task is about now: all that the user has said of it, and what the planner makes of that.
 
 import type { PlannedGoal, PlannedTask } from '#shared/turns/plan.ts';
+import { wordsSince } from '../../planner/retained-task.ts';
 import type { ProviderTurn } from './types.ts';
 
 /** Of a task that its app has begun, the planner is told the first words and all since. "The second one" says nothing. */
 export function asItIsNow(turn: ProviderTurn): ProviderTurn {
   const { task, goal } = turn.planned;
   if (!task?.originalCommand && !task?.providerSequence) return turn;
-  const saidSince = wordsSince(task, turn);
+  const saidSince = wordsSince(task, turn.userRequest || turn.message);
   const planned = { ...turn.planned, task: { ...task, saidSince } };
   if (!task.providerSequence) return { ...turn, planned };
   return {
@@ -16,14 +17,6 @@ export function asItIsNow(turn: ProviderTurn): ProviderTurn {
     userRequest: saidSince.join('\n\n'),
     planned: { ...planned, goal: goalNow(task, goal) },
   };
-}
-
-function wordsSince(
-  { originalCommand, saidSince }: PlannedTask,
-  { userRequest, message }: ProviderTurn,
-): string[] {
-  const said = [...(saidSince ?? []), userRequest || message].filter((words) => words !== originalCommand);
-  return [...new Set(said)];
 }
 
 /**

@@ -646,6 +646,39 @@ test('a task that ends at a failed step names what else was not done', async () 
   expect((await say('Note the price, and make a list')).assistantMessage).toContain(left);
 });
 
+test('what the user says at one step is heard by the apps that do the later ones', async () => {
+  const { core, say, plan } = await openTestCore();
+  const file = step('save', 'create_workspace_file', { path: 'w.txt', content: 'Yes' });
+  const enter = (time: string) => step('enter', 'sandboxed_browser_steps', { description: `Tea at ${time}` });
+  const change = (time: string) => {
+    const { details, ...changed } = taskPlan(file, enter(time));
+    return { ...changed, details: { ...details, relationship: 'continue_pending' } };
+  };
+  plan(taskPlan(file, enter('9')), change('10'), change('10'));
+  await say('Save yes, and enter tea at 9');
+  await say('Tea rather at 10');
+  const { taskPlanContinuation } = (await say('And with Kenji')).execution!;
+  const heard: unknown[] = [];
+  await core.runTaskPlanContinuation(
+    null,
+    taskPlanContinuation!,
+    { ok: true, message: 'Saved.' },
+    {
+      ...{ activeBrowserUrl: null, activePageContext: false, conversationAttachments: [] },
+      async resolveProviderTurn(request) {
+        heard.push(request);
+        return null;
+      },
+    },
+  );
+  const saidSince = ['Tea rather at 10', 'And with Kenji'];
+  expect(heard[0]).toMatchObject({
+    message: 'Save yes, and enter tea at 9',
+    userRequest: saidSince.join('\n\n'),
+    planned: { task: { description: 'Tea at 10', saidSince } },
+  });
+});
+
 test('whoever allowed a step sees the rest of its task done', async () => {
   const { core, service } = await openTestCore();
   service.reply('answerWithOpenAI', answer('All is noted.'));

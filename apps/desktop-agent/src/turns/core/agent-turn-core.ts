@@ -124,12 +124,16 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
       const progress = progressAfter(continuation, execution);
       if (!progress) return execution;
       const { resolveProviderTurn, ...page } = options;
-      const message = progress.originalCommand;
+      const { originalCommand: message, saidSince = [] } = progress;
       const turn: Partial<AgentTurnOptions> = {
         ...page,
         resolveGenericBrowserTurn: async ({ planned }) =>
-          resolveProviderTurn?.({ planned, message, completedOperations: Object.keys(progress.outputs) }) ??
-          null,
+          resolveProviderTurn?.({
+            planned: { ...planned, task: { ...planned.task, saidSince } },
+            message,
+            userRequest: saidSince.join('\n\n'),
+            completedOperations: Object.keys(progress.outputs),
+          }) ?? null,
         resumeConnectedProviderTurn: resolveProviderTurn,
       };
       return runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress }));

@@ -3,6 +3,7 @@ import type { TaskPlan } from '#shared/tasks/task-plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
+import { wordsSince } from '../../planner/retained-task.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../answers/answer-question.ts';
 import type { CarryOutAction, Outcome } from '../executors/carry-out-action.ts';
@@ -89,10 +90,13 @@ function spoken(message: string): TaskExecution {
 function progressOf({ planned, turn }: PlanAtHand) {
   const taskPlan = planned.task_plan as TaskPlan;
   const kept = taskPlanProgress(planned.task);
-  if (kept?.taskPlan === taskPlan) return { ...kept, taskPlan };
   const earlier = planned.relationship === 'continue_pending' ? turn.pendingTask : null;
+  const saidSince = earlier ? wordsSince(earlier, turn.message) : [];
+  const said = saidSince.length > 0 && { saidSince };
+  if (kept?.taskPlan === taskPlan) return { ...kept, taskPlan, ...said };
   return {
     taskPlan,
+    ...said,
     outputs: {},
     completedOutputs: { ...membersOf(earlier?.completedOutputs), ...membersOf(earlier?.outputs) },
     originalCommand: earlier ? textOf(earlier.originalCommand) : turn.message,

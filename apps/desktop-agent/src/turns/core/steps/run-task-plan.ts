@@ -27,6 +27,8 @@ export interface TaskPlanProgress {
   readonly completedOutputs?: JsonRecord;
   /** What the user typed first. */
   readonly originalCommand: string;
+  /** What the user has said of it since. It may change steps that have yet to begin. */
+  readonly saidSince?: string[];
 }
 
 /** Runs one step. Its input refers to nothing any more; `dependencies` is what the steps before it gave. */
@@ -91,7 +93,7 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
 
 /** How far a task had come when it stopped. Null for a record that is none. */
 export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
-  const { taskPlan, outputs, completedOutputs, originalCommand } = membersOf(record);
+  const { taskPlan, outputs, completedOutputs, originalCommand, saidSince } = membersOf(record);
   if (!isRecord(taskPlan)) return null;
   return {
     // It is checked as a whole before it runs.
@@ -99,6 +101,7 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
     outputs: membersOf(outputs),
     completedOutputs: membersOf(completedOutputs),
     originalCommand: textOf(originalCommand),
+    ...(Array.isArray(saidSince) && { saidSince: saidSince.map(textOf) }),
   };
 }
 
