@@ -70,6 +70,15 @@ test('Home offers what the text may mean, and Tab takes a row without sending it
   await rows(page).toEqual([]);
 });
 
+test('the arrows move through the lines of a text, which Enter then sends to the agent', async () => {
+  const page = await openHome();
+  await page.fill('#start-command', 'My diary\nof today');
+  await rows(page).toContain('Ask ChatGPT');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Skipped to' }).waitFor();
+});
+
 test('a task offers workflows after @, tools after / and both under Actions', async () => {
   const page = await openHome();
   await page.fill('#start-command', 'A long pasted line\n'.repeat(200));

@@ -223,11 +223,13 @@ export function createComposerAutocomplete(
       if (['Escape', 'Enter', 'Tab'].includes(key)) close();
       return false;
     }
-    const isOwnTextMeant = !session.isNavigated && !session.pool && !typedIn(field).trigger;
-    if (isEnter && isOwnTextMeant) {
+    const isAskedFor = session.pool !== undefined || typedIn(field).trigger !== undefined;
+    if (isEnter && !session.isNavigated && !isAskedFor) {
       close();
       return false;
     }
+    // They move the caret between the lines, and Enter would send the text elsewhere.
+    if (key.startsWith('Arrow') && !isAskedFor && field.closest('.is-multiline')) return false;
     // Ctrl+Tab changes the tab, and Shift+Tab leaves the field.
     const isTab = key === 'Tab' && !ctrlKey && !metaKey && !shiftKey;
     if (isEnter || isTab) choose(field, session.rows[list.selectedIndex()], { submits: isEnter });
