@@ -221,6 +221,33 @@ test('of apps that share a name one is chosen or asked for', () => {
   expect(plan(inApp('Notes'), facts)).toMatchObject({ status: 'ready' });
 });
 
+test.each<[string, object, string]>([
+  [
+    'as the old plan had it',
+    { description: 'Note $steps.step1.output.message' },
+    'Note $completedOutputs.step1.message',
+  ],
+  [
+    'as a need',
+    { description: 'Note the news' },
+    'Note the news\n\nEarlier steps gave this:\n\n$completedOutputs.step1.message',
+  ],
+])('what a finished step gave is not taken for that of a new one: %s', (_, input, description) => {
+  const browse = (told: object) => ({ action: 'sandboxed_browser_steps', input: told, changes: true });
+  const steps = ['read', 'send', 'note'].map((of, index) => ({
+    ...{ id: `step${index + 1}`, capability: 'sandboxed_browser_steps', input: { description: of } },
+  }));
+  const outputs = { step1: { message: 'Rain' } };
+  const pendingTask = { action: 'task_plan', taskPlan: { steps }, outputs };
+  const needs = JSON.stringify(input).includes('$') ? [] : ['step1'];
+  const changed = [browse({ description: 'Send' }), { ...browse(input), needs }];
+  expect(
+    plan({ steps: changed, relationship: 'continue_pending' }, { ...everything, pendingTask }),
+  ).toMatchObject({
+    task_plan: { steps: [{ id: 'step4' }, { id: 'step5', dependsOn: [], input: { description } }] },
+  });
+});
+
 test('a step like the one that waits must say whether it takes its place', () => {
   const waiting = { ...everything, pendingTask: { action: browse.action } };
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');

@@ -35,7 +35,7 @@ import {
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { PRODUCT } from './product.ts';
-import { connectSteps, stepId, withKnownNames } from './step-inputs.ts';
+import { connectSteps, type EarlierPlan, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
   /** Never asked for: the model insists on one step of a longer task, which then changes the one that waits. */
@@ -110,7 +110,7 @@ function purpose(actions: readonly GuidedAction[], facts: JsonRecord): string {
       !isOneOfSeveral(facts) &&
       'pendingTask waits for the person. When the message tells what it lacks, changes it or agrees to it, plan its action with the new input and set relationship to "continue_pending": that takes the place of pendingTask. One more beside it ("send it to Eva, too") is a "new_task". When they refuse it or call it off, set refuses_pending and answer them.',
     waitingList(facts).some(hasRest) &&
-      'A taskPlan that waits has more steps than the one that the person is asked about. When the message changes, answers or calls off one of them, give all that are still to be done and wanted again, also the unchanged ones.',
+      'A taskPlan that waits has more steps than the one that the person is asked about. When the message changes, answers or calls off one of them, give all that are still to be done and wanted again, also the unchanged ones. They may need and refer to its finished steps, which are in outputs.',
   ];
   return [
     "Plan what to do with the person's latest message. Keep the plan short.",
@@ -419,7 +419,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAc
     effect,
     outcome,
     details: withoutAbsent({
-      task_plan: isCompound ? taskPlan(steps, message, actions) : undefined,
+      task_plan: isCompound ? taskPlan(steps, message, actions, earlierPlan(plan, facts)) : undefined,
       assistant_message: question,
       relationship: plan.relationship,
       // What is not named goes on waiting.
@@ -477,10 +477,29 @@ function mayReplacePending(
 }
 
 /** What is still to be done of the longer task that the plan takes the place of. */
-function openStepsGoneOnWith({ relationship, replaces }: Plan, facts: JsonRecord): JsonRecord[] {
+function openStepsGoneOnWith(plan: Plan, facts: JsonRecord): JsonRecord[] {
+  return openSteps(tasksGoneOnWith(plan, facts).find(hasRest) ?? {});
+}
+
+function tasksGoneOnWith({ relationship, replaces }: Plan, facts: JsonRecord): JsonRecord[] {
   if (relationship !== 'continue_pending') return [];
-  const isMeant = ({ waitingId: id }: JsonRecord) => !isOneOfSeveral(facts) || replaces?.includes(textOf(id));
-  return openSteps(waitingList(facts).find((task) => isMeant(task) && hasRest(task)) ?? {});
+  return waitingList(facts).filter(
+    ({ waitingId: id }) => !isOneOfSeveral(facts) || replaces?.includes(textOf(id)),
+  );
+}
+
+/** Of several tasks that it takes the place of, the application goes on with the newest. */
+function earlierPlan(plan: Plan, facts: JsonRecord): EarlierPlan {
+  const { taskPlan, outputs, completedOutputs } = tasksGoneOnWith(plan, facts).at(-1) ?? {};
+  const given = { ...membersOf(completedOutputs), ...membersOf(outputs) };
+  const ids = [
+    ...listOf(membersOf(taskPlan).steps).map((step) => textOf(membersOf(step).id)),
+    ...Object.keys(given),
+  ];
+  return {
+    finished: Object.keys(given).filter((id) => textOf(membersOf(given[id]).message)),
+    count: Math.max(0, ...ids.map((id) => Number(/^step(\d+)$/.exec(id)?.[1] ?? 0))),
+  };
 }
 
 /** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */
@@ -532,8 +551,8 @@ function strongestEffect(steps: readonly Step[]): Effect {
 }
 
 /** All the steps in the form that the application runs, or `UnfitReply`: half a task would be reported as done. */
-function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly string[]) {
-  const connections = connectSteps(steps);
+function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly string[], earlier: EarlierPlan) {
+  const connections = connectSteps(steps, earlier);
   const plan = {
     schemaVersion: TASK_PLAN_SCHEMA_VERSION,
     goal,
@@ -545,7 +564,7 @@ function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly stri
         throw new UnfitReply(`steps[${index}] needs input.description: what exactly this step is to write.`);
       }
       return {
-        id: stepId(index),
+        id: stepId(earlier.count + index),
         capability: action,
         input,
         dependsOn,
@@ -554,7 +573,7 @@ function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly stri
       };
     }),
   };
-  const verdict = validateTaskPlan(plan, { actionIds });
-  if (!verdict.ok) throw new UnfitReply(`${verdict.reason} (step1 is the first step.)`);
+  const verdict = validateTaskPlan(plan, { actionIds, availableOutputIds: earlier.finished });
+  if (!verdict.ok) throw new UnfitReply(`${verdict.reason} (${stepId(earlier.count)} is the first step.)`);
   return plan;
 }

@@ -80,22 +80,51 @@ const TEXT_OF: Readonly<Record<string, string>> = {
 
 export const stepId = (index: number) => `step${index + 1}`;
 
+/** What an earlier plan of the same task leaves to the new one. */
+export interface EarlierPlan {
+  /** Ids of its finished steps that gave a text. */
+  readonly finished: readonly string[];
+  /** How many steps were numbered. No new one may take the name of an old one. */
+  readonly count: number;
+}
+
 /** The input of each step, with exact references to earlier ones, and the ids of the steps that it waits for. */
-export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord; dependsOn: string[] }[] {
-  const places = placesOf(steps);
+export function connectSteps(
+  steps: readonly WrittenStep[],
+  { finished, count }: EarlierPlan = { finished: [], count: 0 },
+): { input: JsonRecord; dependsOn: string[] }[] {
+  const places = placesOf(steps, finished);
+  const known = new Set([...places.keys(), ...finished]);
   const isWriter = (place: number | undefined) => steps[place ?? -1]?.action === WRITER;
 
   return steps.map(({ action, input: given = {}, needs = [] }, index) => {
-    const unknown = needs.find((name) => !places.has(name));
+    const unknown = needs.find((name) => !known.has(name));
     if (unknown !== undefined)
       throw new UnfitReply(`steps[${index}] needs "${unknown}", but no step has that id.`);
     const member = TEXT_OF[action] ?? '';
     const [writer, ...others] = needs.filter((name) => isWriter(places.get(name)));
     const isLeftOut = member && writer !== undefined && others.length === 0 && !given[member];
-    const input = membersOf(connected({ ...given, ...(isLeftOut && { [member]: `{{${writer}}}` }) }, needs));
-    const needed = needs.map((name) => stepId(places.get(name) ?? 0));
+    const own = membersOf(connected({ ...given, ...(isLeftOut && { [member]: `{{${writer}}}` }) }, needs));
+    const needed = needs.flatMap((name) => {
+      const place = places.get(name);
+      return place === undefined ? [] : [stepId(count + place)];
+    });
+    const input = { ...own, ...informed(action, own, needs) };
     return { input, dependsOn: [...new Set([...needed, ...referencedTaskPlanStepIds(input)])] };
   });
+
+  /** The application tells a step only what the steps of its own plan gave. An answer gets all that was found. */
+  function informed(action: string, input: JsonRecord, needs: readonly string[]): JsonRecord {
+    const { description } = input;
+    if (typeof description !== 'string' || action === WRITER) return {};
+    const found = needs
+      .filter((name) => !places.has(name))
+      .map((name) => `$completedOutputs.${name}.message`)
+      .filter((reference) => !JSON.stringify(input).includes(reference));
+    return found.length > 0
+      ? { description: [description, 'Earlier steps gave this:', ...found].join('\n\n') }
+      : {};
+  }
 
   function connected(value: unknown, needs: readonly string[], member = ''): unknown {
     if (Array.isArray(value)) return value.map((item) => connected(item, needs, member));
@@ -109,17 +138,19 @@ export function connectSteps(steps: readonly WrittenStep[]): { input: JsonRecord
 
   /** Models write `{{poem}}`, `${steps.poem.output}`, `$poem.output.text` and more for what the step "poem" wrote. */
   function withReferences(text: string, needs: readonly string[], member: string): string {
-    const names = [...places.keys()].sort((one, other) => other.length - one.length).map(RegExp.escape);
+    const names = [...known].sort((one, other) => other.length - one.length).map(RegExp.escape);
     const step = `(${names.join('|')})(?![\\w-])(?:\\.output\\b)?((?:\\.[\\w-]+|\\[\\d+\\])*)`;
     const inBraces = new RegExp(`(?:\\{\\{|\\$\\{)\\s*\\$?(?:steps?\\.)?${step}\\s*\\}\\}?`, 'g');
     const bare = new RegExp(`\\$(?=steps?\\.|(?:${names.join('|')})\\.output\\b)(?:steps?\\.)?${step}`, 'g');
     const alone = new RegExp(`^\\s*[<[{(]?\\$?(?:steps?\\.)?${step}[>\\]})]?\\s*$`);
 
     const refer = (_: string, name: string, path: string) => {
-      const place = places.get(name) ?? 0;
+      const place = places.get(name);
       // Only a source may be a record. A file or a mail would hold its JSON.
       const part = isWriter(place) || (!path && member !== 'source') ? '.message' : path;
-      return `$steps.${stepId(place)}.output${part}`;
+      return place === undefined
+        ? `$completedOutputs.${name}${part}`
+        : `$steps.${stepId(count + place)}.output${part}`;
     };
     const isNeeded = needs.includes(text) && HOLDS_TEXT.has(member);
     const isMeant = isNeeded || (alone.test(text) && MARKED.test(text));
@@ -143,7 +174,7 @@ const LEFT_OPEN =
   /\$steps?\.(?!step\d+\.output\b)([^.\s]*)|(?:\{\{|\$\{|^\$(?!steps?\.))\s*\$?(?:steps?\.)?([\w-]+)\.output\b/;
 
 /** The place of each step by the names that it goes by. Models name steps "1" or "Read page", or not at all. */
-function placesOf(steps: readonly WrittenStep[]): Map<string, number> {
+function placesOf(steps: readonly WrittenStep[], finished: readonly string[]): Map<string, number> {
   const places = new Map<string, number>();
   for (const [index, { id }] of steps.entries()) {
     if (!id) continue;
@@ -152,7 +183,7 @@ function placesOf(steps: readonly WrittenStep[]): Map<string, number> {
   }
   for (const [index, { id }] of steps.entries()) {
     const name = stepId(index);
-    if (!id && !places.has(name)) places.set(name, index);
+    if (!id && !places.has(name) && !finished.includes(name)) places.set(name, index);
   }
   return places;
 }
