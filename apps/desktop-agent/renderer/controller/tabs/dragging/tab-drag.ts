@@ -19,6 +19,8 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
   const { list, bar } = strip;
   const departure = createTabDeparture(page, strip);
   let tearOff: TearOff | undefined;
+  /** The element from which a tab has taken the keyboard. */
+  let leftForTab: HTMLElement | null = null;
   const dragged = () => browser.snapshot().draggingBrowserPageId;
 
   function startBrowserTabDrag(event: DragEvent): void {
@@ -114,6 +116,8 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
       suppressBrowserTabClickUntil: Date.now() + CLICK_AFTER_DROP_MS,
     });
     tabStrip.renderOpenBrowserPages();
+    // Whoever has moved a tab goes on typing where they were.
+    if (list.contains(document.activeElement)) leftForTab?.focus({ preventScroll: true });
     return begun;
   }
 
@@ -123,6 +127,10 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     onDragStart: startBrowserTabDrag,
     onDragEnd: (event) => void endDrag(event).catch(reportError),
     callOff: async () => forgetDrag()?.finish('stay'),
+  });
+  lifetime.listen(list, 'focusin', ({ relatedTarget }) => {
+    const left = relatedTarget as HTMLElement | null;
+    if (!list.contains(left)) leftForTab = left;
   });
   for (const type of ['dragenter', 'dragover'] as const)
     lifetime.listen(bar, type, (event) => {

@@ -115,6 +115,17 @@ test('whoever was writing in Ask goes on there when its tab is shown again', asy
   expect(await page.locator('#browser-address:focus').count()).toBe(1);
 });
 
+test('whoever has moved a tab goes on typing where they were', async () => {
+  const page = await openSite(BESIDE);
+  const field = page.locator('#browser-assistant-command');
+  await page.locator('#browser-ask-orvan').click();
+  await field.click();
+  await page.keyboard.type('Half a ');
+  await page.getByRole('tab', { name: 'Two' }).dragTo(page.getByRole('tab', { name: 'New tab' }));
+  await page.keyboard.type('question');
+  expect(await field.inputValue()).toBe('Half a question');
+});
+
 test('a page that comes back is told by its title', async () => {
   const page = await openSite(BESIDE);
   await page.evaluate(() => {
