@@ -288,6 +288,26 @@ test.each([
   expect([ran[1]?.recipient, ran[1]?.destination_id]).toEqual([recipient, place]);
 });
 
+test('a step that is added to a longer task takes nothing over from one that is done', async () => {
+  const ran: JsonRecord[] = [];
+  const send: ExecuteAction = async ({ action, parameters }) => {
+    ran.push(parameters);
+    if (ran.length !== 2) return { ok: true, action, message: 'Sent.' };
+    return { ok: false, action, needsUserInput: true, message: 'Sure?' };
+  };
+  const { say, plan } = await openTestCore({ executors: { send_email: send } });
+  const mail = (recipient: string, more = {}) => step(recipient, 'send_email', { recipient, ...more });
+  const { details, ...changed } = taskPlan(mail('bob'), mail('eva'));
+  plan(taskPlan(mail('ada', { subject: 'For Ada' }), mail('bob')), {
+    ...changed,
+    details: { ...details, relationship: 'continue_pending' },
+  });
+  await say('Write to Ada and Bob');
+  expect(await say('And to Eva')).toMatchObject({ status: 'completed' });
+  const sent = ran.map(({ recipient, subject = 'no subject' }) => `${recipient}: ${subject}`);
+  expect(sent).toEqual(['ada: For Ada', 'bob: no subject', 'bob: no subject', 'eva: no subject']);
+});
+
 test('what a longer task has done is not done again when the rest goes on at a website', async () => {
   const ran: unknown[] = [];
   const run: ExecuteAction = async ({ action }) => {

@@ -71,18 +71,30 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
 }
 
 /**
- * The same step in the earlier plan. Which one is meant is clear when there are as many of its kind, and else when it
- * stays as it was.
+ * The same step in the earlier plan. Which one is meant is clear when there are as many for its app, or of its kind, and
+ * else when it stays as it was.
  */
 function earlierStep(pending: PendingTask, steps: readonly TaskPlanStep[], step: TaskPlanStep) {
   const sameKind = ({ capability }: Pick<TaskPlanStep, 'capability'>) => capability === step.capability;
+  const sameApp = ({ input }: Pick<TaskPlanStep, 'input'>) => input?.service === step.input?.service;
+  const isDone = ({ id }: Pick<TaskPlanStep, 'id'>) => Object.hasOwn(pending.outputs ?? {}, id);
   const alone = pending.connectedProvider ? [] : [{ id: '', capability: pending.action, input: pending }];
   const earlier = (pending.taskPlan?.steps ?? alone).filter(sameKind).map((one) => asItWaits(pending, one));
-  const open = earlier.filter(({ id }) => !Object.hasOwn(pending.outputs ?? {}, id));
   const now = steps.filter(sameKind);
-  const alike = [open, earlier].find(({ length }) => length === now.length);
-  if (alike) return alike[now.indexOf(step)];
-  return open.find(({ input }) => isDeepStrictEqual({ ...input, ...step.input }, input));
+  const ofApp = counterpart(earlier.filter(sameApp), now.filter(sameApp));
+  return ofApp ?? counterpart(earlier, now) ?? earlier.find((one) => !isDone(one) && staysAsItWas(one, step));
+
+  function counterpart(before: typeof earlier, after: readonly TaskPlanStep[]) {
+    const open = before.filter((one) => !isDone(one));
+    if (open.length === after.length) return open[after.indexOf(step)];
+    // With a new one there may be as many only by chance.
+    const isRepeated = before.every((one, index) => !isDone(one) || staysAsItWas(one, after[index]));
+    return before.length === after.length && isRepeated ? before[after.indexOf(step)] : undefined;
+  }
+}
+
+function staysAsItWas({ input }: Pick<TaskPlanStep, 'input'>, step?: TaskPlanStep): boolean {
+  return isDeepStrictEqual({ ...input, ...step?.input }, input);
 }
 
 /** The step that waits has more to it than was planned, such as how far it has come. */
