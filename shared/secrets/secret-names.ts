@@ -67,13 +67,17 @@ export const AS_PASSWORD = [
 const MAIDEN_NAME =
   "mother(?:['’ ]?s)? maiden name|maiden name of (?:my|your) mother|(?:mädchen|geburts)name (?:der|(?:mein|dein|ihr)er) mutter";
 
+/** "DB_PASS", "smtp_pwd": alone, "pass" may also be for the train or a filter. */
+const MACHINE_PASSWORD =
+  '(?<![a-z])(?:db|database|mysql|maria(?:db)?|pg|postgres|mongo|redis|rabbitmq|smtp|imap|mail|ldap|ftp|ssh|vpn|proxy|admin|root|user|login|auth)[_-]?(?:pass|pwd?)(?![a-z\\d])';
+
 const KEY = 'key|schl(?:ü|ue)ssel|sleutel';
 const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 
 /** Words by which people call their secrets. What may follow differs from kind to kind. */
 export const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
-  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
   /** Also a verb, and a card for the train. */
   pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
@@ -93,6 +97,7 @@ export const NAMES = {
     `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|combination ${FOR_LOCK}|zahlenkombination`,
     String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort|code)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
     `(?:${CODE}) (?:secret|segreto|secreto|to get in(?:side)?|${FOR_LOCK})`,
+    String.raw`(?<![a-z\d])2fa(?=:? \d{3} ?\d{3}(?!\d))`,
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),

@@ -43,7 +43,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
   };
   const masked = SHAPES.reduce(
     (left, shape) => left.replace(shape, (whole, lead) => lead + mask(whole.slice(lead.length))),
-    text,
+    maskEmphasized(text, mask),
   )
     // Before the cards: a part of one may pass as a card's number.
     .replace(IBAN, (found) => {
@@ -73,6 +73,21 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at, code) ? mask(code) : code));
 }
 
+/** "The door code is **4821**": answers are written like that. */
+const EMPHASIS = /(?<![\w*])(\*{1,3}|`(?=\d{3,8}#?`))([^\s*`](?:[^*`\n]{0,62}[^\s*`])?)\1(?![\w*])/g;
+
+/** Masks what would be a secret if it were written plainly. */
+function maskEmphasized(text: string, mask: (secret: string) => string): string {
+  const plain = text.replace(EMPHASIS, '$2');
+  if (plain === text) return text;
+  const secrets = new Set(secretsIn(plain));
+  return text.replace(EMPHASIS, (whole, sign, words) => {
+    const [, secret = '', end = ''] = /^(.+?)([#!.,;:]?)$/.exec(words) ?? [];
+    if (secrets.has(words)) return sign + mask(words) + sign;
+    return secrets.has(secret) ? sign + mask(secret) + end + sign : whole;
+  });
+}
+
 /** Letters and digits as no word has them: "Zt81QmPx44Lk", but not "button-2000-xl". */
 const RANDOM_SIGNS = String.raw`(?=[\w~%+=.-]{0,60}?(?:\d[a-z]+\d|[a-z]\d+[a-z]))[\w~%+=-]{10,}(?:\.[\w~%+=-]+)*`;
 
@@ -94,11 +109,15 @@ const SHAPES: readonly RegExp[] = [
     'gi',
   ),
   /(\/\/hooks\.[\w.-]{3,60}\/[a-z]{1,20}\/|\/webhooks\/\d{5,25}\/)[\w/-]{16,}/gi,
-  /(\b(?:use|enter|type) )(?:\d{3}[ -]\d{3}|\d{4,8})(?= to (?:verify|confirm|authenticate|(?:log|sign) ?in)\b)/gi,
+  /(\b(?:use|enter|type|put) )(?:\d{3}[ -]\d{3}|\d{4,8})(?= (?:to (?:verify|confirm|authenticate|(?:log|sign) ?in)|in(?:to)? the code (?:field|box))\b)/gi,
   new RegExp(String.raw`(\b(?:set-)?cookie: ?[^\s=;]{1,60}=)${RANDOM_SIGNS}`, 'gi'),
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
   /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
-  /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
+  /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE|SESSION|ENCRYPTION|SIGNING|MASTER|AUTH|APP)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
+  new RegExp(
+    String.raw`(\b(?:(?:use|using|with|mit)(?: the| my| dem| meinem)?|my|mein) (?:key|schlüssel)(?: is| ist|:)? )(?![\da-f]{8}-[\da-f]{4}-)${RANDOM_SIGNS}`,
+    'gi',
+  ),
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
@@ -107,7 +126,10 @@ const SHAPES: readonly RegExp[] = [
     String.raw`((?:${OPENS_LOCK}|${NOTED_LOCK}))\d{3,8}(?=[#*]?(?:[,;.!)]?(?:\s|$)))(?! (?!auf|ein|and|und|to)[\p{L}])`,
     'giu',
   ),
-  new RegExp(`((?<![a-z])(?:press|dial|enter|type|use|with|mit) )\\d{4,8}(?=#? ${TO_OPEN})`, 'gi'),
+  new RegExp(
+    `((?<![a-z])(?:press|dial|enter|type|use|with|mit) \\*{0,2})\\d{4,8}(?=#?\\*{0,2} ${TO_OPEN})`,
+    'gi',
+  ),
   // The code behind a card's number and its last month.
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
   // Keys for an authenticator, in groups of four.
@@ -180,7 +202,7 @@ const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?|[ \t]+(?:and|und)[ \t]+)`,
     String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es)[ \t]+)?(?:${IS})`,
-    String.raw`|then|now|dann|jetzt|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'gi',
@@ -344,6 +366,24 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     .map(([start, end]) => [start + lead.length - 2, end + lead.length - 2]);
 }
 
+const CHANGES =
+  /(?<!\p{L})(?:change|set|reset|update|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
+/** Whose it is, as far as the clause goes: " on shop.example to …", " field with …" */
+const CLAUSE =
+  /^[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|fürs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
+const TO_WORD = /[ \t](?:to|into|with|auf|in|zu|mit)[ \t]+["'„“]?([^\s"'“”[]{3,63}[^\s"'“”.,;)\]])/gi;
+
+/** "Change my password on shop.example to hunter2" */
+function changedTo(rest: string, before: string, isSecret: (word: string) => boolean): Span[] {
+  if (!CHANGES.test(before)) return [];
+  for (const { 0: whole, 1: word = '', index } of (CLAUSE.exec(rest)?.[0] ?? '').matchAll(TO_WORD)) {
+    const at = index + whole.length - word.length;
+    const quoted = quotedAt(rest, at - 1);
+    if (quoted ? /\d/.test(rest.slice(...quoted)) : isSecret(word)) return [quoted ?? [at, at + word.length]];
+  }
+  return [];
+}
+
 function secretsBehind(kind: Kind, name: string, rest: string, before: string): Span[] {
   switch (kind) {
     case 'login':
@@ -371,7 +411,8 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
         const lettered = /^confirm/i.test(name) ? [] : lastGroup(LETTERED_CODE, rest, looksSecret);
         return lettered.length > 0 ? lettered : lastGroup(CODE_BELOW, rest);
       }
-      return /^(?:PIN|PUK)$/.test(name) ? lastGroup(PIN_OF, rest) : [];
+      const changed = changedTo(rest, before, (word) => /^\d{4,8}$/.test(word));
+      return changed.length === 0 && /^(?:PIN|PUK)$/.test(name) ? lastGroup(PIN_OF, rest) : changed;
     }
     case 'phrase': {
       // Words that restore a wallet are often told as a list.
@@ -394,7 +435,10 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
     default: {
       const told = toldPassword(kind, name, rest, before);
       if (kind === 'pass' || /^(?:token|secret)$/i.test(name)) return told;
-      const further = farOff(rest, kind === 'key' ? looksLikeKey : looksSecret);
+      const isSecret = kind === 'key' ? looksLikeKey : looksSecret;
+      const changed = told.length > 0 ? [] : changedTo(rest, before, isSecret);
+      if (changed.length > 0) return changed;
+      const further = farOff(rest, isSecret);
       // "The password from my router is …": those words are no password themselves.
       const isPhrase = told.some(([start, end]) => rest.slice(start, end).includes(' '));
       return told.length > 0 && !(isPhrase && further.length > 0) ? told : further;
@@ -503,16 +547,16 @@ const LEAD = new RegExp(
     `^(?:${whose('for|at|of|für|bei|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
     String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t\xa0\u202f]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
     String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
-    String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt))?[ \t]+|[ \t]?[は是][ \t]?))|`,
+    String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt|previously|früher|bisher))?[ \t]+|[ \t]?[は是][ \t]?))|`,
     whose('for|für|bei|du|del|do|da'),
-    String.raw`[ \t]+(?<loose>\(?(?:(?:(?:(?:should|must|will) be )?(?:changed|set|geändert) (?:from|to|auf|von|zu|in)|(?:should|must|shall|will|soll)(?: be)?|from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
+    String.raw`[ \t]+(?<loose>\(?(?:(?:(?:(?:should|must|will) be )?(?:changed|set|geändert) (?:from|to|auf|von|zu|in)|(?:should|must|shall|will|soll)(?: now| jetzt)?(?: be)?|from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
 );
 function whose(prepositions: string): string {
   const article = '(?:the|my|our|das|den|die|dem|mein|meine?n?)';
   const kind = String.raw`(?:user(?:name)?|account|benutzer|konto)[ \t]`;
-  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+(?:${kind}+|(?!${kind}))[^\s"':=\uff1a]{1,80}(?!:\/\/))?`;
+  return String.raw`(?:[ \t]+(?:${prepositions})(?:[ \t]+${article})?[ \t]+(?:${kind}+|(?!${kind}))(?:https?:\/\/[^\s"']{1,80}|[^\s"':=\uff1a]{1,80}(?!:\/\/)))?`;
 }
 
 const CLOSING: Readonly<Partial<Record<string, string>>> = {
