@@ -632,6 +632,16 @@ test.each(
   );
   const drawn = await view.evaluate('document.querySelector("[contenteditable]").innerText');
   expect(drawn).toMatch(/^I have received it\.\s+We will meet 12, ok tomorrow\.$/);
+
+  // Closing the panel calls it off. What is taken back gets selected, and the next key would delete it.
+  const typed = fix(draft).replace('tomorrow', '12, ok tomorrow');
+  editor.announce(true);
+  const refusal = rewrite(editor, (text) => text.replace('received', 'got').replace('meet', 'go'), 'draft');
+  await vi.waitFor(async () => expect(await markup()).not.toBe(typed), { interval: 5 });
+  editor.announce(false);
+  for (const key of 'or so ') await view.press({ key });
+  expect(await refusal).toEqual({ ok: false, reason: 'unsafe' });
+  await vi.waitFor(async () => expect(await markup()).toBe(typed.replace('tomorrow', 'or so tomorrow')));
 });
 
 test.skipIf(names.length === 0)(

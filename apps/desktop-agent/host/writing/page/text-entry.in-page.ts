@@ -35,11 +35,11 @@ export type TextEntry = ReturnType<typeof createTextEntry>;
 export function createTextEntry(
   text: FieldText,
   lists: Lists,
-  { crossesExcluded, selectionOf, reselect, deselect }: FieldPlaces,
+  { crossesExcluded, selectionOf, reselect }: FieldPlaces,
   { isClose, planFor, otherPlanFor }: EditPlans,
   input: EditorInput,
   { besidePerson }: HeldKeys,
-  { follow, undoTo }: TextHistory,
+  { follow, undoTo, returnTo }: TextHistory,
   { movedCaret }: Pick<TextMeasures, 'movedCaret'>,
 ) {
   const { partedByLines, takingTime, settled, reactions, becomes, placeOfSelection, tellOfSelection } = input;
@@ -203,8 +203,7 @@ export function createTextEntry(
         }
         if (isCalledOff()) break;
       }
-      if (selection) reselect(field, selection);
-      else deselect(field);
+      await returnTo(field, person, selection);
       if (areFormatsLost) return 'left_over';
       return isMisplaced ? 'in_list' : 'unsafe';
     });

@@ -120,7 +120,7 @@ export function createTextHistory(
       else reselect(field, person.isWaiting() ? { start: selection.end, end: selection.end } : selection);
     }
     place();
-    if (!withOwnHistory.has(field.element)) return;
+    if (!withOwnHistory.has(field.element) && !takingTime.has(field.element)) return;
     // They may select it a moment after they have drawn the text.
     await settled();
     if (!person.hasActed) place();
