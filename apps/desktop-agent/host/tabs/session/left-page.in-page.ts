@@ -160,14 +160,23 @@ export function tellWhatIsLeft(
     element.form?.autocomplete !== 'off' &&
     !isSecret(element);
 
-  /** As they are to be typed. Taken as one text, blocks have more blank lines between them than the person sees. */
-  function linesIn(editor: Editor): string {
-    const blocks = [...editor.children].filter(
+  const blocksIn = (element: Element) =>
+    [...element.children].filter(
       (child) => child instanceof HTMLElement && getComputedStyle(child).display !== 'inline',
     ) as HTMLElement[];
+
+  /** As they are to be typed. Taken as one text, blocks have more blank lines between them than the person sees. */
+  function linesIn(editor: Editor): string {
     // biome-ignore lint/performance/useDomNodeTextContent: the lines of an editor are elements.
-    const shownIn = (element: HTMLElement) => element.innerText.replace(/\n$/, '');
-    if (blocks.length === editor.childNodes.length) return blocks.map(shownIn).join('\n');
+    const shownIn = (element: HTMLElement) => element.innerText.replace(/\n$/, '').replaceAll('\uFEFF', '');
+    let [root, blocks]: [HTMLElement, HTMLElement[]] = [editor, blocksIn(editor)];
+    // Some editors have one element around all of their lines.
+    for (let [only] = blocks; only && root.childNodes.length === 1; [only] = blocks) {
+      const within = blocksIn(only);
+      if (within.length === 0 || within.length !== only.childNodes.length) break;
+      [root, blocks] = [only, within];
+    }
+    if (blocks.length === root.childNodes.length) return blocks.map(shownIn).join('\n');
     // The first line may stand outside of any block.
     if (blocks.length > 0) return shownIn(editor).replace(/\n{3,}/g, (run) => run.slice(run.length / 2));
     return shownIn(editor);
@@ -582,19 +591,20 @@ export function tellWhatIsLeft(
 
   /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
   function paste(editor: Editor, text: string, markup?: string): boolean {
+    const event = { bubbles: true, cancelable: true, composed: true };
     document.dispatchEvent(new Event('selectionchange'));
+    // Some look at the selection only now.
+    editor.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'none' }));
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
     // As the browser copies it. Some editors take nothing but paragraphs for a plain text.
     if (markup) clipboardData.setData('text/html', `<meta charset="utf-8">${markup}`);
-    const offer = new ClipboardEvent('paste', {
-      bubbles: true,
-      cancelable: true,
-      composed: true,
-      clipboardData,
-    });
+    const offer = new ClipboardEvent('paste', { ...event, clipboardData });
+    // Some leave a text with formats to this one.
+    const input = { ...event, inputType: 'insertFromPaste', dataTransfer: clipboardData };
     if (!text) document.execCommand('delete');
     else if (!editor.dispatchEvent(offer)) return true;
+    else if (markup && !editor.dispatchEvent(new InputEvent('beforeinput', input))) return true;
     else if (!(markup && insertMarkup(markup))) document.execCommand('insertText', false, text);
     return false;
   }
