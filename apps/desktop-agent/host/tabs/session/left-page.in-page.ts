@@ -123,6 +123,9 @@ export function tellWhatIsLeft(
   const shown = new Map<Field, string>();
   /** Fields with a text that was put back. The person has not left them yet, as far as the page knows. */
   const entered = new Map<Field, { readonly left: LeftField; readonly former: string; takenBack: number }>();
+  /** Choices that were put back, with what stood there. The page's own values may still be on their way. */
+  const chosenAgain = new Map<Field, { readonly left: LeftField; readonly former: string }>();
+  const takenBack = new WeakSet<LeftField>();
   /** The text before in an editor as `linesIn` gives it. */
   const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
@@ -526,6 +529,17 @@ export function tellWhatIsLeft(
     }
   }
 
+  /** Once, for a page that has set its own values or drawn the field anew. */
+  function findTakenBack(): void {
+    for (const [field, { left, former }] of chosenAgain) {
+      if (field.isConnected && stateOf(field) !== former) continue;
+      chosenAgain.delete(field);
+      chosen.delete(field);
+      takenBack.add(left);
+      missing = [...missing, left];
+    }
+  }
+
   function putAgain(field: Field): boolean {
     const text = entered.get(field);
     if (!text || isEditor(field) || field.value !== text.former) return false;
@@ -550,6 +564,7 @@ export function tellWhatIsLeft(
     const isFirst = !isPressed;
     isPressed = true;
     if (isFirst) putBackNow();
+    chosenAgain.clear();
     const [target] = event.composedPath();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
     if (isEnter && target instanceof HTMLInputElement) heldBack.add(target);
@@ -667,6 +682,7 @@ export function tellWhatIsLeft(
 
     function putBack(): void {
       clearTimeout(next);
+      findTakenBack();
       const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
         const field = find(left);
@@ -678,7 +694,9 @@ export function tellWhatIsLeft(
           return Boolean(left.before) && !isChanged(field) && Date.now() < until;
         const isKnown = isPressed || isEditor(field) || !left.quiet;
         if (!isKnown && show(field, left.value)) return true;
+        const former = stateOf(field);
         fill(field, start);
+        if (isChoice(field) && !takenBack.has(left)) chosenAgain.set(field, { left, former });
         return false;
       });
       keepEntered();
@@ -692,7 +710,8 @@ export function tellWhatIsLeft(
       const isOver = Date.now() >= until;
       if (isOver) [isThere, awaitedParts] = [true, []];
       const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
-      if (isWatched || !isThere || (missing.length > 0 && !isOver))
+      const isAwaiting = missing.length > 0 || chosenAgain.size > 0;
+      if (isWatched || !isThere || (isAwaiting && !isOver))
         next = setTimeout(putBack, isOver ? LOOK_AGAIN_MS : 250);
       tellSoon();
     }

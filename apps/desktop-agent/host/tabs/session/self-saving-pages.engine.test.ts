@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
@@ -119,6 +120,46 @@ test.each(['change', 'blur', 'input'])(
     expect(await shown()).toEqual(left);
   },
 );
+
+test('choices outlast the values that their page sets a moment after it has loaded', async () => {
+  const halls = HALLS.map((hall) => `<option>${hall}</option>`).join('');
+  const tick = '<input type="checkbox">';
+  await using site = await startTestSite({
+    '/settings': `<!doctype html><title>Settings</title><select>${halls}</select><p>${tick}</p><script>
+      const [hall, more] = document.querySelectorAll('select, p');
+      fetch('/values').then(() => { hall.value = 'None'; more.innerHTML = '${tick}'; document.title = 'Ready'; });</script>`,
+    '/values': async (_, response) => {
+      await sleep(900);
+      response.end();
+    },
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/settings`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const { view } = tab;
+  const chosen = () =>
+    view.evaluate(
+      `[document.title, document.querySelector('select').value, document.querySelector('input').checked]`,
+    );
+  await expect.poll(chosen).toEqual(['Ready', 'None', false]);
+  await view.focus();
+  for (const [field, key] of [
+    ['select', 'W'],
+    ['input', ' '],
+  ] as const) {
+    await view.evaluate(`document.querySelector('${field}').focus()`);
+    await view.press({ key });
+  }
+  await expect.poll(stage.leftPages).toContain('West');
+  await expect.poll(stage.leftPages).toContain('"value": "true"');
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(chosen).toEqual(['Ready', 'West', true]);
+});
 
 test('a text that came back counts as written there before anybody has pressed a key', async () => {
   const field = `<input onchange="fetch('/save', { method: 'PUT' })"><button>Next</button>`;
