@@ -8,6 +8,10 @@ import type { TextFormat } from './text-formats.in-page.ts';
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
 export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
 
+/** Held during a click, as in a list of which several entries are chosen. The second is Ctrl, or Command on a Mac. */
+export const HELD_KEYS = ['Shift', 'ControlOrMeta'] as const;
+export type HeldKey = (typeof HELD_KEYS)[number];
+
 /** What was typed into one field. A longer text isn't cut: the recording is refused. */
 export const LONGEST_RECORDED_TEXT = 50_000;
 
@@ -71,6 +75,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly key?: string;
   /** Of a double click. */
   readonly twice?: true;
+  /** Of a click, also of one on a box. */
+  readonly held?: readonly HeldKey[];
   /** Of Enter that left the text in its field and led to another one, as between the paragraphs of some editors. */
   readonly nextLine?: true;
   /** Of Enter with which its field was left at once. Many of those save what stands in them however they are left. */

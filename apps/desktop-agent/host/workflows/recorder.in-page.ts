@@ -1,5 +1,5 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
-import type { RecordedStep } from '#shared/workflows/recording.ts';
+import type { HeldKey, RecordedStep } from '#shared/workflows/recording.ts';
 import type { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import type { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import type { textFormats } from '#shared/workflows/text-formats.in-page.ts';
@@ -55,7 +55,12 @@ export function installWorkflowRecorder(
   let switched: { readonly step: RecordedStep; readonly target: Element; readonly was: boolean } | null =
     null;
   /** The last box that was ticked, as it was before: some sites then call it, or its row, something else. */
-  let ticked: { readonly field: Element; readonly target: ReturnType<typeof describe> } | null = null;
+  let ticked:
+    | (Pick<RecordedStep, 'held'> & {
+        readonly field: Element;
+        readonly target: ReturnType<typeof describe>;
+      })
+    | null = null;
   /** The last blank, comma or the like that was typed after some text, with the steps that it then turns out to be. */
   let separator: { readonly field: HTMLElement; readonly steps: readonly RecordedStep[] } | null = null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
@@ -123,8 +128,8 @@ export function installWorkflowRecorder(
     }
     // A box that is hidden behind its label is replayed by the click on that.
     else if (isToggle(field) && field.offsetWidth > 1) {
-      const target = ticked?.field === field ? ticked.target : describe(field);
-      emit({ action: 'check', ...target, checked });
+      const { target = describe(field), held } = ticked?.field === field ? ticked : {};
+      emit({ action: 'check', ...target, checked, held });
     }
     if (takesText(field)) reported.add(field);
   }
@@ -251,9 +256,17 @@ export function installWorkflowRecorder(
     return isOnIt && pressed && at.contains(pressed) ? pressed : at;
   }
 
+  /** A link that is clicked so opens in a tab or window of its own, which is noted by itself. */
+  function heldDuring({ shiftKey, ctrlKey, metaKey }: MouseEvent, at: Element): HeldKey[] | undefined {
+    const held = [shiftKey && 'Shift', (ctrlKey || metaKey) && 'ControlOrMeta'] as const;
+    const keys = held.filter((key) => key !== false);
+    return keys.length > 0 && !at.closest('a[href]') ? keys : undefined;
+  }
+
   on('click', (event, at) => {
     const { detail } = event;
-    if (isToggle(at)) ticked = { field: at, target: describe(at) };
+    const held = heldDuring(event, at);
+    if (isToggle(at)) ticked = { field: at, target: describe(at), held };
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
     if (isAfterDrag || (isAfterKey && detail === 0)) return;
     flush();
@@ -263,7 +276,10 @@ export function installWorkflowRecorder(
       isToggle(target) || target.localName === 'select' || /^(range|color|file)$/.test(typeOf(target));
     if (isChoice || target.matches('html, body') || isSensitive(target)) return;
     const position = target.matches(PLACELESS) ? undefined : dragEnd(target, event)?.position;
-    const step: RecordedStep = { action: 'click', ...describe(target), position, recordedAt: Date.now() };
+    const step: RecordedStep = {
+      ...{ action: 'click', ...describe(target), position },
+      ...{ held, recordedAt: Date.now() },
+    };
     emit(step);
     const was = isOn(target);
     if (was !== null) switched = { step, target, was };
@@ -325,9 +341,9 @@ export function installWorkflowRecorder(
     if (entersLine && takesText(field) && !isTold) emitField(field);
     const target = describe(field ?? at);
     const control = entersLine && field.form ? { ...target.control, submit: true as const } : target.control;
-    // In a chat Enter sends, and with Shift it begins a new line.
-    const held = key === 'Enter' ? [ctrlKey && 'Control', metaKey && 'Meta', shiftKey && 'Shift'] : [];
-    const name = [...held, key].filter(Boolean).join('+');
+    // In a chat Enter sends, and with Shift it begins a new line. So does Shift turn Tab and the arrows round.
+    const held = [ctrlKey && 'Control', metaKey && 'Meta', shiftKey && 'Shift'].filter(Boolean);
+    const name = held.length > 0 ? [...held, key === ' ' ? 'Space' : key].join('+') : key;
     const step: RecordedStep = { action: 'press', ...target, control, key: name, recordedAt: Date.now() };
     emit(step);
     const was = !field && /^(Enter| )$/.test(key) ? isOn(at) : null;

@@ -5,6 +5,7 @@ import { WebSocketServer } from 'ws';
 import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { middleOf } from '#shell/testing/middle-of.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import type { Modifiers } from '#shell/types/index.ts';
 import type { Tab } from '../tabs/contract.ts';
 import { TAB_AREA as bounds, openTestTabs } from '../tabs/testing/open-test-tabs.ts';
 import { createWorkflowRecorder } from './workflow-recorder.ts';
@@ -70,6 +71,8 @@ const site = await startTestSite({
   '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
   '/rows':
     '<!doctype html><input id="all" type="checkbox" aria-label="Select row" onclick="ariaLabel = \'Row selected\'">',
+  '/photos':
+    '<!doctype html><ul><li id="anna">Anna.jpg</li><li id="dog">Dog.jpg</li><li id="fish">Fish.jpg</li></ul><input id="all" type="checkbox">',
   '/bare': '<!doctype html><p><input></p><input><i><input type="file"></i>',
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
@@ -92,10 +95,15 @@ async function record(incognito = false, path = '/form') {
   return tab;
 }
 
-async function point({ view }: Tab, selector: string, type: 'click' | 'down' | 'up' = 'click') {
+async function point(
+  { view }: Tab,
+  selector: string,
+  type: 'click' | 'down' | 'up' = 'click',
+  held: Partial<Modifiers> = {},
+) {
   const centre = await middleOf(view, selector);
   await view.pointer({ type: 'move', ...centre });
-  await view.pointer({ type, ...centre });
+  await view.pointer({ type, ...centre, ...held });
 }
 
 async function type({ view }: Tab, ...keys: string[]) {
@@ -308,6 +316,23 @@ test('Enter that only leaves its field is recorded as that', async () => {
     { action: 'click' },
     { action: 'fill' },
     { action: 'press', leaves: true },
+  ]);
+});
+
+test('keys that were held belong to a click, as they choose several entries', async () => {
+  const tab = await record(false, '/photos');
+  await point(tab, '#anna');
+  await point(tab, '#dog', 'click', { shift: true });
+  await point(tab, '#fish', 'click', { control: true });
+  await point(tab, '#all', 'click', { shift: true });
+  await tab.view.press({ key: 'Tab', shift: true });
+  const { steps } = await stop();
+  expect(steps.slice(1).map(({ selector, held, key }) => [selector, held ?? key])).toEqual([
+    ['#anna', undefined],
+    ['#dog', ['Shift']],
+    ['#fish', ['ControlOrMeta']],
+    ['#all', ['Shift']],
+    ['#all', 'Shift+Tab'],
   ]);
 });
 

@@ -250,8 +250,8 @@ const isQuickRepeat = (one: RecordedStep, other: RecordedStep) =>
   (other.recordedAt ?? 0) - (one.recordedAt ?? 0) < REPEATED_CLICK_MS &&
   wherePressed(one) === wherePressed(other);
 
-const wherePressed = ({ action, selector, frame, tab, label, pageUrl, scope, beside }: RecordedStep) =>
-  JSON.stringify([action, selector, frame, tab, label, pageUrl, scope?.label, beside?.words]);
+const wherePressed = ({ action, selector, frame, tab, label, pageUrl, scope, beside, held }: RecordedStep) =>
+  JSON.stringify([action, selector, frame, tab, label, pageUrl, scope?.label, beside?.words, held]);
 
 /**
  * Nobody has to sign in at each run, and no replay can send a password. So the recording begins on the page that the

@@ -21,6 +21,7 @@ import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import {
+  HELD_KEYS,
   LONGEST_RECORDED_TEXT,
   RECORDED_ACTIONS,
   type RecordedScope,
@@ -90,6 +91,7 @@ function sanitizeStep(step: GivenStep): RecordedStep | null {
   if (!target || (action === 'press' && isWithinParts(target, step.key))) return null;
   if (action === 'drag') return sanitizeDrag(step, target);
   const values = listOf(step.values).map((one) => cut(one, 2000));
+  const held = HELD_KEYS.filter((key) => listOf(step.held).includes(key));
   const formats = Array.isArray(step.formats) ? step.formats.flatMap(sanitizeFormat) : undefined;
   return {
     action,
@@ -107,6 +109,7 @@ function sanitizeStep(step: GivenStep): RecordedStep | null {
           : undefined,
       key: action === 'press' ? pressedKey(step.key) : undefined,
       twice: action === 'click' && step.twice === true ? true : undefined,
+      held: isOneOf(action, ['click', 'check']) && held.length > 0 ? held : undefined,
       nextLine: action === 'press' && step.nextLine === true ? true : undefined,
       leaves: action === 'press' && step.leaves === true ? true : undefined,
     } satisfies EveryMember<Omit<RecordedStep, Exclude<keyof RecordedTarget, 'position'> | OfOthers>>),
@@ -131,7 +134,7 @@ type OfOthers =
  */
 const isWithinParts = ({ control }: RecordedTarget, key: unknown) =>
   /^(date|datetime-local|month|time|week)$/.test(control?.inputType ?? '') &&
-  /^(Tab|Arrow\w+|Space| )$/.test(textOf(key));
+  /^((\w+\+)*(Tab|Arrow\w+|Space)| )$/.test(textOf(key));
 
 /** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));

@@ -35,7 +35,7 @@ export async function executeRecordedBrowserAction(
       await target.focus(options);
       return target.selectOption([...(step.values ?? [step.value ?? ''])], options);
     case 'check':
-      return target.setChecked(step.checked === true, options);
+      return tick(target, step);
     case 'press':
       return target.press(step.key || 'Enter', options);
     case 'drag':
@@ -43,6 +43,13 @@ export async function executeRecordedBrowserAction(
     default:
       throw new Error('Unsupported recorded browser action.');
   }
+}
+
+/** With Shift a list ticks all boxes from the last one on. */
+async function tick(box: Locator, { checked = false, held }: RecordedStep): Promise<void> {
+  const options = within(15_000);
+  if (!held) return box.setChecked(checked, options);
+  if ((await box.isChecked(options)) !== checked) await box.click({ ...options, modifiers: [...held] });
 }
 
 /** Types as a person does, as far as pages notice: many answer to the keys, and editors keep what stands there. */
@@ -109,15 +116,18 @@ const oneBreakPerParagraph = (text: string) =>
 
 async function clickRecordedElement(target: Locator, step: RecordedStep): Promise<void> {
   const position = await gripPoint(target, step);
-  if (step.twice) return target.dblclick({ ...within(15_000), position });
+  const modifiers = [...(step.held ?? [])];
+  if (step.twice) return target.dblclick({ ...within(15_000), position, modifiers });
   await target.scrollIntoViewIfNeeded(within(5000)).catch(() => {});
   try {
-    await target.click({ ...within(7000), position });
+    await target.click({ ...within(7000), position, modifiers });
   } catch (error) {
     if (/performing click action/.test(errorMessage(error)) && (await hasAsked(target.page()))) return;
     const isOutside =
       /outside of the viewport/i.test(errorMessage(error)) && !getRequestCancellationSignal()?.aborted;
-    if (!isOutside || !(await target.evaluate(isUsable, true, within(1000)).catch(() => false))) throw error;
+    // A click by a script holds no keys.
+    if (!isOutside || step.held || !(await target.evaluate(isUsable, true, within(1000)).catch(() => false)))
+      throw error;
   }
 }
 

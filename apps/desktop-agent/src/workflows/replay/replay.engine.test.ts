@@ -155,6 +155,16 @@ test.each<[string, string, RecordedStep]>([
     { action: 'click', selectors: ['#a'], twice: true },
   ],
   [
+    'the keys that were held, which choose several entries',
+    `<p id="a" onclick="if (event.shiftKey && event.ctrlKey) out.textContent = 'Done'">Milk</p>`,
+    { action: 'click', selectors: ['#a'], held: ['Shift', 'ControlOrMeta'] },
+  ],
+  [
+    'the keys that were held, which tick several boxes',
+    `<input id="a" type="checkbox" onclick="if (event.shiftKey) out.textContent = 'Done'">`,
+    { action: 'check', selectors: ['#a'], checked: true, held: ['Shift'] },
+  ],
+  [
     'the place where it was clicked',
     `<p id="a" style="width: 200px; height: 9px" onclick="if (Math.abs(event.offsetX - 150) < 9) out.textContent = 'Done'"></p>`,
     { action: 'click', selectors: ['#a'], position: { x: 0.75, y: 0.5 } },

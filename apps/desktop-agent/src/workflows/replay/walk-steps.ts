@@ -136,7 +136,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
  * on to the next field needn't wait for them.
  */
 function goesOnWriting({ action, key = '', control }: RecordedStep): boolean {
-  if (action === 'press') return !key.startsWith('Arrow');
+  if (action === 'press') return !key.includes('Arrow');
   const { tag = '', inputType = '' } = control ?? {};
   const isBox = /^(checkbox|radio|button|submit|reset|image|file)$/.test(inputType);
   return action === 'fill' || (/^(input|textarea)$/.test(tag) && !isBox);
