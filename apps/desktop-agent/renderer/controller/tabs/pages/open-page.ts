@@ -112,7 +112,9 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     await openAtHost(url, { ...request, id });
     await page.browser.refreshOpenBrowserPages();
     const { selectedTabId, pendingTabId } = workspace.snapshot();
-    if ((pendingTabId || selectedTabId) !== id) return false;
+    // Until a new tab is there, the one that was left for it is still selected.
+    const isLeftForNew = browser.snapshot().pendingAddressEntry !== null;
+    if ((pendingTabId || (!isLeftForNew && selectedTabId)) !== id) return false;
     await page.browser.openExistingBrowserPage(id);
     return browser.isPageShown(id);
   }

@@ -268,6 +268,14 @@ async function slowTabs(isAtOnce: boolean | undefined): Promise<void> {
   Object.assign(window, { finishTabs });
 }
 
+/** Nothing takes the screen before the test says so. */
+function slowScreen(): void {
+  const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>();
+  const beginSurfacePresentation = () => isAnswered.then(() => ({ token: '' }));
+  Object.assign(window.orvanBrowser!, { beginSurfacePresentation });
+  Object.assign(window, { answer });
+}
+
 test.each([
   { to: 'another tab', next: '[role="tab"]:has-text("One")' },
   { to: 'another tab at once', next: '[role="tab"]:has-text("One")', isAtOnce: true },
@@ -301,6 +309,24 @@ test('an address that is opened before its new tab is there comes into that one,
   await expect
     .poll(() => asked(page, 'open'))
     .toContainEqual(expect.objectContaining({ id: 'blank 0', url: `${SITE}next`, activate: false }));
+});
+
+test('the next new tab keeps the screen and what is typed there when the address before it has opened', async () => {
+  const page = await openSite();
+  await page.evaluate(slowTabs, false);
+  await page.evaluate(slowScreen);
+  const url = `${SITE}next`;
+  await page.locator('#browser-address').fill(url);
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+t');
+  await page.locator('#browser-address:focus').fill('half a wor');
+  await page.evaluate('answer()');
+  await expect
+    .poll(() => asked(page, 'open'))
+    .toContainEqual(expect.objectContaining({ id: 'one', url, activate: false }));
+  await page.evaluate('finishTabs()');
+  await page.locator('[data-browser-page-id="blank 0"] [role="tab"][aria-selected="true"]').waitFor();
+  expect(await page.inputValue('#browser-address')).toBe('half a wor');
 });
 
 test('whoever comes back to a new tab before its address has opened there sees the page once it has', async () => {
@@ -358,12 +384,7 @@ test('an address that was opened before its new tab is there does not stand in t
 
 test('an address that is opened right before the person goes on to another tab comes into its own', async () => {
   const page = await openSite(BESIDE);
-  await page.evaluate(() => {
-    const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>();
-    const beginSurfacePresentation = () => isAnswered.then(() => ({ token: '' }));
-    Object.assign(window.orvanBrowser!, { beginSurfacePresentation });
-    Object.assign(window, { answer });
-  });
+  await page.evaluate(slowScreen);
   const url = 'https://typed.example/';
   await page.locator('#browser-address').fill(url);
   await page.keyboard.press('Enter');
