@@ -117,6 +117,13 @@ const oneBreakPerParagraph = (text: string) =>
 async function clickRecordedElement(target: Locator, step: RecordedStep): Promise<void> {
   const position = await gripPoint(target, step);
   const modifiers = [...(step.held ?? [])];
+  // A menu that opened under the pointer covers what stands behind it until that has left.
+  const looked = target.hover({ ...within(1000), position, trial: true });
+  const isCovered = await looked.then(
+    () => false,
+    (error) => /intercepts pointer events/.test(errorMessage(error)),
+  );
+  if (isCovered) await target.page().mouse.move(-1, -1);
   if (step.twice) return target.dblclick({ ...within(15_000), position, modifiers });
   await target.scrollIntoViewIfNeeded(within(5000)).catch(() => {});
   try {

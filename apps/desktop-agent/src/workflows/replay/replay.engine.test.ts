@@ -185,6 +185,16 @@ test.each<[string, string, RecordedStep]>([
   expect(await replay()).toMatchObject({ completed: true, stepCount: 1, adaptiveAttemptCount: 0 });
 });
 
+test('a menu that opens under the pointer does not stay before what is clicked next', async () => {
+  const markup = `<style>nav div { display: none; position: absolute; width: 90%; height: 99px; background: white } nav:hover div { display: block }</style>
+    <nav>Actions<div><button id="a">Put into album</button></div></nav><p id="b" ${SAYS_DONE}>Anna.jpg</p>${OUT}`;
+  const { replay } = await openReplay(markup, [
+    { action: 'click', selectors: ['#a'], label: 'Put into album' },
+    { action: 'click', selectors: ['#b'], label: 'Anna.jpg' },
+  ]);
+  expect(await replay()).toMatchObject({ completed: true, stepCount: 2 });
+});
+
 test('what a site has kept from the last run is not switched off again', async () => {
   const markup = `<button id="a" role="switch" aria-checked="true" onclick="ariaChecked = 'false'">Dark</button>
     <button id="b" aria-pressed="false" onclick="ariaPressed = 'true'; out.textContent = 'Done'">Star</button>${OUT}`;
