@@ -186,7 +186,6 @@ export function create(host: Host): HostArea<Tabs> {
     created(tab) {
       followPage(tab, { ...ground, pageList, navigation, diagnostics });
       links.routeLinksOf(tab);
-      tab.view.on('document-arriving', () => keyboard.keepForNextDocument(tab));
       if (tab.internalDocument) return;
       raiseTabEvents(tab, tabEvents(tab.incognito ? tab.partition : ''));
       // A private tab is in no log. Its page may also end by itself, without being closed.

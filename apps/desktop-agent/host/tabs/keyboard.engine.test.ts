@@ -62,23 +62,3 @@ test("what is typed before the host hears that the window's page lets go of the 
   for (const key of ' Ada') await view.press({ key });
   await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe('Dear Ada');
 });
-
-test('what is typed while a document gives way to the next one, when neither hears keys, is for the next', async () => {
-  await using site = await startTestSite({
-    '/ui': '<title>Window</title>',
-    '/letter': LETTER,
-    '/next': `<title>Next</title>${LETTER}`,
-  });
-  await using stage = await openTestTabs({ uiOrigin: site.origin });
-  const { page } = await stage.openWindow();
-  await page.load(`${site.origin}/ui`);
-  await stage.host.create({ url: `${site.otherOrigin}/letter`, bounds: TAB_AREA });
-  const { view } = await stage.loaded(`${site.otherOrigin}/letter`);
-  await expect.poll(() => view.state.focused).toBe(true);
-
-  page.on('focus', () => void page.press({ key: 'A' }));
-  await view.evaluate('location.href = "/next"');
-  const written = () => view.evaluate('[document.title, document.querySelector("textarea")?.value]');
-  await expect.poll(written).toEqual(['Next', 'A']);
-  expect(view.state.focused).toBe(true);
-});

@@ -14,8 +14,6 @@ export interface TabKeyboard {
    * when they are writing there again, such as after Ctrl+L, they keep the keyboard.
    */
   returnToTab(tab: Tab): Promise<void>;
-  /** The window's page keeps what is typed until the tab's next document can hear keys, which then gets it. */
-  keepForNextDocument(tab: Tab): void;
 }
 
 const FIRST_FRAME_MS = 1_000;
@@ -40,19 +38,17 @@ export function createTabKeyboard({
     wanted.set(window, view);
     if (!awaitsDocument(tab) && (view.state.url !== '' || keptUrl(tab) === BLANK_URL)) return view.focus();
     // Until the document is there the engine loses keys. The window's page knows what to do with a shortcut.
-    void whenDocumentCame(view)
-      .then(() => handKeyboardOn(tab))
-      .catch(() => {});
+    const stops = [
+      view.on('committed', ({ mainFrame }) => mainFrame && handOn()),
+      view.on('navigated-in-page', ({ mainFrame }) => mainFrame && handOn()),
+      // A download brings none.
+      view.on('loading', (isLoading) => isLoading || handOn()),
+    ];
+    function handOn(): void {
+      for (const stop of stops) stop();
+      handKeyboardOn(tab).catch(() => {});
+    }
     await window.page.focus();
-  }
-
-  function keepForNextDocument(tab: Tab): void {
-    const { view } = tab;
-    const { window } = view;
-    if (store.selectedIn(window) !== tab) return;
-    wanted.set(window, view);
-    const isThere = whenDocumentCame(view).then(() => handKeyboardOn(tab));
-    window.page.receiveTyping(undefined, isThere).catch(() => {});
   }
 
   async function handKeyboardOn(tab: Tab): Promise<void> {
@@ -94,7 +90,7 @@ export function createTabKeyboard({
     }
   }
 
-  return Object.freeze({ focusTab, returnToTab, keepForNextDocument });
+  return Object.freeze({ focusTab, returnToTab });
 }
 
 /** Moves the keyboard from a tab to the window's own page, without activating the window. */
@@ -104,21 +100,6 @@ export async function transferBrowserFocusToShell(window: ShellWindow): Promise<
     () => ({ ok: true }),
     () => ({ ok: false }),
   );
-}
-
-function whenDocumentCame(view: PageView): Promise<void> {
-  return new Promise((resolve) => {
-    const stops = [
-      view.on('committed', ({ mainFrame }) => mainFrame && arrive()),
-      view.on('navigated-in-page', ({ mainFrame }) => mainFrame && arrive()),
-      // A download brings none.
-      view.on('loading', (isLoading) => isLoading || arrive()),
-    ];
-    function arrive(): void {
-      for (const stop of stops) stop();
-      resolve();
-    }
-  });
 }
 
 /** Runs in a page that has only just begun, and may not hear keys before. */

@@ -47,11 +47,6 @@ export interface ViewEvents {
   'link-hovered': string;
   /** The page wanted to go to an address that is another program's, such as `mailto:`. It stays where it is. */
   'outside-link': { readonly url: string; readonly frame: Frame };
-  /**
-   * Another document is about to come to the page that has the keyboard. Between the two no key is heard: the document
-   * waits for whoever takes the keyboard now.
-   */
-  'document-arriving': undefined;
   'found-in-page': FindResult;
   'developer-tools': boolean;
   /** The page closed itself; the view stays until the host closes it. */

@@ -2,7 +2,6 @@ import type { DocumentAnswer, PageGate } from '../internals.ts';
 import type { NavigationRequest, Off } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import type { Leaving } from './questions.ts';
-import { isLosingKeyboard, untilKeyboardIsGone } from './typing-ahead.ts';
 
 type Guard = (request: NavigationRequest) => 'allow' | 'block';
 
@@ -26,14 +25,9 @@ export function createDocumentGate(live: LiveView, leaving: Leaving): DocumentGa
     return redirected || leaving.mayLeave(url);
   }
 
-  async function judge(answer: DocumentAnswer): Promise<'refused' | undefined> {
+  function judge(answer: DocumentAnswer): 'refused' | undefined {
     const location = answer.headers.find(([name]) => name.toLowerCase() === 'location')?.[1];
     const url = isRedirect(answer) && location ? URL.parse(location, answer.url)?.href : undefined;
-    if (!url && bringsDocument(answer) && live.state.current.focused && live.pretenders === 0) {
-      // After Ctrl+L, for one, it goes to whom that leads.
-      if (!isLosingKeyboard(live)) live.events.emit('document-arriving', undefined);
-      await untilKeyboardIsGone(live);
-    }
     if (!url || WEB.test(url)) return undefined;
     // For another program's address the engine would put its error page in the place of the document.
     live.events.emit('outside-link', { url, frame: live.frames.main });
@@ -58,13 +52,6 @@ export function createDocumentGate(live: LiveView, leaving: Leaving): DocumentGa
 
 function isRedirect({ status }: DocumentAnswer): boolean {
   return status >= 300 && status < 400;
-}
-
-function bringsDocument({ status, headers }: DocumentAnswer): boolean {
-  const isFile = headers.some(
-    ([name, value]) => name.toLowerCase() === 'content-disposition' && /^\s*attachment/i.test(value),
-  );
-  return !isFile && status !== 204 && status !== 205;
 }
 
 function withoutFragment(url: string): string | undefined {

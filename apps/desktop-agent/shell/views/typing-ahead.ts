@@ -135,17 +135,6 @@ export async function untilTyped({ own }: LiveView, limitMs: number): Promise<vo
 /** What a page still keeps for another would go with it. */
 export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.keepers.has(live) === true;
 
-/** A key that was pressed there leads to another view, or one is getting the keyboard already. */
-export function isLosingKeyboard(live: LiveView): boolean {
-  const typing = underWay.get(live.own);
-  return typing !== undefined && typing.receiver !== live && live.state.current.focused;
-}
-
-export async function untilKeyboardIsGone(live: LiveView): Promise<void> {
-  for (const end = performance.now() + PATIENCE_MS; isLosingKeyboard(live) && performance.now() < end; )
-    await sleep(LOOK_AGAIN_MS);
-}
-
 /** Settles when the keyboard has left such a page, and all that was typed there is known here. */
 export async function untilAllIsTold(live: LiveView): Promise<void> {
   for (const end = performance.now() + PATIENCE_MS; live.state.current.focused && performance.now() < end; )
