@@ -81,11 +81,19 @@ export function formatJobSearchScheduleTiming(
 }
 
 function scheduleNote(section: JobSearchPresentation, state: ConversationState): string {
-  const { cadence } = state;
-  const timing = formatJobSearchScheduleTiming(section, state.scheduleOptions, cadence);
-  if (state.stage !== 'confirm_schedule') return section.copy.scheduleNote;
-  const question = cadence === 'off' ? section.copy.confirmOff : section.copy.confirmSchedule;
-  return interpolateAgentText(question, { cadence, timing });
+  const question = jobSearchScheduleQuestion(section, state);
+  return state.stage === 'confirm_schedule' ? question : section.copy.scheduleNote;
+}
+
+/** What a yes then agrees to. */
+export function jobSearchScheduleQuestion(
+  section: JobSearchPresentation,
+  { cadence, scheduleOptions }: Pick<ConversationState, 'cadence' | 'scheduleOptions'>,
+): string {
+  const { assistance, confirmOff, confirmSchedule } = section.copy;
+  const timing = formatJobSearchScheduleTiming(section, scheduleOptions, cadence);
+  const question = cadence === 'off' ? confirmOff : confirmSchedule;
+  return interpolateAgentText(question, { assistance, cadence, timing });
 }
 
 /** A later rule may reword a choice, which stays where it was first offered. */

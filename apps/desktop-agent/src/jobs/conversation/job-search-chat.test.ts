@@ -82,6 +82,35 @@ test('leads from the first wish to jobs and a schedule, and knows all of it the 
   });
 });
 
+test.each<[string, object, string]>([
+  [
+    'names another time',
+    { action: 'weekly', scheduleOptions: { time: '10:00', weekday: 6 } },
+    'confirm_schedule',
+  ],
+  ['is asked back', { action: 'clarify', message: 'Saturday at 10 in the morning?' }, 'results'],
+  ['wants something else', { action: 'resume_suggestions' }, 'results'],
+  ['is not understood', { action: 'weekly', scheduleOptions: { time: '10:00' } }, 'confirm_schedule'],
+])(
+  'whoever refuses a schedule and %s never gets it by a yes that nobody asked for',
+  async (_name, turn, next) => {
+    const { ask, understand, stage, get } = await openConversation();
+    await ask({ preferenceUpdates: { roles: ['Designer'], experience: 'Designed shops.' } });
+    await ask({ choice: 'search' });
+    const friday = { time: '19:00', timeZone: 'Europe/Oslo', weekday: 5 };
+    await ask({ choice: 'weekly', scheduleOptions: friday });
+    understand(turn);
+    const { assistantMessage } = await ask({ message: 'No, Saturdays at 10' });
+    expect(stage()).toBe(next);
+    await ask({ choice: 'confirm' });
+    const schedule = (await get('/api/job-search/schedule')).body.schedule as JobSearchState['schedule'];
+    const asked = /Shall I search weekly at (\S+) .* on (\w+)\?$/.exec(assistantMessage)?.slice(1);
+    const days: Readonly<Record<number, string>> = { 5: 'Friday', 6: 'Saturday' };
+    expect(schedule && [schedule.time, days[schedule.weekday ?? 0]]).toEqual(asked ?? null);
+    expect(stage()).toBe('results');
+  },
+);
+
 test('a résumé that the person has removed is neither offered nor searched with', async () => {
   const { ask, post, remove, stage, inputs, startAfresh, get } = await openConversation();
   const upload = async (text: string) => {

@@ -6,7 +6,7 @@ import { isOneOf, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { JobSearchChatReply, JobSearchInputs, JobSearchState } from '#shared/jobs/job-search.ts';
 import type { JobSearchCadence } from '#shared/jobs/job-search-controls.ts';
-import { formatJobSearchScheduleTiming, jobSearchPresentation } from '#shared/jobs/job-search-controls.ts';
+import { jobSearchPresentation, jobSearchScheduleQuestion } from '#shared/jobs/job-search-controls.ts';
 import type { JobSearchCopy } from '#shared/jobs/job-search-copy.ts';
 import { normalizePreferenceItems } from '#shared/jobs/job-search-preferences.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
@@ -199,18 +199,22 @@ export function createJobSearchChat(
         stage,
         error: errorMessage(error),
       });
-      return reply(turn, stage, say(turn, 'interpretationUnavailable'));
+      // It may have been a no: the next yes must belong to a question that is seen.
+      const question =
+        stage === 'confirm_schedule' ? ` ${jobSearchScheduleQuestion(presentation, state)}` : '';
+      return reply(turn, stage, say(turn, 'interpretationUnavailable') + question);
     }
 
     // What the person has stopped changes nothing.
     throwIfRequestCancelled();
     const { action } = said;
-    if (action === 'clarify') return reply(turn, stage, said.message || say(turn, 'clarify'));
+    const nextStage = stageOf(leaveQuestion(turn, action));
+    if (action === 'clarify') return reply(turn, nextStage, said.message || say(turn, 'clarify'));
     if (action === 'use_resume') {
-      const isPossible = state.resume && isAllowed(workflow, action, stage);
+      const isPossible = state.resume && isAllowed(workflow, action, nextStage);
       return isPossible
         ? selectResume(turn, state.resume?.id)
-        : reply(turn, stage, say(turn, 'chooseBackground'));
+        : reply(turn, nextStage, say(turn, 'chooseBackground'));
     }
     if (action !== 'update_profile' && action !== 'search') {
       const { scheduleOptions = request.scheduleOptions } = said;
@@ -242,7 +246,8 @@ export function createJobSearchChat(
     return { ...others, preferences, ...background };
   }
 
-  async function carryOut(turn: Turn, choice: string | null): Promise<JobSearchChatReply> {
+  async function carryOut(asked: Turn, choice: string | null): Promise<JobSearchChatReply> {
+    const turn = leaveQuestion(asked, choice);
     const { request, state, workflow, presentation, inputs } = turn;
     const { targets } = workflow;
     const stage = stageOf(turn);
@@ -324,13 +329,10 @@ export function createJobSearchChat(
     } catch (error) {
       return reply(turn, stage, errorMessage(error));
     }
-    const timing = formatJobSearchScheduleTiming(presentation, scheduleOptions, cadence);
-    const question =
-      cadence === 'off' ? say(turn, 'confirmOff') : say(turn, 'confirmSchedule', { cadence, timing });
     const scheduleReturnStage = stage === 'searching' || stage === 'retry' ? undefined : stage;
-    return reply(turn, workflow.targets.confirmSchedule, question, {
-      state: { cadence, scheduleOptions, scheduleReturnStage },
-    });
+    const proposed = { cadence, scheduleOptions, scheduleReturnStage };
+    const question = jobSearchScheduleQuestion(presentation, proposed);
+    return reply(turn, workflow.targets.confirmSchedule, question, { state: proposed });
   }
 
   async function saveSchedule(turn: Turn): Promise<JobSearchChatReply> {
@@ -351,6 +353,12 @@ export function createJobSearchChat(
 
   function returnStage({ state, workflow }: Turn) {
     return state.scheduleReturnStage ?? workflow.targets.scheduleReturn;
+  }
+
+  /** Whoever is asked about a schedule and wants something else has refused it: no later yes may save it. */
+  function leaveQuestion(turn: Turn, choice: string | null): Turn {
+    const isLeft = stageOf(turn) === 'confirm_schedule' && !isOneOf(choice, [null, 'confirm', 'cancel']);
+    return isLeft ? { ...turn, state: { ...turn.state, stage: returnStage(turn) } } : turn;
   }
 
   function reviewOrAsk(turn: Turn): Promise<JobSearchChatReply> {
