@@ -13,7 +13,7 @@ const focused = () => document.activeElement?.getAttribute('name') ?? document.a
 
 beforeEach(() => {
   Element.prototype.checkVisibility ??= () => true;
-  document.body.innerHTML = `<section class="task-chat"><div id="card">${CARD}</div><textarea id="command"></textarea></section>`;
+  document.body.innerHTML = `<section class="task-chat"><div id="card">${CARD}</div><textarea id="command"></textarea></section><aside id="agent-preferences"></aside>`;
   const stores = { task: { snapshot: () => ({ currentTaskId: current }) } };
   const lifetime = createPageLifetime(window);
   current = 'task';
@@ -49,6 +49,27 @@ test('a card that has taken the keyboard by itself, or is gone, leaves it to the
   expect(focused()).toBe('command');
   find('[name=site]').click();
   find('#card').replaceChildren();
+  goOnTyping();
+  expect(focused()).toBe('command');
+});
+
+test('whoever opens a field of the panel or types in it goes on there, though it was drawn anew', () => {
+  const panel = find('#agent-preferences');
+  const fields =
+    '<form><input name="locations" value="Frankfurt am"><button type="button">Add</button></form>';
+  panel.innerHTML = '<button>Edit</button>';
+  panel.querySelector('button')!.addEventListener('click', () => {
+    panel.innerHTML = fields;
+    find('[name=locations]').focus();
+  });
+  panel.querySelector('button')!.click();
+  panel.innerHTML = fields;
+  goOnTyping();
+  expect([focused(), find('[name=locations]').selectionStart]).toEqual(['locations', 12]);
+
+  const add = panel.querySelector('button')!;
+  add.focus();
+  add.click();
   goOnTyping();
   expect(focused()).toBe('command');
 });

@@ -3,30 +3,39 @@ import type { PageParts } from '../page-parts.ts';
 
 type CardField = HTMLInputElement | HTMLTextAreaElement;
 
-const CARD_FIELDS = ':is(input, textarea)[name]';
+const FIELDS = ':is(input, textarea)[name]';
+const PANEL = '#agent-preferences';
+const PLACES = `:is(.task-chat, ${PANEL})`;
 
 /**
- * Remembers in which field of a task's cards somebody was when they turned elsewhere, such as to fetch a token: pasted into
+ * Remembers in which field of a task's cards or of its agent's panel somebody was when they turned elsewhere, such as to fetch a token: pasted into
  * the composer, it would be shown there and sent.
  */
 export function createTypingInTask({ lifetime, stores: { task } }: Pick<PageParts, 'lifetime' | 'stores'>) {
   const leftFields = new Map<string, CardField>();
 
-  function note({ target }: Event): void {
+  function note(event: Event): void {
+    const { target } = event;
     const { currentTaskId: taskId } = task.snapshot();
-    if (!taskId || !(target instanceof Element) || !target.closest('.task-chat')) return;
-    const fields = [...(target.closest('form')?.querySelectorAll<CardField>(CARD_FIELDS) ?? [])];
-    // The link to where a token is made stands below its field.
-    const left = fields.findLast(
-      (field) => field === target || field.compareDocumentPosition(target) & Node.DOCUMENT_POSITION_FOLLOWING,
-    );
+    // A button that opens a field may be gone by now.
+    const isInTask = event.composedPath().some((at) => at instanceof Element && at.matches(PLACES));
+    if (!taskId || !(target instanceof Element) || !isInTask) return;
+    const left = document.activeElement?.closest<CardField>(`${PANEL} ${FIELDS}`) ?? cardField(target);
     if (left) leftFields.set(taskId, left);
     else leftFields.delete(taskId);
   }
 
-  /** The card may have been drawn anew since. */
+  function cardField(target: Element): CardField | undefined {
+    const fields = [...(target.closest('.task-chat form')?.querySelectorAll<CardField>(FIELDS) ?? [])];
+    // The link to where a token is made stands below its field.
+    return fields.findLast(
+      (field) => field === target || field.compareDocumentPosition(target) & Node.DOCUMENT_POSITION_FOLLOWING,
+    );
+  }
+
+  /** The card or the panel may have been drawn anew since. */
   function drawnAnew({ name }: CardField): CardField | undefined {
-    return [...document.querySelectorAll<CardField>(`.task-chat ${CARD_FIELDS}`)].findLast(
+    return [...document.querySelectorAll<CardField>(`${PLACES} ${FIELDS}`)].findLast(
       (field) => field.name === name && takesFocus(field),
     );
   }

@@ -81,6 +81,7 @@ function TextField({ field, panel, updates }: FieldProps) {
         <form onSubmit={apply}>
           <textarea
             ref={box}
+            name={id}
             className="ui-field"
             rows={6}
             required={!canBeEmptied}
@@ -171,6 +172,7 @@ function TokenListField({ field, panel, updates }: FieldProps) {
       )}
       <form className="agent-token-entry" onSubmit={add}>
         <input
+          name={id}
           className="ui-field"
           aria-label={`Add ${label}`}
           placeholder={field.placeholder || `Add ${label.toLowerCase()}`}

@@ -173,6 +173,7 @@ function AgentScheduleEditor({ cadences, draft, isDisabled, onChange, onCancel, 
         Time
         <input
           type="time"
+          name="time"
           className="ui-field"
           required
           value={time}
