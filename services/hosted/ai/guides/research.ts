@@ -130,9 +130,10 @@ the others. listing is its number. score is how well the job fits, from 0 to 100
     purpose: `Tell which one action the person's message means at this stage of their job search.
 update_profile takes up what they say of their wishes or their background, search also starts to look, clarify asks them
 something, daily, weekly and off are about searching by itself. confirm and cancel answer the question of the stage
-confirm_schedule, and exist only there. Only update_profile and search have preferences, preferencesExtra, roles,
-locations and experience. Only daily and weekly have scheduleOptions, and only when the person names a time. message is
-what they read when you ask them something, and else empty.`,
+confirm_schedule, and exist only there; a no that names another time is daily or weekly with that time. Only
+update_profile and search have preferences, preferencesExtra, roles, locations and experience. Only daily and weekly have
+scheduleOptions, and only when the person names a time. message is what they read when you ask them something, and else
+empty.`,
     form: record({
       action: choice(
         'update_profile',
