@@ -121,7 +121,10 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   await host.navigate({ id, action: 'forward' });
   const again = await stage.loaded(at('/second').url);
   await hasState(again, second);
-  expect(tabs.browserViewState(again)).toMatchObject({ canGoBack: true, canGoForward: true });
+  // The view hears of its place in the history a moment after the page has come.
+  await expect
+    .poll(() => tabs.browserViewState(again))
+    .toMatchObject({ canGoBack: true, canGoForward: true });
   const savedTabs = async () => (await saved(stage)).tabs;
   await expect.poll(savedTabs).toMatchObject([own, { history: { current: 1 } }]);
 
