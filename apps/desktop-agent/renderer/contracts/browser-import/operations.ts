@@ -23,7 +23,6 @@ export interface PasswordOutcome {
   readonly passwordMessage?: string;
 }
 
-/** What an import brought, without the addresses of the tabs that it opened. */
 /** Passwords that the Preferences have imported, or tried to, as every window hears of them. */
 export interface PasswordsImported {
   readonly browserId: string;
@@ -31,6 +30,7 @@ export interface PasswordsImported {
   readonly result: PasswordOutcome;
 }
 
+/** What an import brought, without the addresses of the tabs that it opened. */
 export interface ImportOutcome extends PasswordOutcome {
   readonly imported: { readonly bookmarks?: number; readonly history?: number; readonly openTabs?: number };
   readonly summary?: ImportedBrowserData['summary'];

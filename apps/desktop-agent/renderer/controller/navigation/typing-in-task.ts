@@ -8,8 +8,8 @@ const PANEL = '#agent-preferences';
 const PLACES = `:is(.task-chat, ${PANEL})`;
 
 /**
- * Remembers in which field of a task's cards or of its agent's panel somebody was when they turned elsewhere, such as to fetch a token: pasted into
- * the composer, it would be shown there and sent.
+ * Remembers in which field of a task's cards, or of its agent's panel, somebody was when they turned elsewhere, such as
+ * to fetch a token: pasted into the composer, it would be shown there and sent.
  */
 export function createTypingInTask({ lifetime, stores: { task } }: Pick<PageParts, 'lifetime' | 'stores'>) {
   const leftFields = new Map<string, CardField>();
