@@ -63,6 +63,25 @@ test.skipIf(!hasTestDesktop)(
   },
 );
 
+test.skipIf(!hasTestDesktop)('whoever comes back to a page can begin with an accent', async () => {
+  await using started = await startOnDisplay();
+  const { typing: window, shell } = started;
+  const bounds = { x: 0, y: 0, width: 400, height: 300 };
+  const open = async () => {
+    const view = await shell.views.create({ window, partition: 'web', bounds, visible: true });
+    await view.load('data:text/html,<textarea autofocus></textarea>');
+    return view;
+  };
+  const [letter, other] = [await open(), await open()];
+  for (const view of [letter, other, letter]) {
+    await view.focus();
+    await expect.poll(() => view.state.focused).toBe(true);
+    await xdotool('sleep', '0.3', 'key', 'dead_acute', 'key', 'e', 'key', 'a');
+  }
+  const typed = () => letter.evaluate('document.querySelector("textarea").value');
+  await expect.poll(typed).toBe('éaéa');
+});
+
 test.skipIf(!hasTestDesktop)(
   'a floating window lies over the one with the keyboard, and takes clicks',
   async () => {
