@@ -288,9 +288,9 @@ export function createTextChanges(
     const change = lastChange(field);
     if (!change) return refuse(made.length === 0 || isCovered ? 'nothing' : 'changed');
     text.forgetScan();
-    field.element.focus();
     const { before, steps, selection, scope, subject } = change;
     const restored = await besidePerson(field, async (person) => {
+      field.element.focus();
       const found = await undoTo(field, before, steps);
       await returnTo(field, person, found && selection);
       return found;
@@ -382,6 +382,10 @@ export function createTextChanges(
     edited(): void {
       isCovered = true;
       takenBack.length = 0;
+    },
+    /** The browser has one history for all fields of a page, and would now take back what was typed in another one. */
+    editedBeside(): void {
+      for (const { steps } of made) steps.areInBrowserHistory = false;
     },
     forget(): void {
       capture = undefined;

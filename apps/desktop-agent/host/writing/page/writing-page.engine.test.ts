@@ -305,6 +305,38 @@ test('a field is written in while the person fills in another one, and no furthe
   await vi.waitFor(() => expect(closings()).toBe(1));
 });
 
+test('an undo pressed in the panel leaves the person in the field that they fill in meanwhile', async () => {
+  const { site, shell, view, heard, openEditor } = await openWritingPage({
+    '/': `${STYLE}<input id="subject"><textarea id="field">Hi teh team.</textarea>`,
+  });
+  const panel = await shell.views.create({ window: view.window, partition: 'panel', visible: true });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  editor.announce(true);
+  const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+  await view.evaluate('subject.focus()');
+  await view.press({ key: 'a' });
+  const captureId = captured.ok ? captured.id : '';
+  expect(await editor.ask({ type: 'apply', captureId, text: 'Hi the team.' })).toMatchObject({ ok: true });
+  editor.announce(true);
+  await view.press({ key: 'b' });
+
+  await panel.focus();
+  await vi.waitFor(async () => expect(await view.evaluate('document.hasFocus()')).toBe(false));
+  expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+  await view.focus();
+  await view.press({ key: 'c' });
+  expect(await view.evaluate('[subject.value, field.value]')).toEqual(['abc', 'Hi teh team.']);
+  const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
+  expect(closings()).toBe(0);
+  // Who presses there goes on there.
+  const { x, y } = (await view.evaluate('subject.getBoundingClientRect().toJSON()')) as DOMRect;
+  await view.pointer({ type: 'click', x: x + 9, y: y + 9 });
+  await vi.waitFor(() => expect(closings()).toBe(1));
+});
+
 test('words in or beside a link or a bold word are written anew, and it stays, as does the space between', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich('') });
   await view.load(`${site.origin}/`);

@@ -108,6 +108,8 @@ export function runWritingPage(
   /** The activation that waits for the host; a later one takes its place. */
   let pending: object | undefined;
   let isPanelOpen = false;
+  /** Where the keyboard was when the page last got it back. */
+  let regained: Element | null = null;
   /** Where the person wants no toolbar, for as long as the document lives. */
   const dismissed = new WeakSet<Element>();
   const editorIds = new WeakMap<Element, string>();
@@ -189,6 +191,10 @@ export function runWritingPage(
       schedule('render', 'changed');
     }
     element.addEventListener('input', (event) => field.composing || edited(event), { signal });
+    function editedBeside(event: Event): void {
+      if (event.isTrusted && !event.composedPath().includes(element)) changes.editedBeside();
+    }
+    document.addEventListener('input', editedBeside, { signal, capture: true });
     function compose(event: Event): void {
       field.composing = event.type === 'compositionstart';
       if (!field.composing) edited(event);
@@ -382,12 +388,24 @@ export function runWritingPage(
   });
   host.on(channels.settingsChanged, () => void start(fields.focusedElement()));
 
+  function enter(event: Event): void {
+    const target = event.composedPath()[0];
+    const field = fields.fieldAt(target);
+    if (field && field.element !== active?.element && !isAtWork()) void start(target);
+  }
+  // The page gets the keyboard back from the panel, or for an undo, where it was: nobody has gone there now.
+  addEventListener('focus', () => (regained = fields.focusedElement()));
   document.addEventListener(
     'focusin',
     (event) => {
-      const target = event.composedPath()[0];
-      const field = fields.fieldAt(target);
-      if (field && field.element !== active?.element && !isAtWork()) void start(target);
+      if (!isPanelOpen || event.composedPath()[0] !== regained) enter(event);
+    },
+    true,
+  );
+  document.addEventListener(
+    'pointerdown',
+    (event) => {
+      if (event.composedPath()[0] === regained) enter(event);
     },
     true,
   );
