@@ -23,3 +23,25 @@ test('what is kept with a place stays there when the page has gone on before the
   past.keep({ url, place: 1, isNew: true, state: 'second' });
   await expect.poll(() => history?.entries.map(({ state }) => state)).toEqual(['first', 'second']);
 });
+
+test('the way forward stays open when the engine is asked just as a history is taken over', async () => {
+  const [first, second, third] = [1, 2, 3].map((id) => ({ id, url: `https://example.com/${id}`, title: '' }));
+  let known = [first, second];
+  let state = {};
+  const live = {
+    session: {
+      async send(method: string) {
+        if (method === 'Page.resetNavigationHistory') known = [second];
+        const answer = { entries: known, currentIndex: known.length - 1 };
+        await pause(5);
+        return answer;
+      },
+    },
+    state: { current: { url: second?.url }, change: (changed: object) => (state = changed) },
+    events: { emit() {} },
+  };
+  const past = createPast(() => live as unknown as LiveView);
+  const entries = [first, second, third].map((entry) => ({ url: entry?.url ?? '', title: '' }));
+  await Promise.all([past.read(), past.inherit({ entries, current: 1 })]);
+  expect(state).toEqual({ history: { entries, current: 1 }, canGoBack: true, canGoForward: true });
+});

@@ -1,3 +1,4 @@
+import { createEpoch } from '#shared/epoch.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import { answer } from '../pages/answer.in-page.ts';
@@ -33,6 +34,11 @@ export interface Arrival {
   readonly isDocument: boolean;
 }
 
+interface EngineHistory {
+  readonly own: readonly { readonly id: number; readonly url: string; readonly title: string }[];
+  readonly index: number;
+}
+
 /** A page that stands still tells nothing new. */
 const ANSWER_LIMIT_MS = 2_000;
 
@@ -41,6 +47,7 @@ export function createPast(live: () => LiveView): Past {
   let after: ViewHistory['entries'] = [];
   /** The current entry of an inherited history, until its page is there. */
   let awaited: HistoryEntry | undefined;
+  const takeovers = createEpoch();
   let isReturning = false;
   /** The engine's entries whose pages answer a form. */
   const answers = new Set<number>();
@@ -53,8 +60,11 @@ export function createPast(live: () => LiveView): Past {
   /** The next document at its address gets what the page had kept. */
   let returning: (Pick<HistoryEntry, 'url' | 'state'> & { stop(): void }) | undefined;
 
-  async function readEngine() {
+  async function readEngine(): Promise<EngineHistory> {
+    const isCurrent = takeovers.watch();
     const { entries, currentIndex } = await live().session.send('Page.getNavigationHistory');
+    // Another history was taken over meanwhile, and the engine has begun a new one.
+    if (!isCurrent()) return readEngine();
     const firstUrl = entries[0]?.url ?? '';
     const first = isFirstAddress(firstUrl) || (awaited && firstUrl === BLANK_URL) ? 1 : 0;
     const own = entries.slice(first);
@@ -122,7 +132,7 @@ export function createPast(live: () => LiveView): Past {
     }
   }
 
-  function update({ own, index }: Awaited<ReturnType<typeof readEngine>>): ViewHistory {
+  function update({ own, index }: EngineHistory): ViewHistory {
     let state: string | undefined;
     const described = own.map(({ id, url, title }) => {
       // An embedded document that went on has made an entry, too, in which the page itself is as before.
@@ -181,6 +191,7 @@ export function createPast(live: () => LiveView): Past {
   }
 
   async function inherit({ entries, current }: ViewHistory): Promise<void> {
+    takeovers.begin();
     before = entries.slice(0, Math.max(0, current));
     after = entries.slice(current + 1);
     awaited = entries[current];
