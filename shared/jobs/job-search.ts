@@ -1,4 +1,5 @@
-import type { JsonRecord } from '../checks.ts';
+import type { FoundJob } from '../ai/replies/forms.ts';
+import type { JsonRecord, UnreadMembers } from '../checks.ts';
 import type { JobCandidate } from './job-candidates.ts';
 import type { JobSearchMessage } from './job-search-context.ts';
 import type { JobSearchCadence, JobSearchControls, JobSearchTiming } from './job-search-controls.ts';
@@ -21,12 +22,11 @@ export interface JobSearchInputs {
 
 export type PreferenceField = 'roles' | 'locations' | 'preferencesExtra' | 'experience' | 'linkedinUrl';
 
-export interface JobLead extends JobCandidate {
+export interface JobLead
+  extends JobCandidate,
+    UnreadMembers<Pick<FoundJob, 'location' | 'salary' | 'experienceRequired'>> {
   /** From 0 to 100; null when nobody has compared the job with the background. */
   readonly score: number | null;
-  readonly location?: unknown;
-  readonly salary?: unknown;
-  readonly experienceRequired?: unknown;
 }
 
 export interface SourceCoverage {

@@ -13,15 +13,17 @@ const cacheNote = { reason: maybe(v.string()), identitySource: maybe(v.string())
 export const BrowserStep = v.object({
   status: v.picklist(['action', 'complete', 'blocked']),
   effect,
-  /** It may name one that isn't offered. */
+  /** The empty text where none is proposed. It may name one that isn't offered. */
   tool: maybe(
     v.pipe(
       v.string(),
-      v.transform((name) => name as BrowserToolName),
+      v.transform((name) => name as BrowserToolName | ''),
     ),
     '',
   ),
+  /** JSON text: the tool's arguments, or what is to prove a completion. */
   arguments: words,
+  /** What the action is for, the answer, or the question. */
   message: words,
   evidence: words,
   needs_user_input: flag,
@@ -42,9 +44,11 @@ export const BrowserReview = v.object({
   ...BrowserQuestionReview.entries,
   allowed: v.boolean(),
   effect,
+  /** The page is prepared for the commitment. */
   ready: flag,
   completed: flag,
   actionCache: maybe(v.object({ receipt: opaque })),
+  /** The digest of the group of edits that was reviewed. */
   batchReview: maybe(v.string()),
 });
 

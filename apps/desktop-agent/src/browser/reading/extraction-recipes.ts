@@ -8,6 +8,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
+import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { isRecord } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { ExtractionPolicy } from '#shared/policy/document/extraction.ts';
@@ -20,11 +21,10 @@ interface Named {
   readonly label?: string;
 }
 
-interface RegexRule extends Named {
-  readonly pattern?: string;
+type LearnedRule = ReplyForms['learnExtractionRecipeWithAI']['data']['regexes'][number];
+
+interface RegexRule extends Named, Partial<Pick<LearnedRule, 'pattern' | 'value_group' | 'unit_group'>> {
   readonly flags?: string;
-  readonly value_group?: number;
-  readonly unit_group?: number;
   readonly currency_group?: number;
 }
 

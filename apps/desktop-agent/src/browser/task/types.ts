@@ -1,11 +1,12 @@
 // What a browser task is given, and what it asks of and hears from the AI.
 import type { Page } from 'playwright-core';
+import type { InferOutput } from 'valibot';
 
+import type { BrowserReview, BrowserStep } from '#shared/ai/replies/browser-decisions.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type {
   BrowserEffect,
   BrowserJournalEntry,
-  BrowserToolName,
   CollectedResult,
   CompletionEvidenceItem,
 } from '#shared/browser/task.ts';
@@ -62,47 +63,15 @@ export type Decide = (
     | [kind: 'cache_feedback', context: CacheFeedback]
 ) => Promise<unknown>;
 
-/** What the planner wants to do next. */
-export interface BrowserProposal {
-  readonly status: 'action' | 'complete' | 'blocked';
-  readonly effect: BrowserEffect | 'blocked';
-  /** The empty text where none is proposed. It may name one that isn't offered. */
-  readonly tool: BrowserToolName | '';
-  /** JSON text: the tool's arguments, or what is to prove a completion. */
-  readonly arguments: string;
-  /** What the action is for, the answer, or the question. */
-  readonly message: string;
-  readonly evidence: string;
-  readonly needs_user_input?: boolean;
-  readonly failure_reason?: string | null;
-  readonly actionCache?: CacheNote & {
-    readonly receipt?: unknown;
-    readonly hit?: boolean;
-    readonly procedure?: unknown;
-  };
-  readonly cacheDiagnostics?: CacheNote;
-}
-
-interface CacheNote {
-  readonly reason?: string;
-  readonly identitySource?: string;
-}
+/** What the planner wants to do next. What it leaves out may also be null. */
+export type BrowserProposal = {
+  readonly [Name in keyof Step]: Step[Name] | (undefined extends Step[Name] ? null : never);
+};
+type Step = InferOutput<typeof BrowserStep>;
 
 /** What a second, independent decision makes of a proposal. */
-export interface BrowserReviewVerdict {
-  readonly allowed: boolean;
-  readonly effect: BrowserEffect | 'blocked';
-  readonly reason: string;
-  readonly replan?: boolean;
-  /** The page is prepared for the commitment. */
-  readonly ready?: boolean;
-  readonly completed?: boolean;
-  readonly needs_user_input?: boolean;
-  readonly input_question?: string;
-  readonly actionCache?: { readonly receipt?: unknown };
-  /** The digest of the group of edits that was reviewed. */
-  readonly batchReview?: string;
-}
+export type BrowserReviewVerdict = Readonly<Omit<Review, 'input_question'> & Partial<Review>>;
+type Review = InferOutput<typeof BrowserReview>;
 
 /** Tells the planner why its last proposal did not run. */
 export interface Feedback {
