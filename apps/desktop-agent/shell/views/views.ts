@@ -77,7 +77,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       return;
     }
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
-    if (live && live.pretenders === 0 && !live.own.window.state.focused) gotKeyboard(live, frame);
+    if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
     live?.events.emit('key', press);
@@ -106,7 +106,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (report.kind === 'touched') {
       noteClick(live.own.window);
       live.writtenIn = frame.parent && frame;
-      gotKeyboard(live, frame);
+      personCame(live, frame);
     } else if (report.kind === 'focus' || report.kind === 'blur') {
       if (live.pretenders === 0) followKeyboard(live, frame, report.kind);
       if (report.kind === 'focus' && !frame.parent) letKeysGo(live).catch(ignoreGone);
@@ -122,6 +122,13 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     // Of documents in different processes one may tell first that it has it, and only then the other that it lost it.
     else if (keyboardIn === frame || keyboardIn.detached) changeFocus(live, false);
     if ((change === 'focus') === !frame.parent) void returnToFrame(live);
+  }
+
+  /** They are in one window at a time. An agent, whose pages only believe that they have the keyboard, may be in others. */
+  function personCame(live: LiveView, frame: Frame): void {
+    gotKeyboard(live, frame);
+    if (live.pretenders > 0 || !live.own.window.state.focused) return;
+    for (const other of views.values()) if (other.own !== live.own) changeFocus(other, false);
   }
 
   /** Some pages never tell that they have lost it. */

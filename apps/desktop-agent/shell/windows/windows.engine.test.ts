@@ -108,6 +108,23 @@ test('a key that reaches none of the views brings them the keyboard back', async
   await expect.poll(() => page.state.focused).toBe(true);
 });
 
+test('a window that the person comes back to says so, also when its page never told that they had left', async () => {
+  const first = await started.openWindow();
+  const second = await started.openWindow();
+  await first.focus();
+  await expect.poll(() => first.state.focused).toBe(true);
+  const session = insideOf(started.shell).sessions.session(first.page);
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  await second.focus();
+  await second.page.pointer({ type: 'click', x: 9, y: 9 });
+  await expect.poll(() => [first.state.focused, second.state.focused]).toEqual([false, true]);
+  const focused = vi.fn();
+  first.on('focus', focused);
+  await first.page.pointer({ type: 'click', x: 9, y: 9 });
+  await expect.poll(() => focused.mock.calls.length).toBe(1);
+  await Promise.all([first.destroy(), second.destroy()]);
+});
+
 test('a window stays in front when the page that had the keyboard closes, also on a busy machine', async () => {
   const opened = await started.openWindow();
   const view = await started.shell.views.create({ window: opened, partition: 'web' });
