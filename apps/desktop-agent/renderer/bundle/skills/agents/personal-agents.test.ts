@@ -101,6 +101,29 @@ test('a field shows what is typed until it is left, and then what was changed me
   ]);
 });
 
+test('what is saved of a field that the person is still in is what they see there', async () => {
+  const withPromise = (description: string, updatedAt: string) => ({
+    ...{ ...draft, updatedAt, messages: [{ role: 'assistant', text: 'Changed.' }] },
+    profile: { ...profile, description },
+  });
+  const written = [withPromise('Brews tea. Tells how long.', '3'), withPromise('Brews tea.', '4')];
+  const { store, sent } = openStore({
+    '/api/personal-agents/draft/update': () => ({ draft: written.shift() }),
+    '/api/personal-agents/draft/turn': { draft: withPromise('Tells how long.', '2') },
+    '/api/personal-agents/save': { agent },
+  });
+  await store.open({ ...draft, updatedAt: '1' } as never);
+  const turn = store.turn('Say how long');
+  store.update({ description: 'Brews tea.' }, profile);
+  await turn;
+  await vi.waitFor(() => expect(written).toHaveLength(1));
+  await store.save();
+  expect(sent('/api/personal-agents/draft/update').at(-1)).toMatchObject({
+    profile: { description: 'Brews tea.' },
+    shown: { description: 'Brews tea. Tells how long.' },
+  });
+});
+
 test('the open draft shows the name that another window has given it since', async () => {
   const named = (name: string, updatedAt: string) => ({ ...draft, updatedAt, profile: { ...profile, name } });
   const { store, sent, known } = openStore({

@@ -165,9 +165,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   };
 
   /** Only what the person has typed is written, and what they typed it over: the rest may have been changed elsewhere. */
-  function writeTyped(): Promise<void> {
+  function writeTyped({ asShown = false } = {}): Promise<void> {
     const own = edited;
     return queueTyped(async () => {
+      if (asShown) own?.hold();
       const changes = own?.changes();
       if (!own || !changes) return;
       const draft = await writeFields(changes).catch((reason) => writeAfterSave(changes, reason));
@@ -357,7 +358,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     save: () =>
       runBusy('The agent could not be saved', async () => {
         const { agent, draftId } = await queueOperation(async () => {
-          await writeTyped();
+          await writeTyped({ asShown: true });
           const body = { draftId: activeDraft().id };
           return {
             ...body,

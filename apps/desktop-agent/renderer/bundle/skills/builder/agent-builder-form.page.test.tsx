@@ -17,3 +17,21 @@ test('the form says that a change is saved only when it is', () => {
   expect(shown('The disk is full.')).toContain('The disk is full.');
   expect(document.body.textContent).not.toContain('Saved locally');
 });
+
+test('who presses "Save agent" has not left the field, so nothing unseen comes into it', () => {
+  const draft = { id: 'draft-1', agentId: null, profile: {}, messages: [] };
+  const [act, onLeave] = [vi.fn(), vi.fn()];
+  const actions = { onUpdate: act, onLeave, onSave: act, onPreview: act };
+  render(
+    <AgentBuilderForm {...{ draft: draft as never, busy: false, error: '' }} {...actions} />,
+    document.body,
+  );
+  const turnTo = (name: string) => {
+    const buttons = [...document.querySelectorAll('button')];
+    const relatedTarget = buttons.find(({ textContent }) => textContent === name) ?? null;
+    const field = document.querySelector('input');
+    field?.dispatchEvent(new FocusEvent('focusout', { bubbles: true, relatedTarget }));
+    return onLeave.mock.calls.length;
+  };
+  expect([turnTo('Save agent'), turnTo('Preview')]).toEqual([0, 1]);
+});

@@ -56,6 +56,11 @@ export function AgentBuilderForm({
     void actions.onSave().catch(ignore);
   }
 
+  /** Whoever turns to "Save agent" saves what they see: nothing comes into the field by that. */
+  function leave({ relatedTarget }: FocusEvent): void {
+    if ((relatedTarget as Partial<HTMLButtonElement> | null)?.type !== 'submit') actions.onLeave();
+  }
+
   const textField = (name: TextField, label: string, placeholder: string, rows?: number) => (
     <AgentBuilderField
       {...{ name, label, placeholder, rows }}
@@ -66,7 +71,7 @@ export function AgentBuilderForm({
   );
 
   return (
-    <form className="agent-builder-form" onSubmit={save} onFocusOut={actions.onLeave}>
+    <form className="agent-builder-form" onSubmit={save} onFocusOut={leave}>
       <header>
         <div>
           <small>Agent studio</small>
