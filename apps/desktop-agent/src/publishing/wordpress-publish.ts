@@ -22,6 +22,7 @@ export const POST_STATUSES = ['draft', 'publish'] as const;
 
 /** What a post is made of. */
 type Text = Pick<SavedContentDocument, 'title' | 'html'>;
+type Reviewed = Pick<SavedContentDocument, 'id' | 'revision' | 'title' | 'html'>;
 type Attempts = Pick<WordpressConnections, 'update' | 'listAttempts' | 'getWordpressConnection'>;
 
 /** The blog has made no post when it answers so. */
@@ -57,10 +58,7 @@ export async function publishWordpressDocument(
   if (!isOneOf(status, POST_STATUSES)) throw new Error('Choose draft or publish.');
   const { id: documentId, revision, title, html, excerpt } = document;
   const { apiBase } = blog.descriptor;
-  const connection = wordpressConnectionRevision(blog.descriptor);
-  const id = createHash('sha256')
-    .update(JSON.stringify({ connection, document: documentId, revision, status }))
-    .digest('hex');
+  const id = attemptId(blog, document, status);
   const started = {
     state: 'sending',
     startedAt: new Date().toISOString(),
@@ -189,56 +187,100 @@ export async function publishWordpressDocument(
 
 /**
  * Tells whoever is about to approve a text what became of posts whose answer was lost. One that was written anew for
- * another try is not recognised as the same post, so the blog is asked for the earlier one, and it is named once.
+ * another try is not recognised as the same post, so the blog is asked for the earlier one. It is named as long as
+ * somebody may try again, and as long as it is there when the text is like it.
  */
 export async function newsOfLostPosts(
   blogs: Attempts,
   blog: OpenedBlog,
-  { revision, title }: Pick<SavedContentDocument, 'revision' | 'title'>,
+  draft: Reviewed,
   status: string,
   load: (documentId: string) => Promise<Text>,
 ): Promise<{ readonly news: string; readonly mayBeThere: boolean }> {
   const { apiBase } = blog.descriptor;
   const lost = Object.entries(await blogs.listAttempts()).filter(([, one]) => isLostPost(one, apiBase));
-  if (lost.some(([, one]) => isLostPost(one, apiBase, revision, status))) {
+  if (lost.some(([, one]) => isLostPost(one, apiBase, draft.revision, status))) {
     return { news: `${MAY_BE_THERE} That is checked before it is sent.`, mayBeThere: true };
   }
-  const recent = lost.filter(([, one]) => one.postId === undefined && Date.now() - startOf(one) < RECENT_MS);
-  const told = await Promise.all(
-    recent.map(async ([id, attempt]) => {
-      const found = await findLostPost(blogs, blog, attempt, load).catch(() => null);
-      if (!found) return { news: UNCERTAIN, mayBeThere: true };
-      const postId = numberOf(found.post);
-      if (postId === undefined) {
-        const isAtWork = Date.now() - startOf(attempt) < AT_WORK_MS;
-        return { news: isAtWork ? UNCERTAIN : '', mayBeThere: isAtWork };
-      }
-      await blogs.update((store) => ({
-        ...store,
-        attempts: { ...store.attempts, [id]: { ...attempt, postId } },
-      }));
-      const news = `“${found.title}” is on the blog already (${textOf(found.post?.link)}): this would be another post.`;
-      return { news, mayBeThere: found.title === title };
-    }),
-  );
+  const told = await Promise.all(lost.map(tell));
   return {
     news: [...new Set(told.map(({ news }) => news))].filter(Boolean).join(' '),
-    mayBeThere: told.some(({ mayBeThere }) => mayBeThere),
+    mayBeThere: told.some(({ news, isLike }) => news !== '' && isLike),
   };
+
+  async function tell([id, attempt]: (typeof lost)[number]) {
+    const age = Date.now() - startOf(attempt);
+    const document = await load(documentOf(attempt)).catch(() => null);
+    if (!document) return { news: age < RECENT_MS ? UNCERTAIN : '', isLike: true };
+    const isLike = isAlike(document, draft);
+    if (!isLike && age > RECENT_MS) return { news: '', isLike };
+    const post = await findLostPost(blogs, blog, attempt, document).catch(() => null);
+    if (!post) {
+      const isOpen = post === null || age < AT_WORK_MS;
+      const news = `“${document.title}” may be on the blog already. Check WordPress before you make another copy of it.`;
+      return { news: isOpen ? news : '', isLike };
+    }
+    if (attempt.postId === undefined) {
+      // From now on it is known also when somebody corrects it there.
+      const known = { ...attempt, postId: Number(post.id) };
+      await blogs.update((store) => ({ ...store, attempts: { ...store.attempts, [id]: known } }));
+    }
+    return { news: beside(document, post.link), isLike };
+  }
 }
+
+/** The same for the posts that have arrived: whoever wants one corrected gets another beside it. */
+export async function newsOfEarlierPost(
+  { listAttempts }: Pick<Attempts, 'listAttempts'>,
+  blog: OpenedBlog,
+  draft: Reviewed,
+  status: string,
+  load: (documentId: string) => Promise<Text>,
+): Promise<string> {
+  const { [attemptId(blog, draft, status)]: _same, ...others } = await listAttempts();
+  const arrived = Object.values(others).flatMap((one) =>
+    one.state === 'verified' && one.apiBase === blog.descriptor.apiBase ? [one] : [],
+  );
+  for (const attempt of arrived.slice(-NEWEST).reverse()) {
+    const document = await load(documentOf(attempt)).catch(() => null);
+    if (!document || !isAlike(document, draft)) continue;
+    const { url, revision } = attempt.output;
+    const post = await findPost(blog, attempt, async () => false).catch((): JsonRecord => ({ link: url }));
+    const becomesThis = status === 'publish' && revision === draft.revision && post?.status === 'draft';
+    if (post && !becomesThis) return beside(document, post.link);
+  }
+  return '';
+}
+
+const beside = ({ title }: Text, link: unknown) =>
+  `“${title}” is on the blog already (${textOf(link)}): this would be another post.`;
+
+const isAlike = (one: Text, other: Text) => one.title === other.title || one.html === other.html;
 
 async function findLostPost(
   { getWordpressConnection }: Attempts,
   blog: OpenedBlog,
   attempt: PublishAttempt,
-  load: (documentId: string) => Promise<Text>,
-) {
-  const { documentId = '', connectionId = '', status } = attempt.state === 'sending' ? attempt : {};
-  const document = await load(documentId);
+  document: Text,
+): Promise<JsonRecord | undefined> {
+  const { connectionId = '', status } = attempt.state === 'sending' ? attempt : {};
   const sender = await getWordpressConnection(connectionId);
-  const post = await findPost(sender ?? blog, attempt, (one) => isPostOf(document, status, one));
-  return { title: document.title, post };
+  return findPost(sender ?? blog, attempt, (one) => isPostOf(document, status, one));
 }
+
+function attemptId(
+  { descriptor }: OpenedBlog,
+  { id: document, revision }: Pick<Reviewed, 'id' | 'revision'>,
+  status: string,
+): string {
+  const connection = wordpressConnectionRevision(descriptor);
+  return createHash('sha256')
+    .update(JSON.stringify({ connection, document, revision, status }))
+    .digest('hex');
+}
+
+const documentOf = (attempt: PublishAttempt) =>
+  textOf(attempt.state === 'verified' ? attempt.output.documentId : attempt.documentId);
 
 /** With a text only the attempts to publish that one. */
 function isLostPost(attempt: PublishAttempt, apiBase: string, revision?: string, status?: string): boolean {

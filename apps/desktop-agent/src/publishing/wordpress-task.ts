@@ -20,7 +20,7 @@ import {
   waiting,
 } from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
-import { newsOfLostPosts, POST_STATUSES } from './wordpress-publish.ts';
+import { newsOfEarlierPost, newsOfLostPosts, POST_STATUSES } from './wordpress-publish.ts';
 
 const action = PUBLISH;
 
@@ -91,14 +91,12 @@ export async function prepareWordpressTask(
     ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
-  const { news, mayBeThere } = await newsOfLostPosts(
-    blogs,
-    blog,
-    draft,
-    requestedStatus,
-    loadContentDocument,
-  );
-  const message = `Review “${draft.title}” for ${label} (${destination}). ${[outcome, news].filter(Boolean).join(' ')}`;
+  const asked = [blogs, blog, { ...draft, id: documentId }, requestedStatus, loadContentDocument] as const;
+  const [{ news, mayBeThere }, earlier] = await Promise.all([
+    newsOfLostPosts(...asked),
+    newsOfEarlierPost(...asked),
+  ]);
+  const message = `Review “${draft.title}” for ${label} (${destination}). ${[outcome, news, earlier].filter(Boolean).join(' ')}`;
   return {
     ...waiting('permission_required', message),
     ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed } },
@@ -119,6 +117,7 @@ export async function prepareWordpressTask(
       ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
       ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },
       ...(mayBeThere && { mayBeThere }),
+      ...(earlier && { isAnother: true }),
     },
   };
 }

@@ -131,12 +131,14 @@ test('a post whose reply was lost is never made again, and one that was refused 
     outcomeUnknown: true,
     message: expect.stringContaining('may already be on the blog'),
   });
-  const rewritten = { title: 'Tom & Jerry', body: 'Written anew.' };
-  const review = await prepareWordpressTask(tools, content, { source: rewritten, status: 'publish' });
-  expect(review).toMatchObject({
-    message: expect.stringContaining('on the blog already (https://blog.test/notes/1)'),
-    approvalPreview: { mayBeThere: true },
-  });
+  // Whoever has changed the text once may do so again before approving it.
+  for (const body of ['Written anew.', 'Written once more.']) {
+    const source = { title: 'Tom & Jerry', body };
+    expect(await prepareWordpressTask(tools, content, { source, status: 'publish' })).toMatchObject({
+      message: expect.stringContaining('on the blog already (https://blog.test/notes/1)'),
+      approvalPreview: { mayBeThere: true },
+    });
+  }
   const other = { title: 'Tea', body: 'Another post.' };
   const next = await prepareWordpressTask(tools, content, { source: other, status: 'publish' });
   expect(next.approvalPreview).not.toHaveProperty('mayBeThere');
@@ -221,6 +223,33 @@ test('a draft is published as it stands, also when the conversation only calls i
     output: { postId: 1 },
   });
   expect(posts).toMatchObject([{ status: 'publish' }]);
+});
+
+test('who corrects a post is told that another one comes beside it, as long as the first is there', async () => {
+  const { posts, answer } = createBlog();
+  const { publish, tools, content } = await openPublishing(play(answer));
+  const review = async (title: string, body: string, status = 'publish') => {
+    const asked = await prepareWordpressTask(tools, content, { source: { title, body }, status });
+    return { plan: asked.wordpressPlan as JsonRecord, news: asked.message?.split('. ').at(-1), asked };
+  };
+  const beside = '“Fair” is on the blog already (https://blog.test/notes/1): this would be another post.';
+  await publish((await review('Fair', 'On Monday.', 'draft')).plan);
+  // That draft becomes the post.
+  expect((await review('Fair', 'On Monday.')).asked.approvalPreview).not.toHaveProperty('isAnother');
+  Object.assign(posts[0]!, { status: 'publish' });
+  for (const [title, body] of [
+    ['Fair', 'On Tuesday.'],
+    ['Fair', 'On Wednesday.'],
+    ['Great Fair', 'On Monday.'],
+  ] as const) {
+    expect(await review(title, body)).toMatchObject({
+      news: beside,
+      asked: { approvalPreview: { isAnother: true } },
+    });
+  }
+  expect((await review('Tea', 'Every day.')).asked.approvalPreview).not.toHaveProperty('isAnother');
+  Object.assign(posts[0]!, { status: 'trash' });
+  expect((await review('Fair', 'On Tuesday.')).asked.approvalPreview).not.toHaveProperty('isAnother');
 });
 
 test('a post that never reached the blog is sent again once the blog cannot be at work on it', async () => {

@@ -49,7 +49,7 @@ export function describe(preview: Preview, toWhom: readonly string[]): Proposal 
 }
 
 function post(preview: Preview): Proposal {
-  const { title, status, document, destination, destinationLabel, mayBeThere } = preview;
+  const { title, status, document, destination, destinationLabel, mayBeThere, isAnother } = preview;
   const isPublic = status === 'publish';
   return {
     heading: isPublic ? 'Public post' : 'WordPress draft',
@@ -60,6 +60,7 @@ function post(preview: Preview): Proposal {
     },
     content: <IsolatedPreview title="Full post preview" html={textOf(membersOf(document).html)} />,
     label: isPublic ? 'Publish post' : 'Save draft',
+    ...(isAnother === true && { note: 'The earlier post stays on the blog beside it.' }),
     // The answer to an earlier try was lost.
     ...(mayBeThere === true && { note: 'It may already be on the blog.' }),
   };
