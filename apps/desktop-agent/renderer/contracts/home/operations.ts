@@ -1,14 +1,18 @@
 import type { TaskResult } from '../tasks/task-turn.ts';
 import type { SpaceDeparture } from './spaces.ts';
 
+export interface BegunTurn {
+  /** Named by the first turn only. */
+  readonly todoId?: string | undefined;
+  readonly message: string;
+  /** What the conversation stood at. */
+  readonly previous?: TaskResult | null | undefined;
+}
+
 /** The user's to-dos, as far as tasks work on them. Tasks that work on none can be told of, too. */
 export interface TodoOperations {
   openTasksPage(): Promise<void>;
-  /** The to-do is named by the first turn only. */
-  taskBegan(
-    taskId: string,
-    turn: { readonly todoId?: string | undefined; readonly message: string },
-  ): Promise<void>;
+  taskBegan(taskId: string, turn: BegunTurn): Promise<void>;
   taskEnded(taskId: string, result: TaskResult): Promise<void>;
   taskCancelled(taskId: string): Promise<void>;
 }

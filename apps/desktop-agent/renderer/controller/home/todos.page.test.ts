@@ -4,7 +4,7 @@ import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createTodoOperations } from './todos.ts';
 
-function openQueue(standing: Partial<TodoRecord>, stillWaits = false) {
+function openQueue(standing: Partial<TodoRecord>, stillWaits = false, said: readonly string[] = []) {
   const todo = { id: 'todo', title: 'Order badges', taskHistoryId: 'task', error: null, ...standing };
   const report = vi.fn(async (_id: string, status: string, { error = null }: { error?: string | null }) => {
     Object.assign(todo, { status, error });
@@ -14,7 +14,9 @@ function openQueue(standing: Partial<TodoRecord>, stillWaits = false) {
   });
   vi.stubGlobal('OrvanApi', { json: async () => ({ todos: [{ ...todo }] }) });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const page = { stores: {}, documents: { onRoute() {} }, document: { isInternal: true } };
+  const messages = said.map((text) => ({ role: 'user', text }));
+  const stores = { tabs: { get: () => ({ snapshot: { messages } }) } };
+  const page = { stores, documents: { onRoute() {} }, document: { isInternal: true } };
   return { todo, operations: createTodoOperations(page as unknown as PageParts) };
 }
 
@@ -44,6 +46,47 @@ test.each([
   expect(todo.status).toBe('running');
   await operations.taskEnded('task', result);
   expect(todo).toMatchObject({ status: expected, error: expected === 'failed' ? error : null });
+});
+
+const asked = (action?: string) => {
+  const execution = { reason: 'clarification_required' };
+  return { status: 'needs_input', pendingTask: action ? { action } : null, execution } as TaskResult;
+};
+const beside = { ...deed, details: { data: { relationship: 'new_task' } } } as TaskResult;
+
+test.each([
+  ['The blue ones', asked(), words(), 'done'],
+  ['The blue ones', asked(), beside, 'done'],
+  ['Which are there?', asked(), words(), 'needs_input'],
+  ['Forget it', asked(), words(), 'needs_input'],
+  ['Thank you', asked('send_email'), words(), 'needs_input'],
+  ['What time is it?', asked('send_email'), beside, 'needs_input'],
+  ['Yes', asked('send_email'), deed, 'done'],
+] as const)(
+  'a to-do that has asked something and then hears "%s"',
+  async (message, previous, result, expected) => {
+    const { todo, operations } = openQueue({ status: 'needs_input' });
+    await operations.taskBegan('task', { message, previous });
+    await operations.taskEnded('task', result);
+    expect(todo.status).toBe(expected);
+  },
+);
+
+test('a to-do still waits when the turn that asked ends after the next one has begun', async () => {
+  const { todo, operations } = openQueue({ status: 'needs_input' });
+  await operations.taskBegan('task', { message: 'Will he get a mail?' });
+  await operations.taskEnded('task', { ...asked(), mode: 'agent_turn' });
+  await operations.taskEnded('task', words('related_request'));
+  expect(todo.status).toBe('needs_input');
+});
+
+test.each([
+  [['Order badges'], 'done'],
+  [['Order badges', 'Thank you'], 'needs_input'],
+])('a page that has not seen the turn begin after %j', async (said, expected) => {
+  const { todo, operations } = openQueue({ status: 'running' }, true, said);
+  await operations.taskEnded('task', words());
+  expect(todo.status).toBe(expected);
 });
 
 test('a to-do of which one of several proposals was refused still waits', async () => {

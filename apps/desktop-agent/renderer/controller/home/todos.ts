@@ -1,7 +1,8 @@
 import { textOf } from '#shared/checks.ts';
 import type { ReportedTodoStatus, TodoRecord } from '#shared/home/contract.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
-import type { TodoOperations } from '../../contracts/home/operations.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import type { BegunTurn, TodoOperations } from '../../contracts/home/operations.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -55,8 +56,29 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     if (await page.navigation.handleHomeNavigation()) page.stores.view.startInput?.focus();
   }
 
-  /** The to-dos that were open when their conversation was asked something more, as they stood then. */
+  /** What was said last in the conversations of open to-dos. An earlier turn may end only after that. */
   const followUps = new Map<string, Promise<FollowUp | undefined>>();
+
+  async function followUpOn(
+    taskId: string,
+    { message, previous }: Omit<BegunTurn, 'todoId'>,
+    earlier?: Promise<FollowUp | undefined>,
+  ): Promise<FollowUp | undefined> {
+    const todo = await openTodoOf(taskId);
+    const question = previous?.status === 'needs_input' ? previous : (await earlier)?.question;
+    return todo && { todo, message, question };
+  }
+
+  /** A page that was loaded since, or is another window's, has not seen the turn begin. */
+  async function unseenFollowUp(taskId: string): Promise<FollowUp | undefined> {
+    const messages = tabs.get(taskId)?.snapshot?.messages ?? [];
+    const [, ...said] = messages.filter(({ role }) => role === 'user');
+    const message = said.at(-1)?.text;
+    const followUp = message ? await followUpOn(taskId, { message }) : undefined;
+    if (followUp?.todo.status !== 'running') return followUp;
+    const waits = followUp.todo.workflowRunId || feature('proposals').isWaiting(taskId);
+    return { ...followUp, todo: { ...followUp.todo, status: waits ? 'needs_input' : 'pending' } };
+  }
 
   async function reportOn(
     taskId: string,
@@ -86,15 +108,15 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 
   return Object.freeze<TodoOperations>({
     openTasksPage,
-    async taskBegan(taskId, { todoId, message }) {
-      const followUp = todoId ? undefined : openTodoOf(taskId).then((todo) => todo && { todo, message });
+    async taskBegan(taskId, { todoId, ...turn }) {
+      const earlier = followUps.get(taskId)?.catch(() => undefined);
+      const followUp = todoId ? undefined : followUpOn(taskId, turn, earlier);
       if (followUp) followUps.set(taskId, followUp);
       const id = todoId || (await followUp)?.todo.id;
       if (id) await reportOn(taskId, 'running', { todoId: id });
     },
     async taskEnded(taskId, result) {
-      const followUp = await followUps.get(taskId)?.catch(() => undefined);
-      followUps.delete(taskId);
+      const followUp = await (followUps.get(taskId) ?? unseenFollowUp(taskId)).catch(() => undefined);
       if (followUp && isAside(followUp, result)) {
         const { id, status, error } = followUp.todo;
         // An automation that was called off has said itself how its to-do stands.
@@ -117,8 +139,11 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 }
 
 interface FollowUp {
+  /** As it stood before. */
   readonly todo: TodoRecord;
   readonly message: string;
+  /** What the person had been asked. */
+  readonly question?: TaskResult | null | undefined;
 }
 
 /** A conversation works on its to-do until that is done, however many turns it takes. */
@@ -129,13 +154,23 @@ async function openTodoOf(taskId: string): Promise<TodoRecord | undefined> {
 }
 
 /**
- * Who asks why it failed, says thank you or wants a poem meanwhile gets words, and the to-do is no nearer to its end.
- * Words do end it when it waited for an answer, or when it is asked for once more.
+ * A to-do is done by what it asks for, and by nothing beside it: who wants to know why it failed, says thank you or has
+ * something else done meanwhile is no nearer to its end.
  */
-function isAside({ todo, message }: FollowUp, result: TaskResult): boolean {
-  if (result.mode !== 'chat' || statusOf(result) !== 'done') return false;
-  return result.details?.data?.relationship !== 'continue_pending' && message.trim() !== todo.title;
+function isAside({ todo, message, question }: FollowUp, result: TaskResult): boolean {
+  const { relationship } = result.details?.data ?? {};
+  if (statusOf(result) !== 'done' || relationship === 'continue_pending') return false;
+  if (message.trim() === todo.title) return false;
+  const isTalk = result.mode === 'chat';
+  if (todo.status !== 'needs_input') return isTalk;
+  // Of what waits, the planner says whether a message goes on with it. A step that was approved needs no planner.
+  if (question?.pendingTask || todo.workflowRunId) return isTalk || Boolean(relationship);
+  const isAnswer = question?.execution?.reason === 'clarification_required' && tells(message);
+  return isTalk && !isAnswer;
 }
+
+/** Neither asks back nor calls it off. */
+const tells = (message: string): boolean => !/[?？؟]\s*$/.test(message) && !beginsWithNo(message);
 
 function statusOf(result: TaskResult): ReportedTodoStatus {
   if (isUserStoppedResult(result) || result.execution?.reason === 'proposal_refused') return 'pending';

@@ -40,8 +40,9 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
   /** False when the document was closed before anything was asked. */
   async function start(turn: DocumentTurn): Promise<boolean> {
     const { taskId, entry, working, privateSession, options, isFollowUp, displayText: message } = turn;
+    const previous = entry.result as TaskResult | null | undefined;
     if (!privateSession && (options.todoId || isFollowUp))
-      void page.todos.taskBegan(taskId, { todoId: options.todoId, message }).catch(() => null);
+      void page.todos.taskBegan(taskId, { todoId: options.todoId, message, previous }).catch(() => null);
     page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
     // What can't be saved is asked all the same: its answer tells of the trouble.
     if (turn.isDocumentOpen())

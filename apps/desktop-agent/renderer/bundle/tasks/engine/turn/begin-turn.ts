@@ -17,7 +17,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     const entry = historyEntry(turn, taskId, turnId, siteUrl, tab);
     const previous = tab?.snapshot?.result as TaskResult | null | undefined;
     const working = parts.workingTaskResult(previous, turn.execution?.jobSearchState, turn.execution);
-    const persisted = persistWorkingTurn(turn, entry, working);
+    const persisted = persistWorkingTurn(turn, entry, working, previous);
 
     return {
       ...turn,
@@ -61,12 +61,15 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     { privateSession, options: { todoId }, isFollowUp, displayText: message }: PreparedTurn,
     entry: TaskHistoryEntry,
     working: TaskResult,
+    previous: TaskResult | null | undefined,
   ): Promise<unknown> {
     const saved = { ...entry, result: working };
     taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
     return Promise.allSettled([
       // How a private turn ends is told to nobody, so neither is its beginning.
-      !privateSession && (todoId || isFollowUp) && page.todos.taskBegan(entry.id, { todoId, message }),
+      !privateSession &&
+        (todoId || isFollowUp) &&
+        page.todos.taskBegan(entry.id, { todoId, message, previous }),
       !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),
     ]);
   }
