@@ -43,6 +43,8 @@ export interface LiveView {
   pretenders: number;
   /** The document that told last that it has the keyboard. */
   keyboardIn: Frame | undefined;
+  /** The id of the view that counted as having it until this one told so; 0 without one. */
+  keyboardFrom: number;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */
   writtenIn: Frame | undefined;
   /** Its next document is on the way. Until that is there the engine holds back all that is said to the page. */

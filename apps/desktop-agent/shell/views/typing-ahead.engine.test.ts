@@ -206,6 +206,21 @@ test('a key tells where the keyboard is, also when its document arrived there wi
   await expect.poll(() => window.page.state.focused).toBe(true);
 });
 
+test('a document that tells that it has the keyboard, and at once that it has not, takes it from nobody', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  const moves: string[] = [];
+  for (const change of ['focus', 'blur'] as const) letter.on(change, () => moves.push(change));
+  // As one that arrives on a busy machine.
+  for (const enabled of [true, false])
+    await sessions.session(letter).send('Emulation.setFocusEmulationEnabled', { enabled });
+  await expect.poll(() => moves).toEqual(['focus', 'blur']);
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  expect([letter.state.focused, window.state.focused]).toEqual([false, true]);
+});
+
 test('a page that only keeps what is typed leaves the keyboard to the view that is given it meanwhile', async () => {
   await using pages = await openFieldInEach();
   const { letter } = pages;

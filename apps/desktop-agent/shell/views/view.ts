@@ -116,6 +116,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     keyRules: [],
     pretenders: 0,
     keyboardIn: undefined,
+    keyboardFrom: 0,
     writtenIn: undefined,
     awaitsDocument: false,
     historyKnown: undefined,

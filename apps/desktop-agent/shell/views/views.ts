@@ -120,7 +120,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       gotKeyboard(live, frame);
     }
     // Of documents in different processes one may tell first that it has it, and only then the other that it lost it.
-    else if (keyboardIn === frame || keyboardIn.detached) changeFocus(live, false);
+    else if (keyboardIn === frame || keyboardIn.detached) {
+      changeFocus(live, false);
+      void returnToFormer(live);
+    }
     if ((change === 'focus') === !frame.parent) void returnToFrame(live);
   }
 
@@ -137,8 +140,22 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (!live.state.current.focused)
       live.own.link.command('gotKeyboard', String(live.view.id)).catch(() => {});
     changeFocus(live, true);
-    for (const other of views.values())
-      if (other !== live && other.own === live.own) changeFocus(other, false);
+    for (const other of besides(live)) {
+      if (other.state.current.focused) live.keyboardFrom = other.id;
+      changeFocus(other, false);
+    }
+  }
+
+  const besides = ({ own, id }: LiveView) =>
+    [...views.values()].filter((other) => other.own === own && other.id !== id);
+
+  /** A document that arrives may tell that it has the keyboard, and at once that it hasn't: nobody else has lost it then. */
+  async function returnToFormer(live: LiveView): Promise<void> {
+    const former = views.get(live.keyboardFrom);
+    if (!former || former.pretenders > 0) return;
+    const hasKeyboard = await former.frames.main.call(hasFocus, []).catch(() => false);
+    const isFree = [live, ...besides(live)].every(({ state }) => !state.current.focused);
+    if (hasKeyboard && isFree && former.own === live.own) gotKeyboard(former);
   }
 
   function create(inside: OwnWindow, options: ViewOptions, kind: ViewKind = {}): Promise<LiveView> {
@@ -213,6 +230,9 @@ async function returnToFrame(live: LiveView): Promise<void> {
   const isFree = await live.frames.main.call(hasFreeKeyboard, []).catch(() => false);
   if (isFree && live.writtenIn === writtenIn) writtenIn.send(PAGE_CHANNEL);
 }
+
+/** Runs in the page. */
+const hasFocus = () => document.hasFocus();
 
 /** Runs in the page. */
 function hasFreeKeyboard(): boolean {
