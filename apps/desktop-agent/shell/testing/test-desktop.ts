@@ -11,6 +11,12 @@ export const hasTestDesktop = hasPrograms('Xvfb', 'openbox', 'xdotool');
 export const xdotool = async (...args: string[]) =>
   (await promisify(execFile)('xdotool', args)).stdout.trim();
 
+/**
+ * Gives the desktop's keyboard keys for accents. A key that it lacks `xdotool` adds only for the moment of its press,
+ * and the engine on a busy machine reads the letter after that.
+ */
+export const addAccentKeys = () => promisify(execFile)('setxkbmap', ['us', '-variant', 'intl']);
+
 /** An X11 desktop with a window manager that nobody sees, until the test is over. */
 export async function startTestDesktop(): Promise<void> {
   const display = spawn('Xvfb', ['-displayfd', '1', '-noreset'], { stdio: ['ignore', 'pipe', 'ignore'] });

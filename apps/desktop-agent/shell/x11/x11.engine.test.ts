@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
+import { addAccentKeys, hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
 
@@ -66,6 +66,7 @@ test.skipIf(!hasTestDesktop)(
 test.skipIf(!hasTestDesktop)('whoever comes back to a page can begin with an accent', async () => {
   await using started = await startOnDisplay();
   const { typing: window, shell } = started;
+  await addAccentKeys();
   const bounds = { x: 0, y: 0, width: 400, height: 300 };
   const open = async () => {
     const view = await shell.views.create({ window, partition: 'web', bounds, visible: true });
@@ -73,13 +74,19 @@ test.skipIf(!hasTestDesktop)('whoever comes back to a page can begin with an acc
     return view;
   };
   const [letter, other] = [await open(), await open()];
-  for (const view of [letter, other, letter]) {
+  const twoFrames = `new Promise((resolve) =>
+    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve))))`;
+  for (const [view, text] of [
+    [letter, 'éa'],
+    [other, 'éa'],
+    [letter, 'éaéa'],
+  ] as const) {
     await view.focus();
     await expect.poll(() => view.state.focused).toBe(true);
-    await xdotool('sleep', '0.3', 'key', 'dead_acute', 'key', 'e', 'key', 'a');
+    await view.evaluate(twoFrames);
+    await xdotool('key', 'dead_acute', 'key', 'e', 'key', 'a');
+    await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe(text);
   }
-  const typed = () => letter.evaluate('document.querySelector("textarea").value');
-  await expect.poll(typed).toBe('éaéa');
 });
 
 test.skipIf(!hasTestDesktop)(
