@@ -46,6 +46,8 @@ export type JobSearchProgress =
 
 export interface JobSearchSchedule extends JobSearchInputs, JobSearchTiming {
   readonly cadence: JobSearchCadence;
+  /** The conversation in which it was made. */
+  readonly taskId?: string | null;
   /** ISO times. */
   readonly nextRunAt: string | null;
   readonly lastRunAt: string | null;

@@ -1,4 +1,4 @@
-// What the person looks for. It has one owner, so that a conversation, its panel and the automatic search agree, also
+// What the person looks for in each conversation. It has one owner, so that the conversation and its panel agree, also
 // when a wish is changed in the panel beside a turn that changes others.
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -26,6 +26,11 @@ interface WishesDocument {
   readonly conversations: readonly { readonly taskId: string | null; readonly inputs: JobSearchInputs }[];
 }
 
+export interface WishesChange {
+  readonly shown: JobSearchInputs;
+  readonly wanted: JobSearchInputs;
+}
+
 const MOST_CONVERSATIONS = 20;
 
 const store: VersionedStoreOptions<WishesDocument> = {
@@ -41,7 +46,7 @@ const store: VersionedStoreOptions<WishesDocument> = {
 
 const wishesFile = (root: string) => join(resumesFolder(root), 'wishes.json');
 
-/** What the person looks for now, whatever the conversation. Null before they ever said. */
+/** What the person spoke of last, whatever the conversation. Null before they ever said. */
 export async function latestWishes(root: string): Promise<JobSearchInputs | null> {
   const { conversations } = await readVersionedStore(wishesFile(root), store);
   return withRemainingResume(root, conversations.at(-1)?.inputs);
@@ -61,7 +66,7 @@ export async function wishesOfTask(root: string, taskId: string | null): Promise
 export async function keepWishes(
   root: string,
   taskId: string | null,
-  { shown, wanted }: { readonly shown: JobSearchInputs; readonly wanted: JobSearchInputs },
+  { shown, wanted }: WishesChange,
   limits: PreferenceLimits,
 ): Promise<JobSearchInputs> {
   // It is often the first file there, and only its owner may enter.

@@ -1,4 +1,5 @@
 // What the agent's panel beside the conversation shows of a job search: the wishes, the background and the schedule.
+import { listOf } from '#shared/checks.ts';
 import type { JobSearchSchedule } from '#shared/jobs/job-search.ts';
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
 import type { JobSearchView } from '../../contracts/jobs/job-search-chat.ts';
@@ -108,14 +109,19 @@ function fieldsOf({ state }: JobSearchView): AgentPanelField[] {
 }
 
 function scheduleOf({ state }: JobSearchView): AgentPanelSchedule {
-  const { schedule, scheduleError, stage, presentation } = state;
+  const { inputs, schedule, scheduleError, stage, presentation } = state;
   const { scheduleChoices = [], scheduleDisabled, scheduleNote } = presentation ?? {};
   const { cadence = '', time, timeZone, weekday, nextRunAt, lastRunAt } = schedule ?? {};
   const day = cadence === 'weekly' ? WEEKDAYS[weekday ?? -1] : undefined;
+  const [searched, here] = [schedule, inputs].map((wishes) =>
+    [wishes?.roles, wishes?.locations].flatMap(listOf).join(', '),
+  );
+  // It may have been made in another conversation.
+  const others = CADENCES[cadence] && searched !== here && searched;
   const loaded = schedule === undefined ? 'Loading schedule…' : (CADENCES[cadence] ?? 'Only when I ask');
   return {
     status: scheduleError ? 'Schedule unavailable' : loaded,
-    timingLabel: time && [time, timeZone, day].filter(Boolean).join(' · '),
+    timingLabel: [time, time && timeZone, time && day, others].filter(Boolean).join(' · '),
     nextRunAt,
     lastRunAt,
     value: { cadence: schedule === null ? 'off' : cadence, time, timeZone, weekday },

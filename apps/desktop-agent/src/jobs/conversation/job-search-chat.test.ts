@@ -3,11 +3,13 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
 import { resumesFolder } from '#common/documents/saved-files.ts';
+import { membersOf } from '#shared/checks.ts';
 import type { JobSearchChatReply, JobSearchChatRequest, JobSearchState } from '#shared/jobs/job-search.ts';
 import { examplePolicy } from '#shared/policy/example/example-policy.ts';
 import { dispatchDesktopRequest } from '../../runtime/dispatch.ts';
 import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 import { createJobSearchRouteHandler, type JobSearchRouteTools } from '../job-search-routes.ts';
+import { changeSchedule } from '../schedule/schedule-store.ts';
 
 const { copy } = examplePolicy().jobSearchPresentation;
 const job = { title: 'Designer', company: 'Acme', applyUrl: 'https://acme.example/jobs/1' };
@@ -155,7 +157,7 @@ test('a password in what the person told of their work stays there, but in no fi
 });
 
 test('wishes changed in the panel and by a message at the same time all hold, also for the schedule', async () => {
-  const { ask, understand, get, post, inputs, startAfresh } = await openConversation();
+  const { ask, understand, get, post, inputs, startAfresh, rootDir } = await openConversation();
   const taskId = 'task';
   const scheduled = async () => (await get('/api/job-search/schedule')).body.schedule;
   await ask({ taskId });
@@ -182,10 +184,20 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   await ask({ taskId, choice: 'edit_preferences' });
   expect(inputs()).toMatchObject(both);
 
+  // Whoever looks for something else once still gets the jobs of the schedule.
   startAfresh();
   await ask({ taskId: 'another' });
-  await ask({ taskId: 'another', preferenceUpdates: { locations: ['Lyon'] } });
-  expect(await scheduled()).toMatchObject({ locations: ['Lyon'], experience: both.experience });
+  await ask({ taskId: 'another', preferenceUpdates: { roles: ['Pilot'], locations: ['Lyon'] } });
+  const schedule = await scheduled();
+  expect(schedule).toMatchObject({ roles: ['Designer'], ...both });
+
+  const lastTaskId = 'job-search-1';
+  await changeSchedule(rootDir, String(membersOf(schedule).revision), { lastTaskId });
+  startAfresh();
+  await ask({ taskId: lastTaskId });
+  expect(inputs()).toMatchObject({ roles: ['Designer'], ...both });
+  await ask({ taskId: lastTaskId, preferenceUpdates: { locations: ['Turin'] } });
+  expect(await scheduled()).toMatchObject({ roles: ['Designer'], locations: ['Turin'] });
 });
 
 test('a message that the person has stopped changes no wish', async () => {

@@ -34,7 +34,11 @@ import {
   requirePreferenceLimits,
   selectedResumeId,
 } from '../preferences.ts';
-import { configureJobSearchSchedule, getJobSearchSchedule } from '../schedule/schedule-store.ts';
+import {
+  changeWishes,
+  configureJobSearchSchedule,
+  getJobSearchSchedule,
+} from '../schedule/schedule-store.ts';
 import { validateScheduleTime } from '../schedule/schedule-time.ts';
 import { latestProfileFile, readProfile } from '../search/candidate-profile.ts';
 import { formatUnverifiedJobs } from '../search/results-markdown.ts';
@@ -45,7 +49,7 @@ import {
   type JobSearchTools,
   type RunJobSearch,
 } from '../search/run-job-search.ts';
-import { keepWishes, latestWishes, mergeWishes, wishesOfTask } from '../wishes.ts';
+import { latestWishes, mergeWishes, wishesOfTask } from '../wishes.ts';
 import { type ChatRequest, isGovernedChoice, readChatRequest } from './chat-request.ts';
 import {
   compactJobSearchConversation,
@@ -98,7 +102,7 @@ export function createJobSearchChat(
     const { changes, isLinkRefused } = await savePreferenceUpdates(request.preferenceUpdates);
     const isChanged = state !== null && Object.keys(changes).length > 0;
     const inputs = isChanged
-      ? await keepWishes(rootDir, taskId, { shown, wanted: { ...shown, ...changes } }, limits())
+      ? await changeWishes(rootDir, taskId, { shown, wanted: { ...shown, ...changes } }, limits())
       : ((await wishesOfTask(rootDir, taskId)) ?? {
           ...shown,
           resumeId: await remainingResumeId(rootDir, shown),
@@ -149,15 +153,17 @@ export function createJobSearchChat(
     return { changes, isLinkRefused };
   }
 
-  /** Begins with what the person last looked for. */
+  /** Begins with what the person last looked for, and beside the results of the schedule with what that looks for. */
   async function open(turn: Turn, changes: JobSearchInputs): Promise<JobSearchChatReply> {
     const own = await wishesOfTask(rootDir, turn.taskId);
-    const last = own ?? (await latestWishes(rootDir)) ?? (await searchedWishes(turn));
+    const { taskId, schedule } = turn;
+    const scheduled = taskId && taskId === schedule?.lastTaskId && readJobSearchInputs(schedule, limits());
+    const last = own || scheduled || (await latestWishes(rootDir)) || (await searchedWishes(turn));
     // The address may have been corrected since.
     const { linkedinUrl } = await getSavedJobSearchPreferences(rootDir);
     const known = { ...last, linkedinUrl };
     const wanted = mergeWishes({}, changes, known, limits());
-    const inputs = await keepWishes(rootDir, turn.taskId, { shown: known, wanted }, limits());
+    const inputs = await changeWishes(rootDir, turn.taskId, { shown: known, wanted }, limits());
     const opened = { ...turn, inputs: withWishes(inputs), request: { ...turn.request, message: '' } };
     const { returning, welcome } = turn.workflow.targets;
     const first = await (opened.inputs.preferences
@@ -178,7 +184,7 @@ export function createJobSearchChat(
 
   /** Whatever the person changes is kept at once, long before a search has ended. */
   async function change(turn: Turn, wanted: JobSearchInputs): Promise<Turn> {
-    const inputs = await keepWishes(rootDir, turn.taskId, { shown: turn.inputs, wanted }, limits());
+    const inputs = await changeWishes(rootDir, turn.taskId, { shown: turn.inputs, wanted }, limits());
     return { ...turn, inputs: withWishes(inputs) };
   }
 

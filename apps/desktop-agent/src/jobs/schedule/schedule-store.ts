@@ -1,6 +1,7 @@
 // The person's automatic search, and the finished runs that the page has not told of yet.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
 import { resumesFolder } from '#common/documents/saved-files.ts';
 import {
@@ -27,7 +28,7 @@ import {
   remainingResumeId,
   selectedResumeId,
 } from '../preferences.ts';
-import { keepWishes, latestWishes } from '../wishes.ts';
+import { keepWishes, mergeWishes, type WishesChange } from '../wishes.ts';
 import { isCadence, nextScheduleRun, validateScheduleTime } from './schedule-time.ts';
 
 type ScheduleDocument = Pick<JobSearchScheduleStore, 'schedule' | 'notifications'>;
@@ -46,7 +47,7 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
   },
 };
 
-/** A saved schedule has wishes of its own, which count only as long as no others are kept. */
+/** For what a change leaves out. */
 const NO_WISHES: EveryMember<Omit<JobSearchInputs, 'resumeId'>> = {
   preferences: '',
   roles: [],
@@ -75,14 +76,34 @@ export async function untilScheduleIsOff<Result>(
   }
 }
 
-/** The schedule with what the person looks for now, not with what they looked for when they saved it. */
 export async function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
   const saved = await readVersionedStore(scheduleFile(root), store);
   const { schedule } = saved;
   if (!schedule) return saved;
-  const wishes = await latestWishes(root);
-  if (wishes) return { ...saved, schedule: { ...schedule, ...NO_WISHES, ...wishes } };
   return { ...saved, schedule: { ...schedule, resumeId: await remainingResumeId(root, schedule) } };
+}
+
+/**
+ * Keeps what the person changes in a conversation. The schedule follows where it was made, and beside its last results;
+ * whoever looks for something else elsewhere leaves it alone.
+ */
+export async function changeWishes(
+  root: string,
+  taskId: string | null,
+  change: WishesChange,
+  limits: PreferenceLimits,
+): Promise<JobSearchInputs> {
+  const { shown, wanted } = change;
+  const inputs = await keepWishes(root, taskId, change, limits);
+  if (isDeepStrictEqual(shown, wanted)) return inputs;
+  await updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => {
+    const isFollowed =
+      taskId === (schedule?.taskId ?? null) || (taskId !== null && taskId === schedule?.lastTaskId);
+    if (!schedule || !isFollowed) return { schedule, notifications };
+    const wishes = mergeWishes(shown, wanted, readJobSearchInputs(schedule, limits), limits);
+    return { schedule: { ...schedule, ...NO_WISHES, ...wishes }, notifications };
+  });
+  return inputs;
 }
 
 /** Saves what the person chose; `given` may come from anywhere. Fails in words for them, and changes nothing then. */
@@ -93,6 +114,7 @@ export async function configureJobSearchSchedule(
   now = Date.now(),
 ): Promise<JobSearchScheduleStore> {
   const { cadence } = given;
+  const taskId = textOf(given.taskId) || null;
   if (!isCadence(cadence)) throw new Error('Choose off, daily, or weekly.');
   const inputs = readJobSearchInputs(given, limits);
   const preferences = composeJobSearchPreferences(inputs, limits);
@@ -121,11 +143,12 @@ export async function configureJobSearchSchedule(
     experience,
   } satisfies EveryMember<JobSearchInputs>);
   if (cadence !== 'off') {
-    await keepWishes(root, textOf(given.taskId) || null, { shown: inputs, wanted: inputs }, limits);
+    await keepWishes(root, taskId, { shown: inputs, wanted: inputs }, limits);
   }
   const saved = await updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
     schedule: {
       cadence,
+      taskId,
       ...wanted,
       ...timing,
       nextRunAt,

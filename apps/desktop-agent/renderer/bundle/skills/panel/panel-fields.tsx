@@ -116,6 +116,7 @@ function TokenListField({ field, panel, updates }: FieldProps) {
   const [typed = '', changeTyped] = usePanelDraft<string>(panel, `${id}: typed`);
   const [added = NONE, changeAdded] = usePanelDraft<readonly string[]>(panel, `${id}: added`);
   const [tried, setTried] = useState(NONE);
+  const box = useRef<HTMLInputElement>(null);
   const waiting = added.filter((token) => !saved.some((known) => isSameToken(known, token)));
   const tokens = [...saved, ...waiting];
   const isFull = tokens.length >= maxItems;
@@ -138,6 +139,8 @@ function TokenListField({ field, panel, updates }: FieldProps) {
     if (!token || isFull || tokens.some((known) => isSameToken(known, token))) return;
     changeTyped(() => undefined);
     changeAdded((newest = NONE) => [...newest, token]);
+    // A pressed button is disabled from now on, and would take the next letters along.
+    box.current?.focus();
   }
 
   function remove(token: string): void {
@@ -172,6 +175,7 @@ function TokenListField({ field, panel, updates }: FieldProps) {
       )}
       <form className="agent-token-entry" onSubmit={add}>
         <input
+          ref={box}
           name={id}
           className="ui-field"
           aria-label={`Add ${label}`}

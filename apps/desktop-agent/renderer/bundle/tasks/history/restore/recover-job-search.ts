@@ -24,7 +24,7 @@ export async function recoverJobSearch(
   const isInterrupted = actionFrom(entry.presentation?.action) === 'job_search_chat' && isLeftEmpty(result);
   if (isGoingOn || !(isScheduled || isInterrupted)) return loaded;
 
-  const reply = await page.jobSearch.request({}).catch(() => null);
+  const reply = await page.jobSearch.request({ taskId: entry.id }).catch(() => null);
   const state = reply?.execution?.jobSearchState;
   if (!state) return loaded;
   const { ok, status, assistantMessage } = isScheduled
