@@ -33,10 +33,10 @@ const NO_MODEL: OperationFailure = { status: 503, error: { message: 'No model.' 
 const signal = new AbortController().signal;
 
 /** One address with jobs, and one without. */
-async function serveLists() {
+async function serveLists(listed: readonly object[] = LISTED) {
   const server = createServer(({ url }, response) => {
     if (url !== '/jobs') response.statusCode = 404;
-    response.end(JSON.stringify(url === '/jobs' ? { data: LISTED } : {}));
+    response.end(JSON.stringify(url === '/jobs' ? { data: listed } : {}));
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close().closeAllConnections());
@@ -44,8 +44,12 @@ async function serveLists() {
   return { jobs: `http://127.0.0.1:${port}/jobs`, gone: `http://127.0.0.1:${port}/gone` };
 }
 
-function research(addresses: string, thought: Awaited<ReturnType<typeof researchJobs>> = NO_MODEL) {
-  const question = { operation: 'researchJobListingsWithAI', facts, signal } as const;
+function research(
+  addresses: string,
+  thought: Awaited<ReturnType<typeof researchJobs>> = NO_MODEL,
+  wishes: object = facts,
+) {
+  const question = { operation: 'researchJobListingsWithAI', facts: { ...wishes }, signal } as const;
   return researchJobs(question, async () => thought, namedJobLists(addresses));
 }
 
@@ -62,6 +66,32 @@ test('lists only jobs that were read somewhere and fit the wishes', async () => 
     },
   });
   expect(JSON.stringify(reply)).not.toContain('Tokyo');
+});
+
+test.each([
+  ['Bäcker', ['Bäcker', 'Bäckermeister (m/w/d)']],
+  ['Verkäuferin', ['Verkäufer']],
+  ['Pfleger', ['Krankenpflegerin']],
+  ['看護師', ['看護師募集']],
+  ['Art Director', ['Art Director']],
+])('the role %s is also found in compounds, after the word itself', async (role, titles) => {
+  const others = [
+    'Bäckermeister (m/w/d)',
+    'Bäcker',
+    'Verkäufer',
+    'Krankenpflegerin',
+    '看護師募集',
+    'Partner',
+  ];
+  const { jobs } = await serveLists(
+    [...others, 'Art Director'].map((title, at) => ({
+      title,
+      company: 'Acme',
+      url: `https://jobs.example/${at}`,
+    })),
+  );
+  const reply = await research(jobs, NO_MODEL, { candidateProfile: { roles: [role] } });
+  expect(reply).toMatchObject({ result: { data: { jobs: titles.map((title) => ({ title })) } } });
 });
 
 test('with a model, gives the jobs that it has chosen', async () => {

@@ -63,7 +63,7 @@ export async function researchJobs(
 }
 
 interface Wishes {
-  readonly roles: ReadonlySet<string>;
+  readonly roles: readonly string[];
   readonly places: readonly string[];
   readonly others: ReadonlySet<string>;
 }
@@ -74,29 +74,34 @@ function wishesIn(facts: JsonRecord): Wishes {
   const told = wordsOf(`${textOf(preferences)} ${textOf(facts.criteria)}`);
   return {
     // Who names no role says what they look for in their own words.
-    roles: named.size > 0 ? named : told,
+    roles: named.length > 0 ? named : told,
     places: listOf(locations).map((place) => textOf(place).toLowerCase()),
-    others: new Set([
-      ...told,
-      ...listOf(strengths).flatMap((strength) => [...wordsOf(membersOf(strength).name)]),
-    ]),
+    others: new Set(
+      [...told, ...listOf(strengths).flatMap((strength) => wordsOf(membersOf(strength).name))].map(stemOf),
+    ),
   };
 }
 
 /** The jobs whose title has a word of the wished role, in a wished place or anywhere; the closest first. */
 function fittingListings(listings: readonly JobListing[], { roles, places, others }: Wishes): JobListing[] {
-  const shared = (text: string, words: ReadonlySet<string>) =>
-    [...wordsOf(text)].filter((word) => words.has(word)).length;
+  const stems = new Set(roles.map(stemOf));
+  const shared = (words: readonly string[], known: ReadonlySet<string>) =>
+    new Set(words.map(stemOf).filter((stem) => known.has(stem))).size;
+  const closenessOf = (title: readonly string[]) =>
+    2 * shared(title, stems) +
+    title.filter((word) => !stems.has(stemOf(word)) && roles.some((role) => isPart(role, word))).length;
   const isNear = ({ location }: JobListing) =>
     places.length === 0 ||
     !location ||
     /remote|worldwide|anywhere/i.test(location) ||
     places.some((place) => location.toLowerCase().includes(place));
   return listings
-    .filter((listing) => shared(listing.title, roles) > 0 && isNear(listing))
-    .map((listing) => ({
+    .filter(isNear)
+    .map((listing) => ({ listing, title: closenessOf(wordsOf(listing.title)) }))
+    .filter(({ title }) => title > 0)
+    .map(({ listing, title }) => ({
       listing,
-      closeness: 10 * shared(listing.title, roles) + shared(listing.description, others),
+      closeness: 5 * title + shared(wordsOf(listing.description), others),
     }))
     .sort((one, other) => other.closeness - one.closeness)
     .slice(0, MOST_COMPARED)
@@ -106,13 +111,26 @@ function fittingListings(listings: readonly JobListing[], { roles, places, other
 /** Words that stand in every wish and in many titles. */
 const COMMON = /^(?:and|for|the|with|job|jobs|role|roles|work|full|part|time|remote|hybrid|looking)$/;
 
-/** Without endings that tell a job from those who do it: design, designer, designers. */
-function wordsOf(value: unknown): Set<string> {
+function wordsOf(value: unknown): string[] {
   const words =
     textOf(value)
       .toLowerCase()
       .match(/[\p{L}\p{N}+#]{2,}/gu) ?? [];
-  return new Set(
-    words.filter((word) => !COMMON.test(word)).map((word) => word.replace(/(?:er|or|ing|s)*$/, '') || word),
-  );
+  return words.filter((word) => !COMMON.test(word));
+}
+
+/** Without endings that tell a job from those who do it: design, designer, designers. */
+const stemOf = (word: string) => word.replace(/(?:er|or|ing|s)*$/, '') || word;
+
+/** Not every language puts blanks between its words. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u;
+
+/** Whether one word is in the other, as "Bäcker" in "Bäckermeister" and "Pfleger" in "Krankenpflegerin". */
+function isPart(one: string, other: string): boolean {
+  const [part = '', whole = ''] = [one, other]
+    .map((word) => word.replace(/erin(?:nen)?$/, 'er'))
+    .sort((a, b) => a.length - b.length);
+  if (UNSPACED.test(part)) return whole.includes(part);
+  // Short ones are in many words by chance.
+  return part.length > 3 && (whole.startsWith(part) || whole.endsWith(part));
 }

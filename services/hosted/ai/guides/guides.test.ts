@@ -45,6 +45,19 @@ test('every example of every guide is a reply that would be accepted as it stand
   }
 });
 
+test.each([
+  [
+    { action: 'update_profile', dropsExtra: true },
+    { action: 'update_profile', preferencesExtra: '' },
+  ],
+  [{ action: 'search', preferencesExtra: '', dropsExtra: false }, { action: 'search' }],
+  [{ action: 'weekly', dropsExtra: true }, { action: 'weekly' }],
+])('the other wishes of a job search go only when %j says so', (reply, turn) => {
+  const guide = guideFor({ operation: 'interpretJobSearchTurnWithAI', facts: {}, signal });
+  const written = guide && readReply(guide, JSON.stringify({ message: '', ...reply }));
+  expect(written && guide?.finish(written, {}).result).toEqual({ message: '', ...turn });
+});
+
 const plannerFor = (facts: JsonRecord) => planningGuide({ operation: 'planConversationTurn', facts, signal });
 
 function plan(reply: object, facts: JsonRecord = everything): unknown {

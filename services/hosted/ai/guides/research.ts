@@ -1,7 +1,7 @@
 import type { FoundJob } from '#shared/ai/replies/forms.ts';
-import { listOf, membersOf, type Unread } from '#shared/checks.ts';
-import { choice, type Form, list, record, remark, text, told, whole } from './form.ts';
-import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { isOneOf, listOf, membersOf, type Unread } from '#shared/checks.ts';
+import { choice, type Form, flag, list, record, remark, text, told, whole } from './form.ts';
+import { asData, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const NO_SEARCH = `You cannot look anything up. List only what you know for certain, and name in unresolved what would have to be
 looked up.`;
@@ -131,8 +131,8 @@ the others. listing is its number. score is how well the job fits, from 0 to 100
 update_profile takes up what they say of their wishes or their background, search also starts to look, clarify asks them
 something, daily, weekly and off are about searching by itself. confirm and cancel answer the question of the stage
 confirm_schedule, and exist only there; a no that names another time is daily or weekly with that time. Only
-update_profile and search have preferences, preferencesExtra, roles, locations and experience. Only daily and weekly have
-scheduleOptions, and only when the person names a time. message is what they read when you ask them something, and else
+update_profile and search have preferences, preferencesExtra, dropsExtra, roles, locations and experience. Only daily and
+weekly have scheduleOptions, and only when the person names a time. message is what they read when you ask them something, and else
 empty.`,
     form: record({
       action: choice(
@@ -154,6 +154,7 @@ empty.`,
       'roles?': told(list(text, 8), 'All that they wish for now, not only the new ones.'),
       'locations?': told(list(text, 8), 'The same for places.'),
       'preferencesExtra?': told(remark, 'Other wishes: salary, remote work, kind of contract.'),
+      'dropsExtra?': told(flag, 'True when they take their other wishes back and have no new ones.'),
       'experience?': told(remark, 'What they say of their work so far, in their own words.'),
       'scheduleOptions?': record({
         time: told(text, 'HH:MM, from 00:00 to 23:59.'),
@@ -184,10 +185,18 @@ empty.`,
         },
       },
       {
+        given: 'The message is: forget the salary and the hours, any design job will do.',
+        reply: { action: 'update_profile', message: '', dropsExtra: true },
+      },
+      {
         given: 'The message is: something better.',
         reply: { action: 'clarify', message: 'Better in what way: the work, the pay or the place?' },
       },
     ],
-    finish: asWritten,
+    // An empty text alone doesn't say so: models write one wherever they have nothing to tell.
+    finish({ dropsExtra, ...turn }) {
+      const isDropped = dropsExtra && isOneOf(turn.action, ['update_profile', 'search']);
+      return { result: isDropped ? { preferencesExtra: '', ...turn } : turn };
+    },
   }),
 } satisfies OperationGuides;

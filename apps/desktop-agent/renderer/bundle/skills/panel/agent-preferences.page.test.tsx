@@ -51,8 +51,11 @@ test('a list takes each text once, and none beyond its limit', async () => {
   const preferences = await show({ agentName: 'Jobs', fields: [{ ...roles, value: ['Pilot'] }], onSave });
   await type(find('Add Roles'), ' PILOT ');
   expect(onSave).not.toHaveBeenCalled();
-  await type(find('Add Roles'), ' Sea   captain ');
+  await write(find('Add Roles'), ' Sea   captain ');
+  button('Add')?.focus();
+  await act(() => button('Add')?.click());
   expect(onSave.mock.calls).toEqual([['roles', ['Pilot', 'Sea captain']]]);
+  expect(document.activeElement).toBe(find('Add Roles'));
   await act(() =>
     preferences.render({ agentName: 'Jobs', fields: [{ ...roles, value: ['a', 'b'] }], onSave }),
   );
