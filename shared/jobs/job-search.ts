@@ -61,6 +61,8 @@ export interface JobSearchSchedule extends JobSearchInputs, JobSearchTiming {
 export interface ScheduleNotification {
   readonly taskId: string;
   readonly status: 'completed' | 'failed';
+  /** No job was found. */
+  readonly isEmpty?: boolean;
   readonly createdAt: string;
 }
 

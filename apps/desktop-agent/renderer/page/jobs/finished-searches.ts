@@ -19,8 +19,9 @@ export function startNotifications(): () => void {
 
   async function look(): Promise<void> {
     const { notifications } = await window.OrvanApi.json('/api/job-search/schedule', { cache: 'no-store' });
-    for (const { taskId, status } of notifications) {
-      const title = status === 'completed' ? 'Your job matches are ready' : 'Job search needs attention';
+    for (const { taskId, status, isEmpty } of notifications) {
+      const done = isEmpty ? 'No job matches this time' : 'Your job matches are ready';
+      const title = status === 'completed' ? done : 'Job search needs attention';
       const body = 'Open to review your scheduled search results.';
       const shown = await window.orvanBrowser?.notifyTask?.({ taskId, title, body });
       if (!shown?.ok) continue;

@@ -144,6 +144,18 @@ test.for([
   expect((await save('daily')).schedule).not.toHaveProperty('pausedReason');
 });
 
+test('tells a search that has found nothing from one with jobs', async ({ rootDir }) => {
+  const { clock, save, tick, search } = openScheduler(rootDir);
+  await save('daily');
+  search.mockResolvedValueOnce({ ok: true, reason: 'no_matches', message: 'Nothing fits.' });
+  for (const _day of [1, 2]) {
+    clock.now += 2 * DAY;
+    await tick();
+  }
+  const { notifications } = await getJobSearchSchedule(rootDir);
+  expect(notifications.map(({ isEmpty }) => isEmpty)).toEqual([true, undefined]);
+});
+
 test('pauses without a background, and says so', async ({ rootDir }) => {
   const { clock, save, saveHistory, tick } = openScheduler(rootDir, async () => ({
     ok: false,

@@ -114,7 +114,8 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
         execution: { ...result, action: 'job_search' satisfies ActionId },
       },
     } as unknown as TaskHistoryEntry;
-    const notification = { taskId, status, createdAt: finishedAt } as const;
+    const isEmpty = found.reason === 'no_matches';
+    const notification = { taskId, status, createdAt: finishedAt, ...(isEmpty && { isEmpty }) } as const;
     return { schedule, entry, notification, pausedReason };
   }
 
