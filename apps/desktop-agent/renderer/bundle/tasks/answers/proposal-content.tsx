@@ -60,9 +60,9 @@ function post(preview: Preview): Proposal {
     },
     content: <IsolatedPreview title="Full post preview" html={textOf(membersOf(document).html)} />,
     label: isPublic ? 'Publish post' : 'Save draft',
-    ...(isAnother === true && { note: 'The earlier post stays on the blog beside it.' }),
     // The answer to an earlier try was lost.
     ...(mayBeThere === true && { note: 'It may already be on the blog.' }),
+    ...(isAnother === true && { note: 'The earlier post stays on the blog beside it.' }),
   };
 }
 
