@@ -46,8 +46,8 @@ export type JobSearchProgress =
 
 export interface JobSearchSchedule extends JobSearchInputs, JobSearchTiming {
   readonly cadence: JobSearchCadence;
-  /** The conversation in which it was made. */
-  readonly taskId?: string | null;
+  /** The conversations whose wishes it follows: the one in which it was made, and the one of its last results. */
+  readonly followedTasks?: readonly string[];
   /** ISO times. */
   readonly nextRunAt: string | null;
   readonly lastRunAt: string | null;

@@ -237,7 +237,9 @@ export async function newsOfEarlierPost(
   status: string,
   load: (documentId: string) => Promise<Text>,
 ): Promise<string> {
-  const { [attemptId(blog, draft, status)]: _same, ...others } = await listAttempts();
+  const { [attemptId(blog, draft, status)]: same, ...others } = await listAttempts();
+  // That one is only looked at again.
+  if (same?.state === 'verified' && !(await isDeleted(blog, same))) return '';
   const arrived = Object.values(others).flatMap((one) =>
     one.state === 'verified' && one.apiBase === blog.descriptor.apiBase ? [one] : [],
   );

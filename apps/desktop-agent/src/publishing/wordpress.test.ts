@@ -223,6 +223,8 @@ test('a draft is published as it stands, also when the conversation only calls i
     output: { postId: 1 },
   });
   expect(posts).toMatchObject([{ status: 'publish' }]);
+  const once = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
+  expect(once.approvalPreview).not.toHaveProperty('isAnother');
 });
 
 test('who corrects a post is told that another one comes beside it, as long as the first is there', async () => {

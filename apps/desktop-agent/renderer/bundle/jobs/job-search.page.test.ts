@@ -139,14 +139,15 @@ it('shows a changed wish as the runtime keeps it, without a message', async () =
 });
 
 it('tells the panel of the background, the résumé and the schedule', async () => {
-  const schedule = { cadence: 'weekly', time: '09:00', timeZone: 'UTC', weekday: 1 };
+  // It was made in another conversation.
+  const schedule = { cadence: 'weekly', time: '09:00', timeZone: 'UTC', weekday: 1, roles: ['Cook'] };
   const { render } = openController({
     '/api/job-search/resume': { resume: { id: 'r', filename: 'cv.pdf' } },
     '/api/job-search/schedule?taskId=task': { schedule },
   });
   render({ ...state, inputs: { resumeId: 'r' } });
   expect(shownPanel().schedule?.status).toBe('Loading schedule…');
-  await vi.waitFor(() => expect(shownPanel().schedule?.timingLabel).toBe('09:00 · UTC · Monday'));
+  await vi.waitFor(() => expect(shownPanel().schedule?.timingLabel).toBe('09:00 · UTC · Monday · Cook'));
   const field = (id: string) => shownPanel().fields.find((one) => one.id === id);
   expect([field('resume')?.value, field('experience')]).toMatchObject(['cv.pdf', { editable: false }]);
 

@@ -191,12 +191,13 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   const schedule = await scheduled();
   expect(schedule).toMatchObject({ roles: ['Designer'], ...both });
 
-  const lastTaskId = 'job-search-1';
-  await changeSchedule(rootDir, String(membersOf(schedule).revision), { lastTaskId });
+  // Beside its last results they go on with that search.
+  const results = 'job-search-1';
+  await changeSchedule(rootDir, String(membersOf(schedule).revision), { followedTasks: [taskId, results] });
   startAfresh();
-  await ask({ taskId: lastTaskId });
+  await ask({ taskId: results });
   expect(inputs()).toMatchObject({ roles: ['Designer'], ...both });
-  await ask({ taskId: lastTaskId, preferenceUpdates: { locations: ['Turin'] } });
+  await ask({ taskId: results, preferenceUpdates: { locations: ['Turin'] } });
   expect(await scheduled()).toMatchObject({ roles: ['Designer'], locations: ['Turin'] });
 });
 

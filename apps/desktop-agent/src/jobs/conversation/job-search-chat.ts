@@ -156,9 +156,9 @@ export function createJobSearchChat(
   /** Begins with what the person last looked for, and beside the results of the schedule with what that looks for. */
   async function open(turn: Turn, changes: JobSearchInputs): Promise<JobSearchChatReply> {
     const own = await wishesOfTask(rootDir, turn.taskId);
-    const { taskId, schedule } = turn;
-    const scheduled = taskId && taskId === schedule?.lastTaskId && readJobSearchInputs(schedule, limits());
-    const last = own || scheduled || (await latestWishes(rootDir)) || (await searchedWishes(turn));
+    const isScheduled = isOneOf(turn.taskId, turn.schedule?.followedTasks ?? []);
+    const scheduled = isScheduled ? readJobSearchInputs(turn.schedule, limits()) : null;
+    const last = own ?? scheduled ?? (await latestWishes(rootDir)) ?? (await searchedWishes(turn));
     // The address may have been corrected since.
     const { linkedinUrl } = await getSavedJobSearchPreferences(rootDir);
     const known = { ...last, linkedinUrl };

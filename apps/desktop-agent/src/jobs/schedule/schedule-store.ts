@@ -9,7 +9,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { type EveryMember, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type {
   JobSearchInputs,
@@ -76,6 +76,7 @@ export async function untilScheduleIsOff<Result>(
   }
 }
 
+/** A résumé that was removed has given way to the current one. */
 export async function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
   const saved = await readVersionedStore(scheduleFile(root), store);
   const { schedule } = saved;
@@ -97,9 +98,7 @@ export async function changeWishes(
   const inputs = await keepWishes(root, taskId, change, limits);
   if (isDeepStrictEqual(shown, wanted)) return inputs;
   await updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => {
-    const isFollowed =
-      taskId === (schedule?.taskId ?? null) || (taskId !== null && taskId === schedule?.lastTaskId);
-    if (!schedule || !isFollowed) return { schedule, notifications };
+    if (!schedule || !isOneOf(taskId, schedule.followedTasks ?? [])) return { schedule, notifications };
     const wishes = mergeWishes(shown, wanted, readJobSearchInputs(schedule, limits), limits);
     return { schedule: { ...schedule, ...NO_WISHES, ...wishes }, notifications };
   });
@@ -148,7 +147,7 @@ export async function configureJobSearchSchedule(
   const saved = await updateVersionedStore(scheduleFile(root), store, ({ schedule, notifications }) => ({
     schedule: {
       cadence,
-      taskId,
+      followedTasks: taskId ? [taskId] : [],
       ...wanted,
       ...timing,
       nextRunAt,

@@ -112,6 +112,7 @@ test('searches once when it is due, however often it was missed, and across a re
   expect(saveHistory.mock.calls).toMatchObject([
     [{ id: schedule?.lastTaskId, result: { assistantMessage: 'Found.' } }],
   ]);
+  expect(schedule?.followedTasks).toEqual([schedule?.lastTaskId]);
   await acknowledgeJobSearchNotification(rootDir, schedule?.lastTaskId);
   expect((await getJobSearchSchedule(rootDir)).notifications).toEqual([]);
 });

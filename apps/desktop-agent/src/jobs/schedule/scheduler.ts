@@ -125,7 +125,9 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     const next = pausedReason
       ? ({ cadence: 'off', pausedReason, nextRunAt: null } as const)
       : { nextRunAt: runAfter(schedule, schedule.nextRunAt) };
-    const last = { lastTaskId: notification.taskId, lastRunAt: notification.createdAt };
+    const { taskId, createdAt } = notification;
+    const followedTasks = [...(schedule.followedTasks ?? []).slice(0, 1), taskId];
+    const last = { lastTaskId: taskId, lastRunAt: createdAt, followedTasks };
     await changeSchedule(rootDir, schedule.revision, { ...last, ...next }, notification);
   }
 
