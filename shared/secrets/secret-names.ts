@@ -5,7 +5,7 @@ const PASSWORD = [
   'pa?s+a?s*(?:w[or]{0,3}|o[wr]{1,3})[dt](?:et)?|pass[ -]word|passcode',
   'ken+w[or]{1,3}t|wachtwoord(?!en)|adgangskoden?|kodeord(?:et)?|l[öo]senord(?:et)?|salasana(?:ni)?',
   "mots? de passe|(?<![a-z])mdp(?![a-z])|contrase[ñn]a|palavra-passe|(?<![a-z])senha|parola d[’']ordine|parol[ăa] mea",
-  '(?<![a-z])has[łl](?:o|em)(?![a-z])|(?<![a-z])heslo|jelsz(?:ó|avam)|şifre(?:m|si)?|парол(?:ь|ем)|κωδικός|パスワード|密码|密碼|비밀번호',
+  '(?<![a-z])has[łl](?:o|em)(?![a-z])|(?<![a-z])heslo|jelsz(?:ó|avam)|şifre(?:m|si)?|парол(?:ь|ем)|κωδικός|パスワード|密码|密碼|비밀번호|סיסמה|كلمة (?:المرور|السر)',
 ].join('|');
 
 /** "The password … is": what leads from a name to its secret, or back. */
@@ -69,7 +69,7 @@ const MAIDEN_NAME =
 
 /** "DB_PASS", "smtp_pwd": alone, "pass" may also be for the train or a filter. */
 const MACHINE_PASSWORD =
-  '(?<![a-z])(?:db|database|mysql|maria(?:db)?|pg|postgres|mongo|redis|rabbitmq|smtp|imap|mail|ldap|ftp|ssh|vpn|proxy|admin|root|user|login|auth)[_-]?(?:pass|pwd?)(?![a-z\\d])';
+  '(?<![a-z])(?:db|database|mysql|maria(?:db)?|pg|postgres|mongo|redis|rabbitmq|smtp|imap|mail|ldap|ftp|ssh|vpn|proxy|admin|root|user|login|auth|become)[_-]?(?:pass|pwd?)(?![a-z\\d])';
 
 const KEY = 'key|schl(?:ü|ue)ssel|sleutel';
 const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
@@ -86,8 +86,8 @@ export const NAMES = {
   passwords: 'pass(?:words|w(?:ö|oe)rter)(?=[ \\t]*:)|kennw(?:ö|oe)rter(?=[ \\t]*:)',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
-    '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
-    '(?<![a-z])(?:token|secret|psk)(?![a-z])',
+    '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|pre-?shared|vpn|setup|activation|product|windows|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
+    '(?<![a-z])(?:token|secret|psk|totp)(?![a-z])',
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,

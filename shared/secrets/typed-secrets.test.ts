@@ -149,6 +149,13 @@ test.each([
   // As programs are told.
   'DB_HOST=localhost\nDB_PASS={Otter-99-Dam}\nSMTP_PASS: {Otter98}\n"dbPass": "{Otter97}"\nSESSION_KEY={77aabbcc88dd}\nPORT=5432',
   'In .env set DB_PASS to {Otter-99-Dam}',
+  "define( 'DB_PASSWORD', '{Kachelofen}' );\ndefine( 'AUTH_KEY',  '{u8$Kp!29fjw <0dk}' );\ndefine( 'DB_NAME', 'blog2024' );",
+  '<user>ada42</user><password>{Otter96}</password> <add key="ApiKey" value="{9f8e7d6c5b4a}" />',
+  'requests.get("https://api2.example", auth=("ada42", "{Otter95}"))',
+  // As browsers and password managers export them.
+  'name,url,username,password,note\nShop,https://shop2.example/,ada42,{Möhre!44},\nBank,https://bank.example/,ada,{sonnenblume},Konto 2\n\nOrder,A4711B',
+  '"url","username","password","httpRealm"\r\n"https://a.example","ada42","{Otter,9 Lake}",""\r\n',
+  'Website;Benutzer;Passwort\na.example;ada42;{Otter94}\nb.example;ben42;{Otter93}',
   // As answers are written.
   'The door code is **{4821}**. Your order is **4823**.',
   'Type **{4821}#** at the office door. The password is **{Kettle99}**, the PIN `{4711}`.',
@@ -170,6 +177,8 @@ test.each([
   'WLAN Fritzbox 7590, Schlüssel {5582 1193 7740 2265}',
   'Schließfach 12, Code {90417}. Haustür {3391}. Gate code #{4471}, the safe’s code is {118833}',
   'The combination for my locker is {24-8-31}',
+  'VPN: vpn.example, user guest, pre-shared key: {mK7-ppQ2-xx81}',
+  'Log in to my router at 192.168.178.1 with admin / {Katze!2019x}, please',
   'Password (case sensitive): {GullTide42}',
   'Your one-time passcode is {552 881}. Use {552882} to verify your account.',
   'Recovery key {112233-445566-778899-001122}',
@@ -184,6 +193,9 @@ test.each([
   '- table [ref=e1]:\n  - row [ref=e2]:\n    - columnheader "User" [ref=e3]\n    - columnheader "Password" [ref=e4]\n  - row [ref=e5]:\n    - cell "ada42" [ref=e6]\n    - cell "{Tab-73}" [ref=e7]',
   '| User | Password |\n|---|---|\n| ada | {Tab-71} |\n| bob | {Tab-72} |',
   // Ordinary texts.
+  'name,city,phone\nAna,Ulm,0731123456\n\nuser, password, host\nand then room204, page12b, seat14a',
+  "define('DB_PASSWORD', 'password_here'); <password>$DB_PASS</password> <token>plus</token>",
+  'Markdown / HTML5, with Teams / Office365; uses: actions/checkout@v4',
   'Recovery codes: {8f3a-22bc}, {91dd-77ae}\n\nOrder 4711-2231, price 19.99 EUR.',
   'My password is {hunter22}, and the order is A4711B. The room is 3b4c.',
   'ada@shop.example\nRE-2024-00117\n+49 170 1234567\nwww.shop24.example',

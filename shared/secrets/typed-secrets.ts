@@ -53,6 +53,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(CARD_NUMBER, (whole, number, _blank, _otherBlank, at, all) =>
       hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? mask(whole) : whole,
     )
+    .replace(IN_SETTINGS, (whole, lead, value) => (isSetting(lead, value) ? lead + mask(value) : whole))
     .replace(BETWEEN_COMMAS, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
     .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
@@ -68,7 +69,12 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
         word.length > 4 && isWord(word) && !isRemark(word) && IS_MY.test(all.slice(at + word.length));
       return looksSecret(word) || /^\d{3}$/.test(word) || isNamed ? mask(word) : word;
     });
-  return maskOthers(maskNamed(maskSnapshotColumns(maskColumns(masked, mask), mask), mask), mask)
+  const tables = [maskExports, maskColumns, maskSnapshotColumns];
+  const withoutColumns = tables.reduce((left, maskTable) => maskTable(left, mask), masked);
+  return maskOthers(maskNamed(withoutColumns, mask), mask)
+    .replace(NOTED_PAIR, (whole, lead, word) =>
+      looksSecret(word) && /[!#$%^*+~§?]|\p{Ll}\P{L}+\p{L}/u.test(word) ? lead + mask(word) : whole,
+    )
     .replace(CODE_BESIDE, (_whole, lead, code) => lead + mask(code))
     .replace(PLAIN_CODE, (code, at: number, all: string) => (isForSignIn(all, at, code) ? mask(code) : code));
 }
@@ -96,7 +102,7 @@ const SHAPES: readonly RegExp[] = [
   /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
   new RegExp(
-    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|client_secret|password|pa?ss?wd|pwd)=)[^\s&#"'<>[)]+`,
+    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|(?:client_)?secret|password|pa?ss?wd|pwd)=)[^\s&#"'<>[)]+`,
     'gi',
   ),
   // A code may also stand for a country, and a signature for its kind.
@@ -145,6 +151,7 @@ const SHAPES: readonly RegExp[] = [
   // Tokens in the forms that their makers publish.
   /()\bATATT3x[\w=-]{20,}\b/g,
   /()\b(?:github_pat|gh[pousr])_\w{12,}\b/gi,
+  /(\b(?:AKIA|ASIA)[A-Z\d]{16}[^\w\n]{1,4}(?:(?:and|und) )?)[\w+/]{40}(?![\w+/])/g,
   /()\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g,
   /()\beyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?/g,
   /()(?<![\w-])sk-(?=[\w-]{0,200}\d)[\w-]{16,}/g,
@@ -189,6 +196,26 @@ const NOTED_LOGIN =
 /** As people note their logins: the address, and in the line below it the password. */
 const BELOW_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}[ \t]{0,9}\n[ \t]{0,9})(?![\w.-]+=)([^\s@+][^\s@]{5,63})(?=[ \t]{0,9}(?:\n|$))/g;
+
+/** "Netflix: ada / Kettle9x", "sign in with admin / Kettle9x" */
+const NOTED_PAIR =
+  /((?:^[\p{L}\d .-]{2,30}: |(?<!\p{L})(?:with|as|mit|als) )[\w.+-]{2,40} \/ )([^\s"'/,;]{7,40}[^\s"'/.,;)])(?=[.,;)]?(?:\s|$))/gmu;
+
+const SETTING = 'passw(?:or)?d|pwd|secret|api[_-]?key|token';
+/** As files of settings tell them: define('DB_PASSWORD', '…'), <password>…</password>, name="password" value="…" */
+const IN_SETTINGS = new RegExp(
+  [
+    String.raw`(\b(?:define\( ?["'][\w-]{0,40}(?:pass|key|salt|${SETTING})|(?:putenv|env|set\w{0,20})\( ?["'][\w.-]{0,40}(?:${SETTING}))["'], {0,12}["']`,
+    String.raw`|\b(?:auth ?= ?|log_?in|authenticate)\( ?["'][^"'\n]{1,60}["'], ?["']`,
+    String.raw`|<[\w.:-]{0,40}(?:${SETTING})>`,
+    String.raw`|\b(?:key|name)=["'][\w.:-]{0,40}(?:${SETTING})["'] value=["'])`,
+    String.raw`([^"'\n]{4,200}?)(?=["']|<\/)`,
+  ].join(''),
+  'gi',
+);
+const isSetting = (lead: string, value: string) =>
+  looksSecret(value) ||
+  (/pass/i.test(lead) && !/^[a-z_ ]*[_ ][a-z_ ]*$|^[$<{%]/.test(value) && !isRemark(value));
 
 /** "My password, hunter2, still works" */
 const BETWEEN_COMMAS = /((?<!\w)(?:[a-zäöü]+-)?(?:password|passwort|kennwort), )([^\s,[='"`]{4,64})(?=,)/gi;
@@ -253,6 +280,38 @@ const NAMED = new RegExp(
 const REACH = { before: 60, after: 400 };
 
 const SECRET_COLUMN = new RegExp(`^(?:${SECRET_NAMES})$`, 'i');
+
+/** "name,url,username,password", as browsers and password managers export. A sentence has blanks behind its commas. */
+const EXPORT_HEADER = /^[^,;\n]{1,60}([,;])[^\s,;][^,;\n]{0,40}(?:\1[^\s,;][^,;\n]{0,40}){0,30}$/gm;
+const PASSWORD_COLUMN = new RegExp(`^(?:${NAMES.password})$`, 'i');
+const isToldBelow = (name: string, value: string) =>
+  SECRET_COLUMN.test(name) &&
+  !value.includes(MASKED) &&
+  (looksSecret(value) || (PASSWORD_COLUMN.test(name) && !isRemark(value)));
+
+function maskExports(text: string, mask: (secret: string) => string): string {
+  let masked = '';
+  let done = 0;
+  for (const { 0: header, 1: sign = '', index } of text.matchAll(EXPORT_HEADER)) {
+    // Of "login_password" the last word counts.
+    const names = header.split(sign).map((name) => /[^\s":._]*(?=["\s]*$)/.exec(name)?.[0] ?? '');
+    if (index < done || !names.some((name) => SECRET_COLUMN.test(name))) continue;
+    const cell = String.raw`("(?:[^"]|""){0,2000}"|[^"\r\n${sign}]*)`;
+    const row = new RegExp(String.raw`\r?\n${names.map(() => cell).join(sign)}(?=\r?\n|$)`, 'dy');
+    row.lastIndex = index + header.trimEnd().length;
+    for (let found = row.exec(text); found; found = row.exec(text)) {
+      for (const [column, name] of names.entries()) {
+        const [start = 0, end = 0] = found.indices?.[column + 1] ?? [];
+        const value = text.slice(start, end).replace(/^[\s"]+|[\s"]+$/g, '');
+        if (!isToldBelow(name, value)) continue;
+        const at = text.indexOf(value, start);
+        masked += text.slice(done, at) + mask(value);
+        done = at + value.length;
+      }
+    }
+  }
+  return masked + text.slice(done);
+}
 
 /** In a table the name of a column tells what all of its cells are. */
 function maskColumns(text: string, mask: (secret: string) => string): string {
