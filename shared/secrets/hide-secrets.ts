@@ -1,5 +1,6 @@
 // No model is told a secret, whoever typed or shows it: a password, a key, a code. It works with stand-ins.
 import { MODEL_FAILED } from '../ai/operations.ts';
+import { partsOf, withShown } from '../ai/told-words.ts';
 import { isRecord, textOf } from '../checks.ts';
 import { codedError } from '../coded-error.ts';
 import { parseJson } from '../parse-json.ts';
@@ -178,7 +179,10 @@ export function mapTexts(
     );
   }
   if (typeof value !== 'string' || PICTURE.test(value)) return value;
-  // What a step is to do travels as the text of a record, in which a quote is spelled otherwise.
+  // In the text of a record quotes and line breaks are spelled otherwise. What was shown for approval travels as one, …
+  const { said, shown } = partsOf(value);
+  if (shown !== undefined) return withShown(change(said, name), mapTexts(shown, change));
+  // … and so does what a step is to do.
   const members = value.startsWith('{') ? parseJson(value) : null;
   if (!isRecord(members)) return change(value, name);
   const changed = JSON.stringify(mapTexts(members, change));

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
-import { cutWords } from '#shared/ai/told-words.ts';
+import { cutWords, withShown } from '#shared/ai/told-words.ts';
 import { withResponseProgressHandler } from '../../execution/ai-progress.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withUserMessageContext } from '../../execution/user-message.ts';
@@ -204,6 +204,19 @@ test.each([
   expect(await ai.requestAIOperation(operation, facts)).toEqual({ text: 'Take 4711.' });
   // An id in the headers may have these digits.
   expect(JSON.stringify(asked(operation).map(({ body }) => body))).not.toContain('4711');
+});
+
+test('a password in a file that was shown for approval ends where its line does', async () => {
+  const { ai, service, asked } = await openTestAI();
+  const file = { text: 'The guest password is Lilac-44x\nSay "hello" to Ben!\n' };
+  const conversation = [{ role: 'assistant', text: withShown('Review the file.', file) }];
+  service.reply('interpretJobSearchTurnWithAI', { result: { text: 'Take hidden-secret-1.' } });
+  const facts = { message: 'Again, please', conversation };
+  expect(await ai.requestAIOperation('interpretJobSearchTurnWithAI', facts)).toEqual({
+    text: 'Take Lilac-44x.',
+  });
+  const told = withShown('Review the file.', { text: file.text.replace('Lilac-44x', 'hidden-secret-1') });
+  expect(JSON.stringify(asked('interpretJobSearchTurnWithAI'))).toContain(JSON.stringify(told));
 });
 
 test('a password of a page that an answer tells is kept nowhere', async () => {
