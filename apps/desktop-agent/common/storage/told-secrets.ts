@@ -19,10 +19,13 @@ export interface SecretKeeper {
   update(file: string, change: (kept: ToldSecrets) => ToldSecrets): Promise<void>;
 }
 
-/** Where a document has its secrets. */
+/** Where a document has its secrets. Words may have addresses among them. */
 export type SecretPlaces = 'words' | 'addresses';
 
-const REPLACE = { words: replaceToldSecrets, addresses: replaceAddressSecrets };
+const REPLACE: Record<SecretPlaces, typeof replaceToldSecrets> = {
+  words: (value, standIn) => replaceToldSecrets(replaceAddressSecrets(value, standIn), standIn),
+  addresses: replaceAddressSecrets,
+};
 const MARK = /\[redacted:([\da-f]{16})\]/g;
 
 const keepers = new Map<string, SecretKeeper>();

@@ -61,6 +61,14 @@ test('the same words for the same site are one workflow, which keeps its history
   ]);
 });
 
+test('a PIN and a key that an automation needs stay there, but not in its file', async () => {
+  const { save, listed, file } = await openLibrary();
+  const text = 'My customer PIN is 8264, the bill is at https://shop.example/bill?session=k9f3';
+  await save({ command: `Mail them: ${text}`, steps: [{ skillId: 'read', inputs: { text } }] });
+  expect(await readFile(file, 'utf8')).not.toMatch(/8264|k9f3/);
+  expect(await listed()).toMatchObject([{ command: `Mail them: ${text}`, steps: [{ inputs: { text } }] }]);
+});
+
 test('nothing is lost by a save or an edit', async () => {
   const recorded = { id: 'user-r', domain: 'shop.example', command: 'Search', recording };
   const { save, edit, listed, service } = await openLibrary([recorded]);

@@ -28,7 +28,7 @@ const USER_STORE: VersionedStoreOptions<{ workflows: Workflows }> = {
   version: 3,
   holds: 'automations',
   keepsCopy: true,
-  secretsIn: 'addresses',
+  secretsIn: 'words',
   createDefault: () => ({ workflows: [] }),
   migrate: ({ workflows }) => ({
     workflows: dedupeUserWorkflows(listOf(workflows).filter(isRecord) as unknown as Workflows),
