@@ -204,8 +204,8 @@ test('a preview goes on with the agent that was saved from it, and says when tha
   expect((await post('/api/agent-turn', turn)).body.assistantMessage).toContain('This agent was deleted');
 });
 
-test('a password in instructions stays there, but in no file of the agents', async () => {
-  const { ask, newDraft, list, restart, rootDir } = await openAgents();
+test('a password in instructions stays there, but in no file of the agents, and leaves with none of them', async () => {
+  const { ask, newDraft, list, restart, rootDir, service } = await openAgents();
   const fileOf = (name: string) => join(rootDir, 'data', `personal-${name}.json`);
   const wifi = 'The wifi password is Guest-Lilac44.';
   const draft = await newDraft();
@@ -222,6 +222,9 @@ test('a password in instructions stays there, but in no file of the agents', asy
   restart();
   expect(await list()).toMatchObject({ agents: [{ revisions: [{ profile: { instructions: wifi } }] }] });
   expect(await readFile(fileOf('agents'), 'utf8')).not.toContain('Lilac44');
+  await ask('submit', { agentId: agent.id, publishConsent: true });
+  expect(JSON.stringify(service.requests)).toContain('The wifi password is [redacted].');
+  expect(JSON.stringify(service.requests)).not.toContain('Lilac44');
 
   // The tests' runtime has no protected storage but this file.
   const sealed = join(rootDir, 'data', 'credentials.local.json');

@@ -6,12 +6,14 @@ import {
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
+import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
 import { DESKTOP_CAPABILITIES } from '#shared/tasks/desktop-capabilities.ts';
 import type { SubmissionReply } from '#shared/workflows/contract.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
+import { digest } from '../../hosted/digest.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
 import { notedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import type { AgentsAndSkills } from '../agents-and-skills.ts';
@@ -24,7 +26,7 @@ export interface AutomationClientTools {
 }
 
 /** One saved revision of a personal agent, with the agent's id. */
-export type AgentConfiguration = Pick<PersonalAgentRevision, 'revision' | 'checksum' | 'profile'> & {
+export type AgentConfiguration = Pick<PersonalAgentRevision, 'revision' | 'profile'> & {
   readonly id: string;
 };
 
@@ -43,10 +45,11 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     const { question, restore } = hideSecrets(body, notedSecrets());
     return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
   }
-  const described = ({ id, revision, checksum, profile }: AgentConfiguration) => ({
-    localAgentId: id,
-    ...{ revision, checksum, profile },
-  });
+  /** An agent runs from this device: neither the account nor the community needs the passwords in its instructions. */
+  function described({ id, revision, profile: own }: AgentConfiguration) {
+    const profile = withoutSecrets(own);
+    return { localAgentId: id, revision, checksum: digest(profile), profile };
+  }
 
   function requireAccess(otherwise: string): void {
     if (!isEnabled()) throw new Error(otherwise);
@@ -137,10 +140,9 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
 
     async savePersonalAgentConfiguration(agent: AgentConfiguration): Promise<void> {
       requireAccess(`Connect to ${BRAND_NAME} to save this agent. Your draft is kept on this device.`);
-      const reply = await request('POST', '/agents/v1/configurations', { body: described(agent) }).catch(
-        () => null,
-      );
-      if (membersOf(reply?.configuration).checksum === agent.checksum) return;
+      const body = described(agent);
+      const reply = await request('POST', '/agents/v1/configurations', { body }).catch(() => null);
+      if (membersOf(reply?.configuration).checksum === body.checksum) return;
       throw new Error(
         'Unable to save this agent to your account. Your draft is kept on this device; try saving again when connected.',
       );
