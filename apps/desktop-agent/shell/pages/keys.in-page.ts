@@ -1,5 +1,6 @@
 import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyPress, KeyRule } from '../types/index.ts';
+import type { keepComposedLetters } from './composition.in-page.ts';
 import type { IsolatedEnd } from './isolated-end.in-page.ts';
 import type { PageEnd } from './page-end.in-page.ts';
 
@@ -45,6 +46,7 @@ export function watchKeys(
   loanName: string,
   pressedAgain: number,
   keyOf: typeof shortcutKey,
+  keepComposed: typeof keepComposedLetters,
 ): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
   const loans = window as unknown as Record<string, KeyboardLoan | null | undefined>;
@@ -118,9 +120,11 @@ export function watchKeys(
 
   const repeats = (rule: number) => scope[rulesName]?.[rule]?.repeats === true;
 
+  const isLent = () => Date.now() <= (loans[loanName]?.until ?? 0);
+
   function isStray(event: KeyboardEvent): boolean {
     const loan = loans[loanName];
-    if (!loan || Date.now() > loan.until) return false;
+    if (!loan || !isLent()) return false;
     if (event.location === pressedAgain && !modifier.test(event.key)) return false;
     if (event.key !== loan.key) return true;
     if (event.type === 'keydown') loan.key = null;
@@ -131,7 +135,7 @@ export function watchKeys(
   function isAwaitedElsewhere({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const { body, activeElement } = document;
     const isLetGo = body?.dataset.givesKeyboard !== undefined && activeElement === body;
-    if (!isLetGo || ctrlKey || altKey || metaKey || Date.now() <= (loans[loanName]?.until ?? 0)) return false;
+    if (!isLetGo || ctrlKey || altKey || metaKey || isLent()) return false;
     loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
     return true;
   }
@@ -156,12 +160,24 @@ export function watchKeys(
       : press;
   }
 
+  const countStray = () => ++(loans[loanName] ?? { kept: 0 }).kept;
+
+  const composed = keepComposed(end, isLent, (key) => {
+    const modifiers = { control: false, alt: false, shift: false, meta: false };
+    const press = { type: 'keyDown', key, code: '', ...modifiers, isAutoRepeat: false } as const;
+    report({ ...press, taken: false, rule: -1, stray: countStray(), pressedAt: lastStrayAt });
+  });
+
   function down(event: KeyboardEvent): void {
     settleLast();
+    composed.settle();
     const isAwaited = isAwaitedElsewhere(event);
     if (isStray(event)) {
-      hide(event);
-      report({ ...describeStray(event, ++(loans[loanName] as KeyboardLoan).kept), isAwaited });
+      const isComposed = !modifier.test(event.key) && composed.takes(event);
+      if (isComposed) event.stopImmediatePropagation();
+      else hide(event);
+      const press = describeStray(event, countStray());
+      report({ ...press, ...(isComposed && { key: 'Process' }), isAwaited });
       return;
     }
     const { index, key } = findRule(event);
@@ -204,6 +220,7 @@ export function watchKeys(
 
   function up(event: KeyboardEvent): void {
     settleLast();
+    if (isStray(event)) composed.released(event);
     const taken = unseen.delete(event.code);
     if (taken || isStray(event)) hide(event);
     report(describe(event, -1, taken));

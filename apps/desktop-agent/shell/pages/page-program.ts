@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { isSecretField, WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
-import { claimComposedLetters } from './composition.in-page.ts';
+import { claimComposedLetters, keepComposedLetters } from './composition.in-page.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
 import { readKeptState, tellKeptState } from './kept-state.in-page.ts';
 import { hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './keys.in-page.ts';
@@ -56,7 +56,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey}, ${keepComposedLetters});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, () => { ${KEEP_KEYS_FOR_FRAME} });
       (${claimComposedLetters})(end);
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});

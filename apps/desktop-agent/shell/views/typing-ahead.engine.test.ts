@@ -59,6 +59,43 @@ test('what is typed after a key that leads to another view arrives there in orde
   expect([await written(window.page), await written(letter)]).toEqual(['#127.0.0.1/a', "Dearit's 1."]);
 });
 
+test('letters that are composed of several keys keep their place among those that are typed ahead', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+  const keyboard = sessions.session(letter);
+  const press = (key: string, how: object = { text: key }) =>
+    keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  const COMPOSING = { windowsVirtualKeyCode: 229 };
+
+  await press('a');
+  const led = new Promise((resolve) => letter.on('key', resolve));
+  await press('l', { modifiers: 2, windowsVirtualKeyCode: 76 });
+  await led;
+  await press('b');
+  await press('Process', COMPOSING);
+  await compose('´');
+  await press('Process', COMPOSING);
+  await keyboard.send('Input.insertText', { text: 'é' });
+  await press('c');
+  // Without a field, or when the accent was pressed elsewhere, the letter comes in one piece.
+  await press('Dead', {});
+  await press('o', { type: 'rawKeyDown' });
+  await press('ô', { type: 'char', text: 'ô' });
+  await press('Process', COMPOSING);
+  await keyboard.send('Input.insertText', { text: 'ü' });
+  await press('Process', COMPOSING);
+  await compose('`');
+  await window.page.receiveTyping();
+  const written = (view: PageView) => view.evaluate('document.querySelector("input").value');
+  expect([await written(window.page), await written(letter)]).toEqual(['bécôü', 'a']);
+});
+
 test('what is typed arrives in order also when the page that it leads away from is busy and tells of its part last', async () => {
   await using pages = await openFieldInEach();
   const { window, letter: busy, sessions } = pages;

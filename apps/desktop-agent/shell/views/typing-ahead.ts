@@ -14,6 +14,10 @@ const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 const MOST_MISSES = 20;
 const PATIENCE_MS = 500;
 const LOOK_AGAIN_MS = 5;
+const ACCENT = /^\p{Mn}$/u;
+const COMPOSING = /^(Dead|Process|\p{Mn})$/u;
+/** Whoever stops after an accent gets the rest meanwhile. */
+const COMPOSING_LIMIT_MS = 1_000;
 /** The window's page asks the host at once to give the keyboard to another view. */
 const AWAITED_LIMIT_MS = 2_000;
 /** A page that hangs must not keep the others from what was typed; one that is only busy tells in time. */
@@ -37,6 +41,8 @@ interface TypingAhead {
   readonly receivers: Epoch;
   receiver?: LiveView;
   misses: number;
+  /** Of a letter that takes several keys, the last one came then, and the letter has yet to come. */
+  composingSince?: number | undefined;
 }
 
 /**
@@ -90,6 +96,7 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   // Each of a page's documents counts its own.
   if (stroke.stray) keepers.set(live, Math.max(stroke.stray, keepers.get(live) ?? 0));
   if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
+  typing.composingSince = COMPOSING.test(stroke.key) ? performance.now() : undefined;
   if (isUnderWay) return;
   if (stroke.isAwaited && live.view === live.own.window.page) {
     void sleep(AWAITED_LIMIT_MS).then(() => {
@@ -99,6 +106,15 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   }
   // A late one follows the others. From the frame page the engine would never bring it to its view.
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
+}
+
+/** An accent whose letter was typed in another page goes onto it. */
+function takeNext(strokes: StrayKey[]): StrayKey | undefined {
+  const next = strokes.shift();
+  if (!next || !ACCENT.test(next.key)) return next;
+  const letter = strokes.shift();
+  const key = letter && (letter.key + next.key).normalize();
+  return letter && key?.length === 1 ? { ...letter, key } : letter;
 }
 
 function insertInOrder(strokes: StrayKey[], stroke: StrayKey): void {
@@ -199,7 +215,7 @@ export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<voi
     }
     async function pressAll(): Promise<void> {
       while (isLatest()) {
-        const next = strokes.shift();
+        const next = takeNext(strokes);
         if (!next) return;
         await sendKey(link.session, next, 'again');
       }
@@ -226,7 +242,8 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
         if ((await release(typing, live)) || (await release(typing, live))) keepers.delete(live);
       await Promise.all([hearFramePage(), to.awaitsDocument || ask(to, 'true')]);
       if (!isLatest()) return;
-      for (let next = strokes.shift(); next; next = strokes.shift()) {
+      await untilComposed(typing);
+      for (let next = takeNext(strokes); next; next = takeNext(strokes)) {
         // Whoever types faster than the machine can follow must not get ahead of what still waits.
         if (performance.now() - keptSince > KEYBOARD_LIMIT_MS.within / 2) {
           keptSince = performance.now();
@@ -235,6 +252,7 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
         await pressKey(to, next, 'again');
         // One that was missed is pressed once more before the next. One that leads on takes the next along.
         await Promise.all([hearFramePage(), mayLeadOn(next) && ask(to, AFTER_PAGE)]);
+        await untilComposed(typing);
         if (!isLatest()) return;
       }
       isOver =
@@ -246,6 +264,12 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   } finally {
     if (isLatest()) underWay.delete(to.own);
   }
+}
+
+/** A key that is pressed again in the middle of it would come between its parts. */
+async function untilComposed(typing: TypingAhead): Promise<void> {
+  while (performance.now() - (typing.composingSince ?? Number.NEGATIVE_INFINITY) < COMPOSING_LIMIT_MS)
+    await sleep(LOOK_AGAIN_MS);
 }
 
 /** False when its page has kept more keys than are known here. */
