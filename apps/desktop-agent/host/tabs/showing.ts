@@ -105,6 +105,8 @@ export function createTabShowing(parts: {
       browserViewsSuspendedForOverlay: !resumeOverlay,
     });
     tab.attached = true;
+    // The strip puts it last, as it does with one that has given up its page.
+    if (tab.minimized) store.moveToEnd([tab.id]);
     tab.minimized = false;
     place(tab, bounds);
     if (tab !== last)

@@ -74,7 +74,7 @@ test('a full memory costs idle tabs their pages, and never what the person has t
   expect(await entry()).toMatchObject({ discarded: false });
 });
 
-test('a minimized tab gives up its page only when nothing is lost with it', async () => {
+test('a minimized tab gives up its page only when nothing is lost with it, and comes back as the last one', async () => {
   await using site = await startTestSite(PAGES);
   await using stage = await openTestTabs();
   const { tabs, host } = stage;
@@ -111,4 +111,6 @@ test('a minimized tab gives up its page only when nothing is lost with it', asyn
 
   await host.show({ id: plain.id, resumeOverlay: true });
   expect(await stage.loaded(`${site.origin}/form`)).toMatchObject({ id: plain.id, minimized: false });
+  await host.show({ id: typed.id, resumeOverlay: true });
+  expect((await host.listPages()).pages.filter((page) => !page.minimized).at(-1)?.id).toBe(typed.id);
 });
