@@ -54,6 +54,8 @@ export function createSiteInformationController(options: {
   /** The choice with this decision, else the button. */
   readonly focus: (decision?: Decision) => void;
   readonly anchor: () => CookieCardAnchor | undefined;
+  /** The person is choosing where to go, from a list in the place of the questions. These wait for `showNext`. */
+  readonly isChoosing?: (() => boolean) | undefined;
 }) {
   const { orvanBrowser: host, render, focus } = options;
   const readings = createEpoch();
@@ -158,7 +160,7 @@ export function createSiteInformationController(options: {
   }
 
   function showNext(): void {
-    const prompt = state.prompt ? undefined : waiting.shift();
+    const prompt = state.prompt || options.isChoosing?.() ? undefined : waiting.shift();
     if (!prompt) return;
     menus.begin();
     patch({ open: true, prompt });
@@ -202,6 +204,7 @@ export function createSiteInformationController(options: {
   return Object.freeze({
     setPage,
     request,
+    showNext,
     choose,
     close,
     dispose,

@@ -59,6 +59,7 @@ interface Props {
 export function createSiteInformation(): SiteInformationFeature {
   const host = window.orvanBrowser ?? {};
   const trigger = () => document.getElementById(TRIGGER);
+  const addressBox = document.getElementById('browser-address');
   const controller = createSiteInformationController({
     orvanBrowser: host,
     render: (state) => void drawn.replace(state),
@@ -72,7 +73,10 @@ export function createSiteInformation(): SiteInformationFeature {
       const box = trigger()?.getBoundingClientRect();
       return box && { right: box.right, bottom: box.bottom };
     },
+    isChoosing: () => addressBox?.getAttribute('aria-expanded') === 'true',
   });
+  const listWatch = new MutationObserver(controller.showNext);
+  if (addressBox) listWatch.observe(addressBox, { attributeFilter: ['aria-expanded'] });
   const drawn = mountStore('browser-notification-permission-root', NO_SITE, (state) => (
     <SiteInformationPopover state={state} controller={controller} />
   ));
@@ -90,6 +94,7 @@ export function createSiteInformation(): SiteInformationFeature {
     isOpen: controller.isOpen,
     dispose() {
       for (const end of subscriptions) end?.();
+      listWatch.disconnect();
       controller.dispose();
     },
   });

@@ -4,7 +4,7 @@ import { createSiteInformationController } from './site-information-controller.t
 const ORIGIN = 'https://shop.example';
 const pageAt = (url: string, tabId = 'tab') => ({ url, tabId, incognito: false, websiteDocument: true });
 
-function open() {
+function open(isChoosing?: () => boolean) {
   const told: string[] = [];
   const done = (text: string) => Promise.resolve({ ok: told.push(text) > 0 });
   const controller = createSiteInformationController({
@@ -18,6 +18,7 @@ function open() {
     render() {},
     focus() {},
     anchor: () => undefined,
+    isChoosing,
   });
   controller.setPage(pageAt(ORIGIN));
   return { controller, told };
@@ -35,6 +36,17 @@ test('questions show in turn, once each, and are all dismissed with their site',
   controller.setPage(pageAt('https://bank.example'));
   expect(told.sort()).toEqual(['a once', 'c default', 'd default']);
   expect(controller.isOpen()).toBe(false);
+});
+
+test('a question waits until the list of addresses, in whose place it would be, has gone', () => {
+  let isChoosing = true;
+  const { controller } = open(() => isChoosing);
+  controller.request({ requestId: 'a', origin: ORIGIN, permission: 'camera' });
+  controller.showNext();
+  expect(controller.isOpen()).toBe(false);
+  isChoosing = false;
+  controller.showNext();
+  expect(controller.getState().prompt?.requestId).toBe('a');
 });
 
 test('a yes to cookies allows them, and is no answer to a page that waits', () => {
