@@ -8,6 +8,11 @@ export const NO_SPEECH = 'NO_SPEECH';
 export const NO_TRANSCRIPTION_MODEL =
   'No transcription model is connected. Set ORVAN_TRANSCRIPTION_NAME; docs/language-model.md tells how.';
 
+/** On it the product's pages tell each other whose turn it is to listen: one does at a time, in whichever window. */
+export const MICROPHONE_CHANNEL = 'orvanta-microphone';
+/** Of whoever tells it: it begins to listen, or its window has come to the front of the others. */
+export type MicrophoneNews = 'listens' | 'in front';
+
 export interface VoiceContract extends AreaContract {
   methods: {
     /** Asks aloud, as the global shortcut does. */

@@ -8,6 +8,7 @@ import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { openAddress } from '../skills/agents-page.ts';
+import { secondWindow } from '../tabs/tear-off.ts';
 import { speakTo } from './microphone.ts';
 
 const planned = (action: ActionName, task: Record<string, unknown>, effect = 'navigate') => ({
@@ -173,6 +174,74 @@ test('what was said to a task is kept for it by whoever goes elsewhere before it
   await task.click();
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect.poll(() => field.inputValue()).toBe('And on Sunday? Or Monday?');
+});
+
+test('whoever goes on to a task or types is no longer heard, and loses neither words nor keys', async ({
+  application,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  const home = page.locator('#start-command');
+  const ask = page.getByRole('button', { name: 'Start a voice conversation' });
+  const answered = Promise.withResolvers<void>();
+  service.reply(
+    'planConversationTurn',
+    ({ facts }) => answeredPlan(facts, 'At noon.'),
+    async ({ facts }) => {
+      await answered.promise;
+      return answeredPlan(facts, 'Sencha.');
+    },
+  );
+  service.reply('voice.transcription', { result: 'Name a tea' }, { result: 'Name a tea' });
+  await say(page, 'When is lunch?', 'start-command');
+  await expect.poll(() => said(page)).toEqual(['When is lunch?', 'At noon.']);
+  await openAddress(page, 'orvanta://home');
+
+  await ask.click();
+  await speaker.speakWhile(() => page.getByRole('tab', { name: 'When is lunch?' }).click());
+  await expect.poll(speaker.isHeard).toBe(false);
+  await page.locator('#voice-mode-panel').waitFor({ state: 'hidden' });
+  await openAddress(page, 'orvanta://home');
+  await expect.poll(() => home.inputValue()).toBe('Name a tea');
+
+  await ask.click();
+  await expect.poll(speaker.isHeard).toBe(true);
+  await page.keyboard.type(' with milk');
+  await expect.poll(() => home.inputValue()).toBe('Name a tea with milk');
+  expect(await speaker.isHeard()).toBe(false);
+  await home.fill('');
+
+  // An answer that is on its way is still told, and covers nothing.
+  await ask.click();
+  await speaker.utter();
+  await page.locator('#voice-mode-status').getByText('Working on it').waitFor();
+  await page.keyboard.type('Next');
+  answered.resolve();
+  await expect.poll(speaker.answers).toEqual(['Sencha.']);
+  await page.locator('#voice-mode-dock-status').getByText('Result ready').waitFor();
+  await page.keyboard.type(' one');
+  expect([await home.inputValue(), await speaker.isHeard()]).toEqual(['Next one', false]);
+});
+
+test('one window listens at a time, and keeps what it has heard for the person to send', async ({
+  application,
+  service,
+}) => {
+  const page = await (await application.firstWindow()).page();
+  const speaker = await speakTo(page);
+  await page.evaluate(async () => {
+    const tab = await window.orvanBrowser?.create?.({ url: 'about:blank' });
+    await window.orvanBrowser?.detachPage?.(tab?.id ?? '');
+  });
+  const other = await (await secondWindow(application)).page();
+  await other.locator('main.app:not([inert])').waitFor();
+  const otherSpeaker = await speakTo(other);
+  service.reply('voice.transcription', { result: 'Name a tea' });
+  await page.getByRole('button', { name: 'Start a voice conversation' }).click();
+  await speaker.speakWhile(() => other.getByRole('button', { name: 'Start a voice conversation' }).click());
+  await expect.poll(() => page.locator('#start-command').inputValue()).toBe('Name a tea');
+  expect([await speaker.isHeard(), await otherSpeaker.isHeard()]).toEqual([false, true]);
 });
 
 test('what was said to Ask about a page is kept beside that page', async ({ application, service }) => {

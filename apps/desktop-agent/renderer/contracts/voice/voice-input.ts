@@ -48,8 +48,11 @@ export interface VoiceInput {
   toggle(button: HTMLElement, field: DictatedField, options?: SpokenOptions): Promise<void>;
   /** Ends the recording, which is then written into its field, or throws it away. */
   stop(options?: { readonly discard?: boolean }): void;
-  /** Ends the recording for somebody who goes elsewhere: what was said until now comes into a draft. */
-  setAside(): void;
+  /**
+   * Ends the recording for somebody who goes elsewhere: what was said until now comes into a draft. False when that is
+   * nothing.
+   */
+  setAside(): boolean;
   /** Listens without a field. Gives what ends that. */
   capture(options: CaptureOptions): () => void;
   /** Takes away what the last recordings have left to read. */
@@ -71,6 +74,8 @@ export interface VoiceInputSources {
   readonly getComposerPlace?: (field: HTMLElement) => string;
   /** The text that the field holds now. Without one, words are lost once the field stands for something else. */
   readonly draftOf?: (field: DictatedField) => ChangeDraft | undefined;
+  /** Called when it begins to listen. */
+  readonly onListening?: () => void;
   readonly renderVoiceModeState?: (state: VoiceModeState, details?: VoiceModeDetails) => void;
 }
 

@@ -79,6 +79,12 @@ export interface VoiceModeController {
   endVoiceMode(): void;
   /** Ends it for somebody who goes elsewhere. What was said until now is kept in the composer where it began. */
   leaveVoiceMode(): void;
+  /** Somebody speaks elsewhere now, or looks at another window: nothing listens here until the user wants it again. */
+  fallSilent(): void;
+  /** The user goes on to something else here. An answer that is on its way is still told. */
+  stepAside(): void;
+  /** The same for somebody who types, if the panel covers a composer: what they type is meant for that. */
+  makeRoomForTyping(): void;
   /** Ends it, and lets the user type where it began. */
   returnToPreviousChatFromVoiceMode(): void;
   handleVoiceModeDockClick(): void;

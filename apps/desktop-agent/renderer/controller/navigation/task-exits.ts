@@ -69,6 +69,7 @@ export function createTaskExits(page: PageParts) {
 
     async openNewTaskWorkspace({ privateSession = false }: { readonly privateSession?: boolean } = {}) {
       page.addressFocus.release();
+      page.voiceMode.stepAside();
       if (task.snapshot().draftOpen) {
         // The person may have gone to a tab since.
         await page.navigation.enterInternalHomeBrowser();

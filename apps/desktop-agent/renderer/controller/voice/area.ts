@@ -6,10 +6,12 @@ import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 import { createAutoBrowse, offerAutoBrowse } from './auto-browse.ts';
 import { createDictation, offerDictation } from './dictation.ts';
+import { createSoleListener, type SoleListener } from './sole-listener.ts';
 import { offerVoiceMode } from './voice-mode.ts';
 
 export interface VoiceParts {
   readonly voice: VoiceOperations;
+  readonly soleListener: SoleListener;
   readonly voiceInput: VoiceInput;
   readonly voiceMode: VoiceModeController;
   readonly autoBrowse: AutoBrowse;
@@ -19,10 +21,12 @@ export interface VoiceParts {
 export const voiceArea: ControllerArea<VoiceParts> = {
   parts: {
     voice: createVoice,
+    soleListener: createSoleListener,
     voiceInput: createDictation,
     voiceMode: (page) => feature('voiceMode').init(page),
     autoBrowse: createAutoBrowse,
   },
+  atStart: ['soleListener'],
   start(page) {
     if (!page.document.isInternal) {
       offerVoiceMode(page);

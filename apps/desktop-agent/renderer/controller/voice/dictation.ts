@@ -34,6 +34,12 @@ export function offerDictation(page: PageParts): void {
 }
 
 export function createDictation(page: PageParts): VoiceInput {
+  const { soleListener } = page;
+  soleListener.onOther(() => {
+    if (page.document.isInternal) return page.voiceInput.setAside();
+    page.autoBrowse.stop();
+    page.voiceMode.fallSilent();
+  });
   return window.OrvanVoiceInput.create({
     apiRequest: window.OrvanApi.request,
     canTranscribe: async () => {
@@ -43,6 +49,7 @@ export function createDictation(page: PageParts): VoiceInput {
     getComposerOwner: (field) => ownerOf(field, page),
     getComposerPlace: (field) => placeOf(field, page),
     draftOf: (field) => draftOf(field, page),
+    onListening: soleListener.listens,
     renderVoiceModeState: (state, details) => page.voiceMode.renderVoiceModeState(state, details),
   });
 }

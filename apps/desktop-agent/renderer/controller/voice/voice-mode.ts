@@ -81,6 +81,22 @@ export function offerVoiceMode(page: PageParts): void {
     if (besideTask && !isBesideTask() && isOn) page.voiceMode.leaveVoiceMode();
   }
 
+  /** The same for a conversation that began beside no task. */
+  function leaveHome(): void {
+    if (!besideTask && !page.voiceMode.getBrowserAssistantVoiceSessionActive()) page.voiceMode.stepAside();
+  }
+
+  /** The composer below the panel takes no keys. What is typed is meant for it all the same. */
+  function typeBelow(event: KeyboardEvent): void {
+    const { key, defaultPrevented } = event;
+    const target = event.target as HTMLElement;
+    if (!isOpen() || defaultPrevented || !target.matches('body, #voice-mode-panel *')) return;
+    const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
+    if (isShortcut && !event.getModifierState('AltGraph')) return;
+    const isPress = key === ' ' && target.matches('button');
+    if ((key.length === 1 || key === 'Dead') && !isPress) page.voiceMode.makeRoomForTyping();
+  }
+
   const openBesidePage = () => {
     page.autoBrowse.stop();
     besideTask = undefined;
@@ -124,6 +140,7 @@ export function offerVoiceMode(page: PageParts): void {
       if (now.selectedTabId === selectedTabId && now.selectedTabDocumentKind === selectedTabDocumentKind)
         return;
       ({ selectedTabId, selectedTabDocumentKind } = now);
+      if (selectedTabDocumentKind === 'task') leaveHome();
       // Only then is it known whether Ask stands beside the page.
       if (isOpen()) requestAnimationFrame(makeRoom);
     }),
@@ -139,6 +156,7 @@ export function offerVoiceMode(page: PageParts): void {
     const { text } = (event as unknown as DictationEvents['voice-transcript-ready']).detail;
     if (text.trim()) heed(text.trim());
   });
+  lifetime.listen(document, 'keydown', typeBelow);
   lifetime.listen(window, 'resize', () => isOpen() && page.voiceMode.positionVoiceModeCapturePanel());
   // What opens above the panel has taken the key by then; what lies below it must not hear of it.
   lifetime.listen(document, 'keydown', (event) => {

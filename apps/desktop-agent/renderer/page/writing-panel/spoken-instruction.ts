@@ -1,5 +1,6 @@
 // The instruction, spoken. The host opens one recording for each press; whatever comes of it, the microphone is closed
 // and the recording is either sent or given back.
+import { MICROPHONE_CHANNEL, type MicrophoneNews } from '#shared/voice/contract.ts';
 import type { WritingPanelApi } from '#shared/writing/panel.ts';
 import type { VoiceCaptureGlobal } from '../../contracts/voice/voice-capture.ts';
 import type { PanelController } from './panel-state.ts';
@@ -33,6 +34,8 @@ export function createSpokenInstruction(
   let epoch = 0;
   let current: Recording | undefined;
   panel.onLeave(abandon);
+  const otherListeners = new BroadcastChannel(MICROPHONE_CHANNEL);
+  otherListeners.onmessage = ({ data }: MessageEvent<MicrophoneNews>) => data === 'listens' && finish();
 
   function abandon(): void {
     epoch += 1;
@@ -44,6 +47,10 @@ export function createSpokenInstruction(
       if (dropped.recorder.state !== 'inactive') dropped.recorder.stop();
     }
     if (panel.state.voice !== 'idle') panel.change({ voice: 'idle' });
+  }
+
+  function finish(): void {
+    if (current?.recorder.state === 'recording') current.recorder.stop();
   }
 
   const giveBack = (id: string) => void api.dictateCancel({ id }).catch(() => {});
@@ -67,6 +74,7 @@ export function createSpokenInstruction(
     }
     if (!id) return fail(started?.ok === false ? started.reason : undefined);
 
+    otherListeners.postMessage('listens' satisfies MicrophoneNews);
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => undefined);
     if (!stream || !isMine()) {
       for (const track of stream?.getTracks() ?? []) track.stop();
@@ -155,7 +163,7 @@ export function createSpokenInstruction(
     toggle() {
       const { voice, status } = panel.state;
       if (status.phase === 'loading') return;
-      if (voice === 'listening') current?.recorder.stop();
+      if (voice === 'listening') finish();
       else if (voice === 'idle') void start();
     },
   });

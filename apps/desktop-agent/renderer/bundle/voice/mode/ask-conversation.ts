@@ -77,7 +77,7 @@ export function createAskConversation(
   /** Unless the user has left while the answer was spoken. */
   function resume(): void {
     if (ownView === undefined) return;
-    if (isLeft()) {
+    if (isLeft() || panel.isSilent()) {
       panel.leave();
       return;
     }

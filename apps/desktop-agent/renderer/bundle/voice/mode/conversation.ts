@@ -153,7 +153,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
    */
   function answer({ status, command, result, displayMessage }: VoiceModeTask, speech: string): void {
     const wasHidden = panel.isHidden() || isOpenForStep;
-    if (panel.isHidden()) panel.show();
+    if (panel.isHidden() && !panel.isSilent()) panel.show();
     panel.render(status, { message: displayMessage, command, result });
     if (document.hidden) notify();
     const isCurrent = panel.generations.watch();
@@ -230,6 +230,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     /** The result whose step waits for a word or a press. */
     proposal: () => (task?.status === 'working' ? undefined : pendingApproval),
     cancelContinuation,
+    hasBegun: () => messages.length > 0,
     task: () => task,
     forgetTask() {
       task = undefined;

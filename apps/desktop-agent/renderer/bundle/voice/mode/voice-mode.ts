@@ -28,6 +28,8 @@ export interface VoicePanel {
   readonly generations: ReturnType<typeof createEpoch>;
   state(): VoiceModeState;
   isHidden(): boolean;
+  /** Whoever spoke has turned to something else, and isn't listened to after the answer. */
+  isSilent(): boolean;
   show(): void;
   hide(): void;
   open: VoiceModeController['openVoiceMode'];
@@ -48,6 +50,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   const speech = createSpeech();
   let state: VoiceModeState = 'idle';
   let automatic = false;
+  let isSilent = false;
   let writeDownAgain: VoiceModeDetails['again'];
   /** Held while the panel is open over a page of the host, which would lie above it. */
   let cover: CoverClaim | undefined;
@@ -61,6 +64,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   const panel: VoicePanel = {
     ...{ generations, isHidden, show, hide, open, leave, listen, render },
     state: () => state,
+    isSilent: () => isSilent,
     speak: speech.speak,
     stopSpeech,
   };
@@ -114,6 +118,11 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
 
   function listen({ automatic: isAutomatic = false, ...options }: ListeningStart = {}): void {
     if (conversation.task()?.status === 'working') return;
+    if (isAutomatic && (isSilent || isTypedBelow())) {
+      // Nothing would be left to see.
+      if (state === 'speaking') end();
+      return;
+    }
     voiceInput.stop({ discard: true });
     stopSpeech();
     if (!options.continueConversation) reset();
@@ -131,6 +140,9 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     void voiceInput.toggle(button, field as HTMLInputElement, { composer: layout.anchor() });
   }
 
+  /** The panel would lie down on what is being written. */
+  const isTypedBelow = () => !isHidden() && layout.anchor()?.contains(document.activeElement) === true;
+
   /** Back to how it was before anybody spoke. Only the place over the composer is kept. */
   function reset(): void {
     conversation.forget();
@@ -142,6 +154,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
 
   function render(next: VoiceModeState, details: VoiceModeDetails = {}): void {
     state = next;
+    if (isOneOf(next, ['starting', 'listening'])) isSilent = false;
     writeDownAgain = details.again;
     const proposal = conversation.proposal();
     controls.patch('voice-mode-proposal', {
@@ -200,9 +213,30 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     ask.syncButton();
   }
 
+  const fieldBelow = () =>
+    layout.anchor()?.querySelector<HTMLElement>(':is(input, textarea):not([readonly])');
+
   function leave(): void {
     voiceInput.setAside();
     end();
+  }
+
+  function fallSilent(): void {
+    isSilent = true;
+    // What was said to the end is still asked.
+    if (state === 'transcribing' || !voiceInput.isActive()) return;
+    const isListening = isOneOf(state, ['starting', 'listening']);
+    const keepsWords = voiceInput.setAside();
+    // They come into the composer below, which is to be seen. So is a step that waits for a "yes".
+    if (isListening && !conversation.proposal() && (keepsWords || !conversation.hasBegun())) end();
+  }
+
+  function stepAside(): void {
+    if (isHearing(state) || isOneOf(state, ['retry', 'error'])) leave();
+    else if (state !== 'idle') {
+      isSilent = true;
+      hide();
+    }
   }
 
   function leaveForTask(): void {
@@ -225,10 +259,16 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     },
     endVoiceMode: end,
     leaveVoiceMode: leave,
+    ...{ fallSilent, stepAside },
+    makeRoomForTyping() {
+      if (!layout.anchor()?.inert) return;
+      const field = fieldBelow();
+      stepAside();
+      field?.focus();
+    },
     returnToPreviousChatFromVoiceMode() {
-      const anchor = layout.anchor();
+      const field = fieldBelow();
       end();
-      const field = anchor?.querySelector<HTMLElement>(':is(input, textarea):not([readonly])');
       requestAnimationFrame(() => field?.focus());
     },
     handleVoiceModeDockClick() {

@@ -61,7 +61,7 @@ const canRecord = () => Boolean(navigator.mediaDevices) && typeof MediaRecorder 
 /** Lets the user speak into the fields of the window. It never submits one. */
 export function createVoiceInputController(sources: VoiceInputSources): VoiceInput {
   const { apiRequest, getComposerOwner = () => '', draftOf, renderVoiceModeState } = sources;
-  const { canTranscribe = async () => true, getComposerPlace = () => '' } = sources;
+  const { canTranscribe = async () => true, getComposerPlace = () => '', onListening } = sources;
   const feedback = window.OrvanRenderer.getFeature('voiceInputFeedback')!;
   const voice = window.OrvanVoiceCapture;
   const isVoiceMode = (field: HTMLElement) => field.id === VOICE_MODE_FIELD;
@@ -130,7 +130,11 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   ): Promise<void> {
     const isOwnButton = current?.pair.button === button;
     if (current?.isTranscribing && isOwnButton) return lose(current);
-    if (current?.recorder && !current.isTranscribing) return isOwnButton ? finish() : setAside(current);
+    if (current?.recorder && !current.isTranscribing) {
+      if (isOwnButton) finish();
+      else setAside(current);
+      return;
+    }
     if (current?.session && isOwnButton) return finish();
     unwritten = undefined;
     show.clearNotice();
@@ -162,6 +166,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
         else lose(capture);
         return;
       }
+      onListening?.();
       const stream = await openMicrophone();
       if (!owns(capture)) {
         closeMicrophone(stream);
@@ -284,6 +289,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   function recognize(capture: Capture): void {
     const { pair } = capture;
     let hasText = false;
+    onListening?.();
     showListening(capture);
     capture.session = recognizeSpeech(isConversation(pair) ? PAUSE_MS.conversation : PAUSE_MS.composer, {
       onText(text) {
@@ -355,13 +361,13 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   }
 
   /** The field is free for others. What was said until now still comes into the draft that it was meant for. */
-  function setAside(capture: Capture): void {
+  function setAside(capture: Capture): boolean {
     const { draft, pair, recorder, keeper } = capture;
     // After each answer a conversation listens on, to somebody who has mostly nothing more to say.
     const isEmpty = isConversation(pair) && capture.isQuiet;
     if (!draft || !keeper || !recorder || isEmpty) {
       lose(capture);
-      return;
+      return false;
     }
     capture.pair = keeper;
     if (current === capture) {
@@ -370,6 +376,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       if (isVoiceMode(pair.field)) renderVoiceModeState?.('retry');
     }
     if (recorder.state !== 'inactive') recorder.stop();
+    return true;
   }
 
   /** Ends a capture without a word. */
@@ -462,11 +469,11 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       }
     },
     setAside() {
-      if (current) setAside(current);
-      else if (unwritten?.keeper && unwritten.pair !== unwritten.keeper) {
-        unwritten.pair = unwritten.keeper;
-        unwritten.tellFailure?.();
-      }
+      if (current) return setAside(current);
+      if (!unwritten?.keeper || unwritten.pair === unwritten.keeper) return false;
+      unwritten.pair = unwritten.keeper;
+      unwritten.tellFailure?.();
+      return true;
     },
     capture,
     clearNotices: () => show.clearNotice(),

@@ -4,7 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
-import { NO_SPEECH } from '#shared/voice/contract.ts';
+import { MICROPHONE_CHANNEL, type MicrophoneNews, NO_SPEECH } from '#shared/voice/contract.ts';
 import type {
   ShortcutDictationMessage,
   VoiceMode,
@@ -64,6 +64,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   const { host, capture, request } = parts;
   const view = findSurfaces(parts.document);
   const speaker = createSpeaker(parts.synthesis);
+  const otherListeners = new BroadcastChannel(MICROPHONE_CHANNEL);
   const conversations = {
     open: createConversation(request, false),
     private: createConversation(request, true),
@@ -240,6 +241,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       });
       return;
     }
+    tellOthers();
     try {
       await attempt.start((recording) => {
         const { clock, recorder } = attempt;
@@ -254,6 +256,19 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       if (!isCurrent(attempt)) return;
       activeCapture = undefined;
       showMicrophoneError(error);
+    }
+  }
+
+  const tellOthers = () => otherListeners.postMessage('listens' satisfies MicrophoneNews);
+
+  /** Somebody speaks to a window now. Only what was dictated until then has a place to go to. */
+  function fallSilent(): void {
+    const attempt = activeCapture;
+    if (attempt?.recorder?.state !== 'recording') return;
+    if (voiceMode === 'dictate') attempt.finish();
+    else {
+      cancelCapture(attempt);
+      renderReadyState();
     }
   }
 
@@ -631,6 +646,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     if (!attempt?.recorder || !isRecording()) return;
     const isPausing = attempt.recorder.state === 'recording';
     attempt.setPaused(isPausing);
+    if (!isPausing) tellOthers();
     if (isPausing) attempt.stopListening();
     else startSilenceDetection(attempt);
     view.mark('is-paused', isPausing);
@@ -822,6 +838,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     showPanel(state.expanded);
   });
   host.onShortcutDictation(handleShortcutDictation);
+  // The bar lies above every window: whichever comes to the front, it stays in sight.
+  otherListeners.onmessage = ({ data }: MessageEvent<MicrophoneNews>) => data === 'listens' && fallSilent();
   parts.document.defaultView?.addEventListener('pagehide', () => speaker.stop());
   setVoiceMode('ask');
   return handleShortcutDictation;
