@@ -18,6 +18,7 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
       return answeredPlan(facts, 'Too late.');
     },
     ({ facts }) => answeredPlan(facts, 'It is 8,849 m high.'),
+    ({ facts }) => answeredPlan(facts, [...Array(40).keys()].join('\n\n')),
   );
   service.reply('prepareTodoGroundworkWithAI', { result: { ok: true, data: { steps: ['Take a photo'] } } });
   const page = await (await application.firstWindow()).page();
@@ -62,6 +63,16 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
     await card('Everest').getByRole('button', { name }).click();
   await card('Everest').getByRole('button', { name: 'View result' }).click();
   await page.locator('#messages').getByText('It is 8,849 m high.').waitFor();
+
+  // Where it was left.
+  await say(page, 'What else is there to see?');
+  await page.locator('#messages').getByText('39', { exact: true }).waitFor();
+  const place = () => page.locator('#main-surface').evaluate(({ scrollTop }) => scrollTop);
+  await page.locator('#main-surface').evaluate((surface) => surface.scrollTo(0, 500));
+  await page.locator('#sidebar-tasks').click();
+  await card('Everest').getByRole('button', { name: 'View result' }).click();
+  await page.locator('#command:focus').waitFor();
+  expect(await place()).toBe(500);
 
   // The tab of the conversation beneath the list leads back to its composer.
   await page.locator('#sidebar-tasks').click();

@@ -12,12 +12,9 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   const { tabs, workspace } = page.stores;
   const todos = feature('todos');
 
-  function leaveTasksPage(): void {
-    workspace.update({ todoQueueCollapsed: true, primaryNavigation: '' });
-  }
-
   async function openTasksPage(): Promise<void> {
     page.overlays.closeToolbarPopovers();
+    page.taskView.rememberViewportPosition();
     void todos.refresh();
     if (!(await page.navigation.enterExclusiveWorkspaceSurface())) return;
     workspace.update({ todoQueueCollapsed: false, primaryNavigation: 'tasks' });
@@ -37,7 +34,6 @@ export function createTodoOperations(page: PageParts): TodoOperations {
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
     // Whoever looks at a to-do has not asked for it to be worked on.
     if (!taskHistoryId) return;
-    leaveTasksPage();
     return page.browser.openTaskDocument(taskHistoryId, { historyEntry: true });
   }
 

@@ -5,6 +5,8 @@ import type { HostPage, TaskTabRecord } from '../../../contracts/globals/task-ta
 import type { TabActivationOptions } from '../../../contracts/tabs/pages/operations.ts';
 import type { SurfaceTransition } from '../../../contracts/tabs/pages/surface.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { AT_END } from '../../../page/utilities/conversation-place.ts';
+import { isFocusLost } from '../../../page/utilities/is-focus-lost.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -39,20 +41,28 @@ export async function activateTask(
     tabs.close(taskId);
     page.browser.renderOpenBrowserPages();
   }
-  if (isShown && task.snapshot().currentTaskId === taskId) {
-    // The list of to-dos may have covered this very task.
-    page.navigation.closeFullPageWorkspaceSurfaces();
-    if (options.focusPage !== false) leaveTabButton(page);
+  const isOnScreen = isShown && task.snapshot().currentTaskId === taskId;
+  // The list of to-dos may have covered this very task, or what tells that it is gone.
+  if (isOnScreen || isWanted()) uncover(page, tab);
+  if (isOnScreen) {
+    if (options.focusPage !== false) goOnInTask(page);
     page.taskLifecycle.drainQueuedFollowUps(taskId);
     void feature('agentDocument').activate(taskId);
   }
   return isShown;
 }
 
-/** What people type after they have pressed a task's tab is the next message. */
-function leaveTabButton({ keyboard }: PageParts): void {
-  if (!keyboard.showsWebPage() && document.activeElement?.matches('.browser-tab-open'))
-    document.getElementById('command')?.focus({ preventScroll: true });
+function uncover({ navigation, taskView }: PageParts, { viewportScrollTop: place = AT_END }: TaskTabRecord) {
+  const wasCovered = navigation.hasFullPageWorkspaceSurface();
+  navigation.closeFullPageWorkspaceSurfaces();
+  // What was hidden could not be scrolled.
+  if (wasCovered && place !== AT_END) taskView.taskViewportScroller()?.scrollTo({ top: place });
+}
+
+/** What people type after they have pressed a task's tab, or came from the list of to-dos, is the next message. */
+function goOnInTask({ keyboard, taskView }: PageParts): void {
+  const isLeft = isFocusLost(document) || document.activeElement?.matches('.browser-tab-open, #todo-queue *');
+  if (isLeft && !keyboard.showsWebPage()) taskView.goOnTyping();
 }
 
 /** Its conversation is still drawn, behind the browser. */
