@@ -23,6 +23,10 @@ export function create({ areas, bridge, processes }: Host): HostArea {
     get listed() {
       return areas.tabs.listOpenBrowserPages(areas.windows.workspace.current);
     },
+    get activeSpaceId() {
+      const { workspace } = areas.windows;
+      return workspace.current && workspace.contextOf(workspace.current).activeSpaceId;
+    },
     async create(id, { incognito }) {
       const window = areas.windows.workspace.current;
       if (!window) throw new Error('The browser window is not ready to lay out the task page.');

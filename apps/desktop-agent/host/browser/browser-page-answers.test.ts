@@ -22,6 +22,7 @@ function createPages(ofCurrentWindow: BrowserPage[]) {
   const pages: BrowserPages = {
     ofCurrentWindow,
     listed: [],
+    activeSpaceId: undefined,
     forTarget: (targetId) => ofCurrentWindow.find(({ view }) => view.targetId === targetId),
     forId: (pageId) => ofCurrentWindow.find(({ id }) => id === pageId),
     forTask: (taskId) => ofCurrentWindow.find(({ id }) => taskId === `task ${id}`),
@@ -69,6 +70,8 @@ test('the runtime reaches the application’s own pages, and each by its identit
   expect(await ask({ type: 'orvan-browser:open-tabs' })).toMatchObject({
     tabs: [{ title: 'Hall One' }, { title: 'Garden House' }],
   });
+  Object.assign(pages, { activeSpaceId: 'without tabs' });
+  expect(await ask({ type: 'orvan-browser:open-tabs' })).toMatchObject({ tabs: [] });
 
   const capture = { type: 'orvan-browser:capture-viewport', format: 'png' };
   expect(await ask({ ...capture, targetId: 'target 1' })).toMatchObject({ status: 'ready' });

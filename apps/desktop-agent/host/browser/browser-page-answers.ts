@@ -7,7 +7,7 @@ import type {
   RuntimeRequest,
   ViewportCapture,
 } from '#shared/processes/messages.ts';
-import type { PageListEntry } from '#shared/tabs/pages.ts';
+import { type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import { webHost } from '#shared/web/web-url.ts';
 import type { PageView } from '#shell/types/index.ts';
 import type { HostAnswers } from '../processes/requests/handle-runtime-message.ts';
@@ -33,6 +33,8 @@ export interface BrowserPages {
   readonly ofCurrentWindow: readonly BrowserPage[];
   /** As the current window lists them. */
   readonly listed: readonly PageListEntry[];
+  /** The Space that the person is in, null outside all. Undefined until their window tells. */
+  readonly activeSpaceId: string | null | undefined;
   /** Hidden, blank and laid out like the page in view. */
   create(id: string, options: { readonly incognito: boolean }): Promise<PageView>;
   tellWindowOfPage(execution: BrowserExecutionMessage): void;
@@ -79,7 +81,7 @@ export function createBrowserPageAnswers(
       return { available: page !== undefined, crashed: page?.view.state.crashed === true, targetId };
     },
 
-    'orvan-browser:open-tabs': () => ({ tabs: tabsInView(pages.listed) }),
+    'orvan-browser:open-tabs': () => ({ tabs: tabsInView(pages) }),
 
     async 'orvan-browser:devtools-context'({ targetId, url }) {
       const page = pages.forTarget(targetId);
@@ -107,13 +109,14 @@ export function createBrowserPageAnswers(
   } satisfies Partial<HostAnswers>);
 }
 
-/** The tabs of the Space in view, which is that of the tab looked at last. Private ones are nobody's to tell. */
-function tabsInView(listed: readonly PageListEntry[]): OpenTabFact[] {
+/** The tabs of the Space in view. Private ones are nobody's to tell. */
+function tabsInView({ listed, activeSpaceId }: BrowserPages): OpenTabFact[] {
   const open = listed.filter(({ incognito, internal, minimized }) => !incognito && !internal && !minimized);
   const [latest] = open.toSorted((one, other) => other.lastActivatedAt - one.lastActivatedAt);
-  const { spaceId } = open.find(({ active }) => active) ?? latest ?? {};
+  const shown = open.find(({ active }) => active) ?? latest;
+  const spaceId = activeSpaceId === undefined && shown ? spaceOfPage(shown) : activeSpaceId;
   return open
-    .filter((tab) => tab.spaceId === spaceId)
+    .filter((tab) => spaceOfPage(tab) === spaceId)
     .map(({ title, url, active }) => ({ title: title.slice(0, LONGEST_TITLE), url, active }));
 }
 
