@@ -34,6 +34,19 @@ test.each(['button.disabled = true', 'card.remove()', 'card.hidden = true', 'car
   },
 );
 
+test.each(['button', 'body'])(
+  'letters typed on a %s stand in the message field, other keys do not',
+  async (place) => {
+    const page = await openWithCard('');
+    if (place === 'body') await page.evaluate('document.activeElement.blur()');
+    await page.keyboard.press('Control+b');
+    await page.keyboard.press('ArrowDown');
+    expect(await page.evaluate('document.activeElement.tagName')).toBe(place.toUpperCase());
+    await page.keyboard.type('And more');
+    expect(await page.inputValue('#start-command')).toBe('DraftAnd more');
+  },
+);
+
 test('after a press with the mouse, the next Enter counts in the message field', async () => {
   const page = await openWithCard('card.remove()');
   await page.evaluate(() => {

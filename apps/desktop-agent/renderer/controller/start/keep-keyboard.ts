@@ -10,6 +10,9 @@ const COMPOSERS = [
   ['.assistant-preview, .assistant-dock', 'assistant-dock-command'],
 ] as const;
 
+/** What does nothing with a letter: a button, or what was pressed where there is none. */
+const DEAF = 'body, button:not([role]), a:not([role]), [tabindex="-1"]:not([role])';
+
 /**
  * Gives the message field the keyboard when the control that has it goes away or is disabled, as the buttons of a card are
  * once one of them was pressed. What is typed next would be lost. Cards need not see to it themselves.
@@ -45,7 +48,17 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
     else isPressedByEnter = true;
   }
 
+  /** "Copy" and a closed dialog's button keep the keyboard, but the next words are a message. */
+  function takeLetter(event: KeyboardEvent): void {
+    const { key, target, ctrlKey, metaKey, altKey, defaultPrevented } = event;
+    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+    if (!isLetter || defaultPrevented || !(target as Element).matches(DEAF)) return;
+    if (composer && isUsable(composer) && !list?.matches(':popover-open'))
+      composer.focus({ preventScroll: true });
+  }
+
   lifetime.listen(page, 'focusin', note);
+  lifetime.listen(page, 'keydown', takeLetter);
   // Whoever has a better place for the keyboard gives it back at once.
   lifetime.listen(page, 'focusout', () => page.defaultView?.requestAnimationFrame(goOn));
   lifetime.listen(page, 'keydown', noteKey, { capture: true });
