@@ -139,7 +139,7 @@ test.each([
 
 test('an approval says what is sent, and one that uses an earlier result waits for it', async () => {
   const { start, resume, executeSkill, called } = await openEngine();
-  const mail = { to: 'eve@example.com', cc: ['bob@example.com', 'zoe@example.com'], body: '' };
+  const mail = { to: 'eve@example.com', cc: ['bob@example.com', 'zoe@example.com'], body: '', urgent: false };
   const run = await start([
     step('tell', 'send', mail),
     step('find', 'read', { address: 'zoe@example.com' }),
@@ -154,6 +154,7 @@ test('an approval says what is sent, and one that uses an earlier result waits f
     'To: eve@example.com',
     'Cc: bob@example.com, zoe@example.com',
     'Body: (empty)',
+    'Urgent: No',
   ]);
   const next = await resume(run, approval(run));
   expect([called(), shown(next)]).toEqual([

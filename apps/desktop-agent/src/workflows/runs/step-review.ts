@@ -67,7 +67,14 @@ function inputRows({ inputSchema }: SkillManifest, inputs: JsonRecord): ReviewRo
   );
 }
 
+/** A moment, as programs write it. */
+const MOMENT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2})$/;
+const format = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'long' });
+
 function inWords(value: unknown): string {
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  if (typeof value === 'string' && MOMENT.test(value) && Date.parse(value))
+    return format.format(new Date(value));
   const isList = Array.isArray(value) && !value.some((item) => Array.isArray(item) || isRecord(item));
   const text = isList ? value.join(', ') : typeof value === 'object' ? JSON.stringify(value) : String(value);
   return text.trim() && value !== null ? text : '(empty)';
