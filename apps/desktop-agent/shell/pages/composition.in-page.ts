@@ -123,10 +123,11 @@ export function keepComposedLetters(
       if (replaced === undefined) return;
       event.stopImmediatePropagation();
       const { data } = event;
-      // The letter of an accent that was pressed last here comes to another page.
-      const meant = document.hasFocus() ? data : (ACCENTS[data] ?? data);
+      const isLeft = !document.hasFocus();
+      // Timers of a page that has gone wait. The letter of an accent that was pressed last here comes to another page.
+      if (isLeft) for (const letter of ACCENTS[data] ?? data) tell(letter);
       // The engine has yet to place the caret.
-      settle = () => takeOut(data, meant);
+      settle = () => takeOut(data, isLeft ? '' : data);
       setTimeout(() => settle());
     },
     true,
