@@ -30,10 +30,11 @@ export function retainedTask(pending: PendingTask | null): PlannedTask | null {
   return pending.pendingStep?.task ?? null;
 }
 
-/** All that the user has said of a task since the first words, with the latest. */
+/** All that the user has said of a task since the first words, with the latest. That may be all of it in one text. */
 export function wordsSince({ originalCommand, saidSince }: PlannedTask, latest: string): string[] {
-  const said = [...(saidSince ?? []), latest].filter((words) => words !== originalCommand);
-  return [...new Set(said)];
+  const before = saidSince ?? [];
+  const said = latest === before.join('\n\n') ? before : [...before, latest];
+  return [...new Set(said)].filter((words) => words !== originalCommand);
 }
 
 /** The task without what only its app needed. */
@@ -94,7 +95,7 @@ export function continuationPlan(
   const plan = { status: 'ready', relationship: 'continue_pending' } as const;
   if (pending.action !== 'task_plan') return { ...plan, action: task.action, task, goal };
   if (!waitingStep(pending)) return null;
-  const taskPlan = planWithWaitingStep(pending, ({ source: _, ...input }) => ({
+  const taskPlan = planWithWaitingStep(pending, ({ source: _, proposedCall: _before, ...input }) => ({
     capability: actionFrom(task.action),
     input: { ...input, ...task },
   }));

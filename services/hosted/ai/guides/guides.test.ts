@@ -261,6 +261,24 @@ test.each<[string, object, string]>([
   });
 });
 
+test.each(['continue_pending', 'new_task'])(
+  'a single step has the texts of finished ones: %s',
+  (relationship) => {
+    const steps = [{ id: 'step1' }, { id: 'step2', capability: 'send_email' }];
+    const pendingTask = { action: 'task_plan', taskPlan: { steps }, outputs: { step1: { message: 'Rain' } } };
+    const facts = { ...everything, pendingTask };
+    const single = (step: object) => plan({ steps: [step], relationship }, facts);
+    const content = '$completedOutputs.step1.message';
+    expect(single({ ...save('$steps.step1.output.message'), id: 'step1' })).toMatchObject({
+      task: { content },
+    });
+    const note = { action: 'sandboxed_browser_steps', input: { description: 'Note it' }, needs: ['step1'] };
+    const outcome = `Note it\n\nEarlier steps gave this:\n\n${content}`;
+    expect(single(note)).toMatchObject({ task: { description: outcome }, goal: { outcome } });
+    expect(() => single(save('$steps.step7.output.message'))).toThrow('refers to "step7"');
+  },
+);
+
 test('a step like the one that waits must say whether it takes its place', () => {
   const waiting = { ...everything, pendingTask: { action: browse.action } };
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');

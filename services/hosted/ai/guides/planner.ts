@@ -7,6 +7,7 @@ import {
   type TaskPlanStep,
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
+import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { siteName } from '#shared/web/site-name.ts';
@@ -373,6 +374,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAc
   // As a single action it would only take the place of the step that waits, and the rest would follow it.
   const isAllThatIsLeft = open > 1 && dropsRest === true && only.action !== ANSWER;
   const isCompound = (steps.length > 1 || isAllThatIsLeft) && !isQuestion;
+  const { input } = isCompound ? only : withFinishedTexts(only, plan, facts);
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
   if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
     throw new UnfitReply(
@@ -406,7 +408,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAc
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
   const isContinued = plan.relationship === 'continue_pending';
   // "Yes, do" is no description of the task that it goes on with.
-  const described = textOf(only.input?.description);
+  const described = textOf(input?.description);
   // What others are to read is not what the person wants.
   const outcome = (!isReadByOthers(only.action) && described) || (isContinued ? '' : message);
   const isPrivate = plan.requires_private_data === true || namesConnectedApp(only, facts);
@@ -414,7 +416,7 @@ function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAc
   const data = conversationPlan({
     status: isQuestion ? 'needs_input' : 'ready',
     action: isCompound ? 'task_plan' : only.action,
-    task: only.input,
+    task: input,
     service: only.service,
     effect,
     outcome,
@@ -490,7 +492,21 @@ function tasksGoneOnWith({ relationship, replaces }: Plan, facts: JsonRecord): J
 
 /** Of several tasks that it takes the place of, the application goes on with the newest. */
 function earlierPlan(plan: Plan, facts: JsonRecord): EarlierPlan {
-  const { taskPlan, outputs, completedOutputs } = tasksGoneOnWith(plan, facts).at(-1) ?? {};
+  return planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
+}
+
+/** A single step, also one beside the task that waits, may work with what the finished steps of that task gave. */
+function withFinishedTexts(step: Step, plan: Plan, facts: JsonRecord): Step {
+  if (!step.input) return step;
+  const earlier = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? membersOf(facts.pendingTask));
+  const needs = step.needs?.filter((id) => earlier.finished.includes(id));
+  const [{ input } = step] = connectSteps([{ ...step, id: undefined, needs }], earlier);
+  const [unknown] = referencedTaskPlanStepIds(input);
+  if (unknown) throw new UnfitReply(`An input refers to "${unknown}", but no step has that id.`);
+  return { ...step, input };
+}
+
+function planOf({ taskPlan, outputs, completedOutputs }: JsonRecord): EarlierPlan {
   const given = { ...membersOf(completedOutputs), ...membersOf(outputs) };
   const ids = [
     ...listOf(membersOf(taskPlan).steps).map((step) => textOf(membersOf(step).id)),

@@ -69,7 +69,9 @@ export async function resolveConnectedProviderTurn(
   tools: ProviderTaskTools,
   asked: ProviderTurn,
 ): Promise<Answer> {
-  const turn = asItIsNow(asked);
+  // A step of a longer task that has shown a call brings it along, whatever was done in between.
+  const proposedCall = asked.planned.task?.proposedCall ?? asked.proposedCall;
+  const turn = asItIsNow({ ...asked, proposedCall });
   const { goal, task } = turn.planned;
   const openHost = URL.parse(textOf(turn.activeUrl))?.hostname.replace(/^www\./, '');
   const service = textOf(goal?.service || task?.service || openHost).trim();

@@ -74,3 +74,15 @@ test('the answer to a question may ask for a change, and for another app, which 
     { tool: 'list_notes' },
   ]);
 });
+
+test('a step that comes back after others knows the call that it has shown, and each word once', async () => {
+  const tasks = await openTestTasks({ tools: TOOLS });
+  const shown = { service: 'Notes', tool: 'add_note', arguments: { text: 'Car' } };
+  const saidSince = ['And a stamp', 'One more'];
+  const task = { originalCommand: 'Note the car', saidSince, proposedCall: shown };
+  tasks.plan(call('add_note', { text: 'Car' }), done());
+  const held = await tasks.execute('state_change', task, { userRequest: saidSince.join('\n\n') });
+  expect(tasks.told[0]?.context).toMatchObject({ proposedCall: shown });
+  await tasks.approve(held);
+  expect(tasks.told[1]?.context).toMatchObject({ userRequest: 'And a stamp\n\nOne more' });
+});

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
-import { actionFrom } from '#shared/turns/action-names.ts';
+import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
@@ -286,6 +286,37 @@ test.each([
   expect(await say('Only to one of them')).toMatchObject({ status: 'completed' });
   expect(ran).toHaveLength(2);
   expect([ran[1]?.recipient, ran[1]?.destination_id]).toEqual([recipient, place]);
+});
+
+test.each<[string, ActionName]>([
+  ['another action takes its place', 'create_workspace_file'],
+  ['it did without them before', 'send_email'],
+])('the step that waits may be changed to use what is done: %s', async (_, action) => {
+  const ran: JsonRecord[] = [];
+  const run: ExecuteAction = async ({ action, parameters }) => {
+    ran.push(parameters);
+    if (ran.length > 1) return { ok: true, action, message: 'Done.' };
+    return { ok: false, action, needsUserInput: true, message: 'Sure?' };
+  };
+  const executors = { send_email: run, create_workspace_file: run };
+  const { say, plan, service } = await openTestCore({ executors });
+  service.reply('answerWithOpenAI', answer('Fog on the hill'));
+  const text = 'By me:\n$completedOutputs.poem.message';
+  plan(
+    taskPlan(
+      step('poem', 'direct_answer', { description: 'Write a poem' }),
+      step('send', 'send_email', { recipient: 'ada', subject: 'Fog', body: 'Hello' }),
+    ),
+    {
+      status: 'ready',
+      action,
+      task: { path: 'fog.txt', content: text, body: text },
+      details: { relationship: 'continue_pending' },
+    },
+  );
+  await say('Write a poem, and greet Ada');
+  expect(await say('Use the poem')).toMatchObject({ status: 'completed' });
+  expect(ran[1]).toMatchObject({ body: 'By me:\nFog on the hill', content: 'By me:\nFog on the hill' });
 });
 
 test('a step that is added to a longer task takes nothing over from one that is done', async () => {
@@ -666,10 +697,14 @@ test('a task that ends at a failed step names what else was not done', async () 
   expect((await say('Note the price, and make a list')).assistantMessage).toContain(left);
 });
 
-test('what the user says at one step is heard by the apps that do the later ones', async () => {
+test.each([
+  ['yet to begin', {}],
+  ['begun before', { providerSequence: { toolCallCount: 1 } }],
+])('what the user says at one step is heard by the app of a later one: %s', async (_, begun) => {
   const { core, say, plan } = await openTestCore();
   const file = step('save', 'create_workspace_file', { path: 'w.txt', content: 'Yes' });
-  const enter = (time: string) => step('enter', 'sandboxed_browser_steps', { description: `Tea at ${time}` });
+  const enter = (time: string) =>
+    step('enter', 'sandboxed_browser_steps', { description: `Tea at ${time}`, ...begun });
   const change = (time: string) => {
     const { details, ...changed } = taskPlan(file, enter(time));
     return { ...changed, details: { ...details, relationship: 'continue_pending' } };

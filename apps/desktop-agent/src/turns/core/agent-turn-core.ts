@@ -125,16 +125,17 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
       if (!progress) return execution;
       const { resolveProviderTurn, ...page } = options;
       const { originalCommand: message, saidSince = [] } = progress;
+      const askApp = async ({ planned }: { readonly planned: PlannedTurn }) =>
+        resolveProviderTurn?.({
+          planned: { ...planned, task: { ...planned.task, saidSince } },
+          message,
+          userRequest: saidSince.join('\n\n'),
+          completedOperations: Object.keys(progress.outputs),
+        }) ?? null;
       const turn: Partial<AgentTurnOptions> = {
         ...page,
-        resolveGenericBrowserTurn: async ({ planned }) =>
-          resolveProviderTurn?.({
-            planned: { ...planned, task: { ...planned.task, saidSince } },
-            message,
-            userRequest: saidSince.join('\n\n'),
-            completedOperations: Object.keys(progress.outputs),
-          }) ?? null,
-        resumeConnectedProviderTurn: resolveProviderTurn,
+        resolveGenericBrowserTurn: askApp,
+        resumeConnectedProviderTurn: askApp,
       };
       return runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress }));
     },

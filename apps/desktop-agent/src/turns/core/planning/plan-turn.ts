@@ -35,7 +35,7 @@ import {
 import { attachmentsFor, namedTask } from '../../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../types.ts';
 import { plannerFacts, readOpenTabs } from './planner-facts.ts';
-import { continueWaitingStep } from './waiting-step.ts';
+import { continueWaitingStep, withFinishedTexts } from './waiting-step.ts';
 
 export interface TurnPlan {
   readonly planned: PlannedTurn;
@@ -79,8 +79,9 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     };
     const { reply, planningSource } = await ask(facts, turn);
     if (isFailure(reply)) return reply;
-    const proposed = parsePlannedTurn(reply.data);
-    const meant = onMeantTask(turn, proposed);
+    const written = parsePlannedTurn(reply.data);
+    const meant = onMeantTask(turn, written);
+    const proposed = withFinishedTexts(written, meant.pendingTask);
     const { planned, error } = await tools.googleApps.prepareCalendarInviteSourcePlan(proposed, {
       ...meant,
       planningSource,

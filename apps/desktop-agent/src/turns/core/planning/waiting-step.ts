@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isRecord, type JsonRecord, listOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -11,6 +11,21 @@ import type { ConnectedApp } from '../../../planner/connections/match-connection
 import { plannedAction } from '../../../planner/planned-action.ts';
 import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
 import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversation/pending-task.ts';
+
+/**
+ * The plan of a single step with the texts that it takes from the finished steps of the task that waits. A longer plan
+ * keeps its references: its steps may need each other.
+ */
+export function withFinishedTexts(planned: PlannedTurn, pending: PendingTask | null): PlannedTurn {
+  if (!pending || planned.task_plan) return planned;
+  const { task, goal } = planned;
+  const finished = { ...pending.completedOutputs, ...pending.outputs };
+  try {
+    return { ...planned, ...membersOf(resolveTaskPlanReferences({ task, goal }, finished, finished)) };
+  } catch {
+    return planned;
+  }
+}
 
 /**
  * Puts a reply into the task that waits, so that all of it goes on. Null when the reply belongs to no step, or to a
@@ -102,7 +117,10 @@ function asItWaits<Step extends Pick<TaskPlanStep, 'id' | 'input'>>(
   { pendingStep }: PendingTask,
   step: Step,
 ) {
-  return step.id === pendingStep?.id ? { ...step, input: { ...step.input, ...pendingStep.task } } : step;
+  if (step.id !== pendingStep?.id) return step;
+  // What was proposed last took the place of what an earlier plan knows of.
+  const { proposedCall: _before, ...input } = step.input;
+  return { ...step, input: { ...input, ...pendingStep.task } };
 }
 
 /** A step's input with what other steps gave it. What has yet to come is told by the new plan itself. */
