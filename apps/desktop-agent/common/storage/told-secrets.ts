@@ -21,6 +21,8 @@ export interface SecretKeeper {
 
 /** Where a document has its secrets. Words may have addresses among them. */
 export type SecretPlaces = 'words' | 'addresses';
+/** The same for a document of which only a part is to be searched. */
+export type ReplaceSecrets<Document> = (document: Document, standIn: (secret: string) => string) => Document;
 
 const REPLACE: Record<SecretPlaces, typeof replaceToldSecrets> = {
   words: (value, standIn) => replaceToldSecrets(replaceAddressSecrets(value, standIn), standIn),
@@ -49,10 +51,15 @@ function keeperOf(file: string) {
 }
 
 /** A copy with marks for the secrets, and all of these. Those that are in `kept` keep their ids. */
-export function markSecrets<Document>(document: Document, places: SecretPlaces, kept: ToldSecrets) {
+export function markSecrets<Document>(
+  document: Document,
+  places: SecretPlaces | ReplaceSecrets<Document>,
+  kept: ToldSecrets,
+) {
   const ids = new Map(Object.entries(kept).map(([id, secret]) => [secret, id]));
   const secrets: Record<string, string> = {};
-  const marked = REPLACE[places](document, (secret) => {
+  const replace = typeof places === 'function' ? places : REPLACE[places];
+  const marked = replace(document, (secret) => {
     // Its secret couldn't be had.
     if (secret.search(MARK) >= 0) return secret;
     const id = ids.get(secret) ?? randomBytes(8).toString('hex');
@@ -91,7 +98,7 @@ export async function withToldSecrets<Document>(file: string, document: Document
 export async function writeWithoutSecrets<Document>(
   file: string,
   document: Document,
-  places: SecretPlaces,
+  places: SecretPlaces | ReplaceSecrets<Document>,
   write: (document: Document) => Promise<void>,
 ): Promise<void> {
   const known = keeperOf(file);

@@ -8,7 +8,12 @@ import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
 import { keepCopy, takeCopy } from './second-copy.ts';
 import { STORE_TOO_NEW } from './storage-trouble.ts';
-import { type SecretPlaces, withToldSecrets, writeWithoutSecrets } from './told-secrets.ts';
+import {
+  type ReplaceSecrets,
+  type SecretPlaces,
+  withToldSecrets,
+  writeWithoutSecrets,
+} from './told-secrets.ts';
 
 /** One constant per store, passed to every call. */
 export interface VersionedStoreOptions<Document extends object> {
@@ -23,7 +28,7 @@ export interface VersionedStoreOptions<Document extends object> {
   /** The file alone holds all of it, and the person could not have it again: a copy stands in when it is damaged. */
   keepsCopy?: boolean;
   /** The person's own words, or addresses, have secrets there that are wanted: these are kept apart from the file. */
-  secretsIn?: SecretPlaces;
+  secretsIn?: SecretPlaces | ReplaceSecrets<Stored<Document>>;
   /** Throws to refuse a document. */
   validate?: (document: Stored<Document>) => void;
 }

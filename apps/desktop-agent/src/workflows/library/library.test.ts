@@ -6,6 +6,7 @@ import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { WorkflowGroup } from '#shared/workflows/contract.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
+import { approval } from '../testing/test-skills.ts';
 
 const steps = [{ skillId: 'read' }];
 const recording = {
@@ -61,12 +62,20 @@ test('the same words for the same site are one workflow, which keeps its history
   ]);
 });
 
-test('a PIN and a key that an automation needs stay there, but not in its file', async () => {
-  const { save, listed, file } = await openLibrary();
+test('a PIN and a key that an automation needs reach what it does, but no file', async () => {
+  const { save, listed, file, rootDir, run, resume, execute } = await openLibrary();
   const text = 'My customer PIN is 8264, the bill is at https://shop.example/bill?session=k9f3';
-  await save({ command: `Mail them: ${text}`, steps: [{ skillId: 'read', inputs: { text } }] });
+  const steps = [{ skillId: 'create', inputs: { text } }];
+  const { id } = await save({ command: `Mail them: ${text}`, steps });
   expect(await readFile(file, 'utf8')).not.toMatch(/8264|k9f3/);
   expect(await listed()).toMatchObject([{ command: `Mail them: ${text}`, steps: [{ inputs: { text } }] }]);
+
+  const runs = () => readFile(join(rootDir, 'data/workflow-runs.local.json'), 'utf8');
+  const waiting = await run(id);
+  expect(await runs()).not.toContain('8264');
+  expect(await resume(waiting, approval(waiting))).toMatchObject({ status: 'completed' });
+  expect(execute.mock.lastCall?.[0]).toMatchObject({ inputs: { text } });
+  expect(await runs()).not.toContain('8264');
 });
 
 test('nothing is lost by a save or an edit', async () => {

@@ -6,6 +6,8 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import { isRecord, listOf } from '#shared/checks.ts';
+import { replaceToldSecrets } from '#shared/secrets/hide-secrets.ts';
+import { MASK } from '#shared/secrets/typed-secrets.ts';
 import { redactSensitiveWorkflowOutputs } from '#shared/workflows/redaction.ts';
 import type { WorkflowRun } from '#shared/workflows/run.ts';
 
@@ -15,6 +17,11 @@ const WORKFLOW_RUN_STORE: VersionedStoreOptions<{ runs: readonly WorkflowRun[] }
   version: 1,
   holds: 'runs',
   keepsCopy: true,
+  // A run that is over was masked when it ended.
+  secretsIn: ({ runs, ...rest }, standIn) => ({
+    ...rest,
+    runs: runs.map((run) => (run.status === 'completed' ? run : replaceToldSecrets(run, standIn))),
+  }),
   createDefault: () => ({ runs: [] }),
   migrate: ({ runs }) => ({ runs: listOf(runs).filter(isRecord) }),
 };
@@ -38,7 +45,9 @@ export function createRunStore(rootDir: string) {
 
     async saveWorkflowRun(run: WorkflowRun): Promise<WorkflowRun> {
       run.updatedAt = new Date().toISOString();
-      const copy = redactSensitiveWorkflowOutputs(run);
+      const redacted = redactSensitiveWorkflowOutputs(run);
+      // Whoever goes on with it needs what the person told: a PIN for the mail that is still to be approved.
+      const copy = run.status === 'completed' ? replaceToldSecrets(redacted, () => MASK) : redacted;
       const whole = holdsSecrets(run) && run.status !== 'completed' ? structuredClone(run) : null;
       const written = await updateVersionedStore(file, WORKFLOW_RUN_STORE, ({ runs }) => {
         const place = runs.findIndex(({ id }) => id === run.id);
