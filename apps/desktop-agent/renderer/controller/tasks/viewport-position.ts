@@ -20,10 +20,13 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores) {
     },
     /** What changes below the conversation neither covers its end nor moves who reads further up. */
     keepInView(change: () => void) {
-      const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = scroller ?? {};
+      if (!scroller) return change();
+      const { scrollTop, scrollHeight, clientHeight } = scroller;
       const isAtEnd = scrollHeight - clientHeight - scrollTop < AT_END;
       change();
-      if (scroller) scroller.scrollTop = isAtEnd ? scroller.scrollHeight : scrollTop;
+      if (isAtEnd) scroller.scrollTop = scroller.scrollHeight;
+      // Otherwise the engine holds what is read in its place. To scroll, even to the same place, would stop it.
+      else if (scroller.scrollTop < scrollTop) scroller.scrollTop = scrollTop;
     },
     resetViewportPosition() {
       window.scrollTo(0, 0);
