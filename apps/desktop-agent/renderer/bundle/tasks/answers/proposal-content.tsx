@@ -111,7 +111,9 @@ function emails(messages: readonly Record<string, unknown>[]): Proposal {
             ['Subject', subject],
           ]}
         />
-        <p className="action-review-text">{textOf(body)}</p>
+        <p className="action-review-text" dir="auto">
+          {textOf(body)}
+        </p>
       </section>
     )),
     namesRecipients: true,
@@ -179,7 +181,7 @@ function Pairs({ pairs }: { readonly pairs: readonly Pair[] }) {
       {pairs.map(([label, value], index) => (
         <div key={index}>
           <dt>{label}</dt>
-          <dd>{textOf(value)}</dd>
+          <dd dir="auto">{textOf(value)}</dd>
         </div>
       ))}
     </dl>

@@ -243,8 +243,10 @@ describe('reads', () => {
   test.for([
     [['c7', 'c9'], /Stone or Bob Sloan/],
     [['c7', 'c8'], /exact name or link/],
+    [['+49 30 1', '+49 30 2'], /Stone or Bob Sloan/],
+    [['+49 30', '9 30 2'], /exact name or link/],
   ] as const)(
-    'a question names what a tool gave to choose from, and nothing made up: %s',
+    'a question names what a tool or an earlier step gave to choose from, and nothing made up: %s',
     async ([choiceValues, asked]) => {
       const people = [
         { id: 'c7', name: 'Bob Stone' },
@@ -255,7 +257,8 @@ describe('reads', () => {
       const message = 'Do you mean Bob Stone or Bob Sloan?';
       const question = { status: 'needs_input', message, inputRequirement, missingField: 'to', choiceValues };
       tasks.plan(call('list_notes'), question);
-      const execution = await tasks.execute('read');
+      const description = 'Note his number: Bob Stone has +49 30 1, Bob Sloan +49 30 2.';
+      const execution = await tasks.execute('read', { description });
       expect(execution).toMatchObject({ needsUserInput: true, message: expect.stringMatching(asked) });
     },
   );

@@ -231,11 +231,15 @@ function askUser(segment: Segment, standing: Standing, step: PlannerStep): Endin
   });
 }
 
-/** Whether a tool's result names this, so that the planner has not made it up. */
-function hasGiven({ transcript }: Segment, value: string): boolean {
+/** Whether a tool's result names this, or the task itself as an earlier step found it: the planner has not made it up. */
+function hasGiven({ transcript, task }: Segment, value: string): boolean {
   const given = transcript.filter((entry) => !isErrorEntry(entry)).map(({ result }) => result);
-  return given.some((result) =>
-    (typeof result === 'string' ? result : JSON.stringify(result ?? '')).includes(value),
+  const asWord = new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(value)}(?![\\p{L}\\p{N}])`, 'u');
+  return (
+    asWord.test(task.planned.goal?.outcome ?? '') ||
+    given.some((result) =>
+      (typeof result === 'string' ? result : JSON.stringify(result ?? '')).includes(value),
+    )
   );
 }
 
