@@ -46,6 +46,19 @@ test('a text is written once the user allowed this very text', async () => {
   });
 });
 
+test('of two files of one name that are allowed at the same moment one asks before it replaces the other', async () => {
+  const { rootDir, permissions, create } = await openWorkspace();
+  const guests = ['Ana', 'Ben'].map((content) => ({ path: 'guests.txt', content }));
+  for (const file of guests) {
+    await permissions.grantPermission((await create(file)).permission!, { consumeOnUse: true });
+  }
+  const results = await Promise.all(guests.map(create));
+  const written = results.findIndex(({ ok }) => ok);
+  expect(results[1 - written]).toMatchObject({ ok: false, reason: 'workspace_file_exists' });
+  const text = await readFile(join(rootDir, 'workspace', 'guests.txt'), 'utf8');
+  expect(text).toBe(guests[written]?.content);
+});
+
 test.each([
   ['list.csv', '```csv\nName,Age\nAda,36\n```', 'Name,Age\nAda,36\n'],
   ['notes.md', '```markdown\n# Notes\n```', '# Notes\n'],

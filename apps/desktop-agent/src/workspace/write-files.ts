@@ -5,6 +5,7 @@ import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
+import { createFileQueue } from '#common/storage/file-queue.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
@@ -22,6 +23,7 @@ import {
 } from './tool-results.ts';
 import { isWithin, refuseGitMetadata, resolveOperationPath, type WorkspacePath } from './workspace-path.ts';
 
+const changes = createFileQueue();
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** The action `create_workspace_file`. */
@@ -29,7 +31,18 @@ export async function createWorkspaceFile(workspace: Workspace, parameters: Json
   const action = 'create_workspace_file';
   const { cwd: _, ...own } = parameters;
   const text = withoutCodeFence(textOf(own.content), textOf(own.path));
-  return { ...(await writeTextFile(workspace, { ...own, action }, action, text)), action };
+  const create = () => writeTextFile(workspace, { ...own, action }, action, text);
+  return { ...(await inTurn(workspace, own, create)), action };
+}
+
+/** Each change to a file sees what the last one has left there, so that two that come at once don't overwrite each other. */
+async function inTurn(
+  workspace: Workspace,
+  parameters: JsonRecord,
+  change: () => Promise<ToolResult>,
+): Promise<ToolResult> {
+  const place = await resolveOperationPath(parameters, workspace).catch(() => null);
+  return place ? changes.run(place.path, change) : change();
 }
 
 /** Models put a table, a program or a whole document into a code block, which is no part of the file. */
@@ -43,14 +56,16 @@ function withoutCodeFence(text: string, path: string): string {
 }
 
 export function writeWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
-  return writeTextFile(workspace, parameters, 'workspace_write_file', textOf(parameters.content));
+  const write = () =>
+    writeTextFile(workspace, parameters, 'workspace_write_file', textOf(parameters.content));
+  return inTurn(workspace, parameters, write);
 }
 
 export async function applyWorkspacePatch(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
   const expected = textOf(parameters.expected);
   if (!expected)
     return failed('workspace_patch_expected_required', 'Provide the exact existing text to replace.');
-  return answering('workspace_read_failed', async () => {
+  const patch = async () => {
     const { bytes } = await readTextBytes(workspace, parameters);
     if (!isUtf8(bytes)) {
       return failed('workspace_file_not_utf8', 'This file is not UTF-8 text, and a patch would damage it.');
@@ -76,7 +91,8 @@ export async function applyWorkspacePatch(workspace: Workspace, parameters: Json
       patched,
       details,
     );
-  });
+  };
+  return inTurn(workspace, parameters, () => answering('workspace_read_failed', patch));
 }
 
 async function writeTextFile(
