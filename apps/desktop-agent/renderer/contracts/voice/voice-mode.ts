@@ -6,6 +6,7 @@ import type { BillingOperations, ResultFormatOperations } from '../tasks/answers
 import type { ResultMessages } from '../tasks/answers/result-features.ts';
 import type { CompactRevenue } from '../tasks/answers/structured-result.ts';
 import type { TaskHistoryServices } from '../tasks/conversation/operations.ts';
+import type { TaskExecutionController } from '../tasks/task-execution-controller.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
 import type { VoiceInput } from './voice-input.ts';
 
@@ -122,6 +123,7 @@ export interface VoiceModePage {
   readonly browser: BrowserNavigationOperations;
   readonly askSession: AskSession;
   readonly voiceInput: VoiceInput;
+  readonly turns: Pick<TaskExecutionController, 'stopApprovedWork'>;
 }
 
 export interface VoiceModeFeature {

@@ -1,8 +1,9 @@
 // A conversation of its own: each utterance is a turn of one task, and after the answer the microphone opens again.
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -94,19 +95,41 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   ): Promise<TaskResult | undefined> {
     const userMessageId = userMessageIdFor({ hasMessage: true });
     const pending = pendingApproval;
-    if (pending) {
+    if (pending && (decision || !isUnderWay())) {
       const question = { result: pending, threadId, transcript: utterance, userMessageId, isCurrent };
       const reply = decision ?? (await requestVoiceApprovalDecision(question));
       if (reply === 'stale') return undefined;
       if (reply === 'approve') {
         const granted = await grantPendingApproval(window.OrvanApi.request, resultApprovalToken(pending));
         if (!isCurrent()) return undefined;
-        return approvalTurnResult(reply, pending, granted);
+        if (!('proposal' in granted)) return approvalTurnResult(reply, pending, granted);
+      } else if (reply !== 'other' && !(reply === 'expired' && isDecided())) {
+        return approvalTurnResult(reply, pending);
       }
-      if (reply !== 'other') return approvalTurnResult(reply, pending);
+    }
+    if (isUnderWay()) {
+      if (beginsWithNo(utterance)) page.turns.stopApprovedWork(threadId);
+      await endOfStep();
+      if (!isCurrent()) return undefined;
     }
     pendingApproval = undefined;
     return ask(utterance, userMessageId);
+  }
+
+  const standingOfStep = () => proposals.get(pendingApproval ? resultApprovalToken(pendingApproval) : '');
+
+  /** Whether the step that waited for a word was decided by a press elsewhere. */
+  const isDecided = () => !isOneOf(standingOfStep()?.state ?? 'waits', ['waits', 'expired']);
+
+  /** Whether it was approved there, and is being carried out. */
+  const isUnderWay = () => standingOfStep()?.state === 'runs';
+
+  /** What is said beside the step is asked once it has ended: before, nobody could tell what has come of it. */
+  async function endOfStep(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const stop = proposals.subscribe(() => isUnderWay() || resolve());
+    if (isUnderWay()) await promise;
+    stop();
   }
 
   async function ask(message: string, userMessageId: string | null): Promise<TaskResult> {
@@ -214,13 +237,19 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
 
   /** A step that was discarded on its card, or decided elsewhere, waits for no word any more. */
   function followProposal(): void {
-    const standing = proposals.get(pendingApproval ? resultApprovalToken(pendingApproval) : '');
-    if (!standing || ['waits', 'runs'].includes(standing.state) || task?.status === 'working') return;
+    const standing = standingOfStep();
+    if (!standing || standing.state === 'waits' || task?.status === 'working') return;
+    const isAsking = panel.state() === 'approval_required';
+    if (standing.state === 'runs') {
+      if (isAsking) panel.stopSpeech();
+      panel.render(isAsking ? 'working' : panel.state(), { command: task?.command });
+      return;
+    }
     pendingApproval = undefined;
     const displayMessage = standing.note ?? '';
     if (task) task = { ...task, status: 'completed', displayMessage };
-    const state = panel.state() === 'approval_required' ? 'completed' : panel.state();
-    panel.render(state, { message: displayMessage });
+    if (task && panel.state() === 'working') answer(task, displayMessage);
+    else panel.render(isAsking ? 'completed' : panel.state(), { message: displayMessage });
   }
   proposals.subscribe(followProposal);
 
@@ -228,7 +257,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     run: (transcript: string) => run(transcript),
     approve,
     /** The result whose step waits for a word or a press. */
-    proposal: () => (task?.status === 'working' ? undefined : pendingApproval),
+    proposal: () => (task?.status === 'working' || isUnderWay() ? undefined : pendingApproval),
     cancelContinuation,
     hasBegun: () => messages.length > 0,
     task: () => task,
