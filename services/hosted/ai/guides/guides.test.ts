@@ -284,6 +284,9 @@ test('a step like the one that waits must say whether it takes its place', () =>
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');
   expect(plan({ steps: [write] }, waiting)).toMatchObject({ relationship: 'new_task' });
   const letter = { action: 'send_email', input: { recipient: 'ada@example.com' } };
+  const letters = { action: 'send_email_batch', input: { messages: [letter.input] } };
+  const oneWaits = { ...everything, pendingTask: letter };
+  expect(() => plan({ steps: [letters] }, oneWaits)).toThrow('relationship is missing');
   expect(() => plan({ steps: [letter] }, { ...everything, ...several })).toThrow('replaces is missing');
 });
 

@@ -467,16 +467,18 @@ function mayReplacePending(
   steps: readonly Step[],
   facts: JsonRecord,
 ) {
-  const waiting = waitingList(facts).flatMap((task) => [
-    task.action,
-    ...openSteps(task).map(({ capability }) => capability),
-  ]);
+  const waiting = waitingList(facts)
+    .flatMap((task) => [task.action, ...openSteps(task).map(({ capability }) => capability)])
+    .map(asOne);
   return (
     !relationship &&
     !refuses_pending &&
-    steps.some((step) => step.action !== ANSWER && waiting.includes(step.action))
+    steps.some((step) => step.action !== ANSWER && waiting.includes(asOne(step.action)))
   );
 }
+
+/** "Tell Carol, too" makes several mails of the one that waits. */
+const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
 /** What is still to be done of the longer task that the plan takes the place of. */
 function openStepsGoneOnWith(plan: Plan, facts: JsonRecord): JsonRecord[] {
