@@ -269,6 +269,7 @@ test('an automation that was asked for by voice can be refused by the next words
   service,
 }) => {
   const page = await (await application.firstWindow()).page();
+  await page.locator('#start-command:focus').waitFor();
   const speaker = await speakTo(page);
   await page.evaluate(async () => {
     await window.OrvanApi.json('/api/config/request', { method: 'POST' });
