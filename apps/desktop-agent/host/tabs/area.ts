@@ -246,10 +246,17 @@ export function create(host: Host): HostArea<Tabs> {
         events.pushToWindow(window, 'orvan-browser:context-open-link', { url, disposition }),
       popupOptions: (request) => listeners.ask('answerShellWindowOpen', window, request),
     });
+    // Whoever types in a tab when the window's own page dies goes on there while that is loaded again.
+    let isBroughtBack = false;
+    window.page.on('crashed', () => {
+      isBroughtBack = true;
+    });
     // Tabs outlive the window's own page, and must not lie over the next one before it asks for them.
     window.page.on('committed', ({ mainFrame }) => {
       if (!mainFrame) return;
-      coordinators.get(window)?.suspend({ reason: 'shell-navigation' });
+      const goesOn = isBroughtBack && store.selectedIn(window)?.view.state.focused;
+      isBroughtBack = false;
+      if (!goesOn) coordinators.get(window)?.suspend({ reason: 'shell-navigation' });
       // Of a list that is no longer there.
       tabs.setOpenings(window, []);
     });

@@ -452,6 +452,24 @@ describe('pages that open pages', () => {
       .poll(host.getSurfacePresentation)
       .toMatchObject({ suspendReason: 'shell-navigation', visible: false });
   });
+
+  it("leaves the tab to whoever types in it while the window's own page comes back from its death", async () => {
+    const { page } = window;
+    await page.load(`${site.otherOrigin}/ui`);
+    const tab = await open(at('/written-in'));
+    await click(tab);
+    await expect.poll(() => tab.view.state.focused).toBe(true);
+    const dead = new Promise((resolve) => page.on('crashed', resolve));
+    insideOf(stage.shell)
+      .sessions.session(page)
+      .send('Page.crash')
+      .catch(() => {});
+    await dead;
+    await page.load(`${site.otherOrigin}/ui`);
+    expect(await host.getSurfacePresentation()).toMatchObject({ nativePageId: tab.id, visible: true });
+    await page.reload();
+    await expect.poll(host.getSurfacePresentation).toMatchObject({ visible: false });
+  });
 });
 
 describe('the tab area', () => {
