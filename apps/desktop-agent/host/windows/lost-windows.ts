@@ -42,6 +42,7 @@ export function createLostWindows(parts: {
     Tabs,
     | 'get'
     | 'moveToWindow'
+    | 'reorderOpenBrowserPages'
     | 'listOpenBrowserPages'
     | 'emitOpenBrowserPages'
     | 'saveTabs'
@@ -58,9 +59,9 @@ export function createLostWindows(parts: {
   const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
   async function bringBack({ bounds, pageIds, selectedId, inFront, key }: SavedWindow): Promise<void> {
-    const { get, moveToWindow, listOpenBrowserPages } = parts.tabs();
-    const listed = new Set(listOpenBrowserPages(registry.primary).map(({ id }) => id));
-    const returning = pageIds.filter((id) => listed.has(id));
+    const { get, moveToWindow, reorderOpenBrowserPages, listOpenBrowserPages } = parts.tabs();
+    const pages = new Set(pageIds);
+    const returning = listOpenBrowserPages(registry.primary).flatMap(({ id }) => (pages.has(id) ? [id] : []));
     const [inUse] = workspace.workspaceWindows;
     if (returning.length === 0 && !parts.tabs().conversations()[key]) return;
     const shown = returning.find((id) => id === selectedId) ?? '';
@@ -78,6 +79,8 @@ export function createLostWindows(parts: {
       const tab = get(id);
       if (tab) await moveToWindow(tab, window);
     }
+    // Each that moved came behind those that still wait for their pages.
+    reorderOpenBrowserPages(window, returning);
     select(window, shown);
     if (!inUse?.state.visible) return;
     // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
