@@ -208,6 +208,7 @@ test.each([
   'Jira issue\nKey: SHOP-1234\nStatus: open',
   'Your flight confirmation code is X7K9QZ. The access code is on page 12A of order A4711B.',
   'Garage: 2500 Euro, Tor: 0630, Haustür 2.200 €, locker 12, a combination of 3-4 things, WLAN: Fritzbox / Keller',
+  'Ana, ana@shop.example, 0731 123456; bo@shop.example / 0171 2345678; cy@shop.example, 89073 Ulm, dy@shop.example; 2027',
   'Contact: ada@shop.example, Berlin 10115. Wi-Fi: included / free. Use 4 eggs to verify the recipe (12 minutes): easy.',
   'https://shop.example/new?code=DE&page=2, https://shop.example/reset/button-2000-xl-black-edition',
   'Enter the security code\n\nNext\n\n2026\n\n348.00 EUR\n\n12 seats',

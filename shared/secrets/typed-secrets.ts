@@ -57,7 +57,9 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(BETWEEN_COMMAS, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
     .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
-    .replace(BEHIND_ADDRESS, (whole, address, word) => (looksSecret(word) ? address + mask(word) : whole))
+    .replace(BEHIND_ADDRESS, (whole, address, word) =>
+      looksSecret(word) && !IN_CONTACT.test(whole) ? address + mask(word) : whole,
+    )
     .replace(NOTED_LOGIN, (whole, lead, word) =>
       /[a-z]{3}/.test(word) && looksSecret(word) ? lead + mask(word) : whole,
     )
@@ -188,6 +190,9 @@ const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${M
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
+
+/** "ada@shop.example, 0731 123456, 89073 Ulm": a phone number or a postcode */
+const IN_CONTACT = /(?:[,;] ?\d|[\s/|:]0)\d*$/;
 
 /** "Netflix: ada@shop.example Kettle9" */
 const NOTED_LOGIN =
