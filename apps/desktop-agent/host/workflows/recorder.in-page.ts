@@ -63,6 +63,8 @@ export function installWorkflowRecorder(
     | null = null;
   /** The last blank, comma or the like that was typed after some text, with the steps that it then turns out to be. */
   let separator: { readonly field: HTMLElement; readonly steps: readonly RecordedStep[] } | null = null;
+  /** The field for which the last key was meant, with its text from before, until the browser tells of an input. */
+  let unheard: { readonly field: HTMLElement; readonly was: string } | null = null;
   let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
   let isAfterKey = false;
   let isInKey = false;
@@ -135,6 +137,7 @@ export function installWorkflowRecorder(
   }
 
   function flush(): void {
+    noteWritten();
     noteTaken();
     noteSwitched();
     noteSent();
@@ -182,6 +185,23 @@ export function installWorkflowRecorder(
       emit({ ...step, nextLine: true });
   }
 
+  /** Many fields for amounts take each key themselves and write the text. The browser then tells of no input. */
+  function noteWritten(): void {
+    const { field, was } = unheard ?? {};
+    unheard = null;
+    if (field?.isConnected && textIn(field) !== was) noteTyped(field);
+  }
+
+  function noteTyped(field: HTMLElement): void {
+    reported.delete(field);
+    if (isSensitive(field) || !takesText(field)) return;
+    typedInto = { field };
+    editorChanges.disconnect();
+    if (field.isContentEditable)
+      editorChanges.observe(field, { subtree: true, childList: true, attributeFilter: ['style'] });
+    emitSoon(field);
+  }
+
   /** A click on a nameless icon that emptied the field sent its text, by whatever way: it is reported again as that. */
   function noteSent(): void {
     if (!unnamedClick || !typedInto || textIn(typedInto.field).trim()) return;
@@ -222,15 +242,9 @@ export function installWorkflowRecorder(
   });
 
   on('input', (_event, at) => {
+    unheard = null;
     const field = fieldOf(at);
-    if (!field) return;
-    reported.delete(field);
-    if (isSensitive(field) || !takesText(field)) return;
-    typedInto = { field };
-    editorChanges.disconnect();
-    if (field.isContentEditable)
-      editorChanges.observe(field, { subtree: true, childList: true, attributeFilter: ['style'] });
-    emitSoon(field);
+    if (field) noteTyped(field);
   });
 
   on('change', (_event, at) => {
@@ -305,8 +319,12 @@ export function installWorkflowRecorder(
 
   on('keydown', ({ key, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
     isAfterKey = false;
+    noteWritten();
     noteTaken();
     const field = fieldOf(at);
+    const writes = /^([^\s,;]|Backspace|Delete)$/u.test(key) && !ctrlKey && !metaKey;
+    if (writes && field instanceof HTMLInputElement && !field.readOnly && takesText(field))
+      unheard = { field, was: textIn(field) };
     const text = field?.localName === 'input' && takesText(field) && !isSensitive(field) ? textIn(field) : '';
     if (field && text.trim() && /^[\s,;]$/.test(key) && !ctrlKey && !metaKey) {
       const target = describe(field);
@@ -354,7 +372,10 @@ export function installWorkflowRecorder(
     setTimeout(() => (isInKey = false));
   });
 
-  on('keyup', () => void setTimeout(noteTaken));
+  on('keyup', () => {
+    noteWritten();
+    setTimeout(noteTaken);
+  });
 
   on('blur', (_event, at) => {
     if (isInKey && enter && at === enter.field && at.localName === 'input')

@@ -65,6 +65,7 @@ const site = await startTestSite({
     <script>knob.onpointerdown = () => onpointermove = ({ clientX }) => knob.style.left = clientX - 18 + 'px'</script>`,
   '/guests': `<!doctype html><input id="to" onkeydown="if (event.key === ',') { event.preventDefault(); value = ''; }"
     oninput="if (value.endsWith(' ')) value = ''"><div id="warmth" style="width: 300px; height: 20px"></div>`,
+  '/amount': `<!doctype html><input id="price" onkeypress="event.preventDefault(); value = parseInt('0' + value) + event.key + ' €'">`,
   '/switches': `<!doctype html><label id="dark">Dark <input type="checkbox" style="position: absolute; opacity: 0; width: 0"></label>
     <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
     <button id="stays" aria-expanded="true">Stays</button>`,
@@ -366,6 +367,13 @@ test('an entry that a field takes at a comma or a blank is kept, with that', asy
   expect((await stop()).brief).toEqual([
     ...['click #to', 'fill #to ann', 'press #to ,', 'fill #to bo', 'press #to', 'fill #to cy'],
   ]);
+});
+
+test('a number is kept that its field writes itself, without the browser telling of any input', async () => {
+  const tab = await record(false, '/amount');
+  await point(tab, '#price');
+  await type(tab, '1', '5', 'Tab');
+  expect((await stop()).brief).toEqual(['click #price', 'fill #price 15 €', 'press #price Tab']);
 });
 
 test('on a bar that a page draws itself, the place counts that was clicked', async () => {
