@@ -29,6 +29,7 @@ async function openBoth(mine: string, theirs: string) {
   const keyboard = core.internals.sessions.session(window.page);
   return {
     person: window.page,
+    hidden,
     page: (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!,
     async typeMine(text: string) {
       // Nobody waits for a letter to appear.
@@ -76,4 +77,13 @@ test("Tab that leaves automation's page goes on at its other end, and never to w
   await expect
     .poll(() => person.evaluate('own.value + document.activeElement.id'))
     .toBe('thequickbrownfoxown');
+});
+
+test("automation's keys are no shortcuts of a person who is elsewhere", async () => {
+  const { hidden, page } = await openBoth('<input style="position: fixed; inset: 0">', '<input id="a">');
+  const heard: string[] = [];
+  hidden.on('key', ({ key }) => heard.push(key));
+  await page.press('#a', 'Escape');
+  await page.press('#a', 'x');
+  expect([heard, await page.inputValue('#a')]).toEqual([[], 'x']);
 });
