@@ -116,14 +116,14 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
     tabs.endNativeOwnershipTransfer(viewId, taskId);
     await page.browser.refreshOpenBrowserPages();
     const isSaved = isCurrent() && (await page.history.saveCurrentTaskHistory(result)) !== null;
-    await page.keyboard.toThisPage();
     if (!isCurrent()) return undefined;
 
     window.OrvanRenderer.surfaceState('taskComposer').patch('command', {
       placeholder: WEBSITE_QUESTION.placeholder,
     });
     page.taskView.resizeFollowupComposer();
-    document.getElementById('command')?.focus();
+    // Whoever has begun to work in the page meanwhile goes on there.
+    if (document.hasFocus()) document.getElementById('command')?.focus();
     return isSaved
       ? undefined
       : 'New chat started, but its page or history could not refresh. Reopen this tab to retry.';
