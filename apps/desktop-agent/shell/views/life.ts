@@ -116,6 +116,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   /** A script that never ends would keep its page in place for ever, and the new document outside. */
   function makeWay(): void {
     clearTimeout(endOfScript);
+    // The blank page that a view begins with has none. The engine would end the first script of the new document.
+    if (state.current.url === '') return;
     const endScript = () => {
       if (!live.awaitsDocument || state.current.closed) return;
       session.send('Runtime.terminateExecution').catch(ignoreGone);
