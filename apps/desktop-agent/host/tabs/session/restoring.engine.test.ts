@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
+import { pause } from '#common/schedule.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Tab } from '../contract.ts';
 import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
@@ -289,6 +290,25 @@ test('saved pages wait for each other, and leave the machine to the person', asy
   await expect.poll(() => most.length, { timeout: 180_000 }).toBe(paths.length);
   // Two at a time; on a busy machine the next ones may begin before those are through.
   expect(Math.max(...most)).toBeLessThan(paths.length);
+});
+
+test('saved pages wait for the windows that come back for theirs', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  const { tabs } = stage;
+  const other = { bounds: TAB_AREA, pageIds: ['/2'], selectedId: '/2', key: 'other' };
+  const pages = ['/1', '/2'].map((path) => ({ tabId: path, url: site.origin + path }));
+  await mkdir(dirname(sessionFile(stage)), { recursive: true });
+  await writeFile(sessionFile(stage), JSON.stringify({ version: 5, tabs: pages, otherWindows: [other] }));
+  const window = await stage.openWindow();
+  tabs.restoreBrowserSessionState(window);
+  await window.destroy();
+  await stage.openWindow();
+  const asked = () => site.requests.filter(({ url }) => /^.\d/.test(url ?? '')).length;
+  await pause(4_000);
+  expect(asked()).toBe(0);
+  for (const awaited of tabs.awaitedWindows()) tabs.windowIsBack(awaited);
+  await expect.poll(asked).toBe(2);
 });
 
 test('the tabs of every window outlive the engine', async () => {

@@ -25,6 +25,8 @@ import type { TabSession } from './tab-session.ts';
 
 /** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
 const OPEN_AFTER_MS = 1_000;
+/** Other windows take their tabs along, and a page that is there by then would load again and come last. */
+const WINDOWS_LIMIT_MS = 30_000;
 const OPENED_AT_ONCE = 2;
 /** A page that takes longer keeps the others waiting no more. */
 const LOADED_WITHIN_MS = 3_000;
@@ -109,6 +111,8 @@ export function createTabRestoring(parts: {
 
   async function openWaitingTabs(): Promise<void> {
     await pause(OPEN_AFTER_MS);
+    const end = performance.now() + WINDOWS_LIMIT_MS;
+    while (session.awaitedWindows().length > 0 && performance.now() < end) await pause(100);
     let left = MOST_OPENED;
     const oneAfterAnother = async () => {
       while (left-- > 0 && !quitting()) {
