@@ -23,12 +23,15 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     return state.isPageShown(pageId) && state.snapshot().currentBrowserUrl === url;
   }
 
+  /** Beside a page the task that was open last is hidden, and the way back is the page's. */
   const openExternalAuthorizationUrl = (url: string) =>
-    page.browserSessionState.openingSignIn(openAuthorizationUrl(url));
+    openSignIn(url, browser.selectedTaskOwnsSurface() ? currentTaskId() : null);
 
-  async function openAuthorizationUrl(url: string): Promise<boolean> {
+  const openSignIn = (url: string, taskId: string | null) =>
+    page.browserSessionState.openingSignIn(openAuthorizationUrl(url, taskId));
+
+  async function openAuthorizationUrl(url: string, taskId: string | null): Promise<boolean> {
     const opened = await bridge?.openAuthorizationUrl?.(url).catch(() => null);
-    const taskId = currentTaskId();
     if (opened?.ok && opened.pageId && taskId) browserLinkReturnTasks.set(opened.pageId, taskId);
     return opened?.ok === true;
   }
@@ -52,7 +55,7 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
         originatingTaskId: currentTaskId(),
       });
     }
-    if (execution?.externalLogin === true && (await openExternalAuthorizationUrl(url))) return true;
+    if (execution?.externalLogin === true && (await openSignIn(url, currentTaskId()))) return true;
     if (isOnOwnPage(url)) return true;
     return browser.openInAppBrowser(url, title, { taskContext: true, reuseExactUrl: true });
   }

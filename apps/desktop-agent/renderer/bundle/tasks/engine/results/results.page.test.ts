@@ -158,6 +158,21 @@ it('opens a sign-in page once', async () => {
   expect(page.browserNavigationActions.openInAppBrowser).toHaveBeenCalledTimes(2);
 });
 
+it('leads back from a sign-in only to the task that is on screen', async () => {
+  let pageId = '';
+  let isTaskShown = true;
+  const bridge = { openAuthorizationUrl: async () => ({ ok: true, pageId }) };
+  const { engine, page, session } = openTestEngine(() => null, { bridge: bridge as never });
+  Object.assign(page.browserNavigationActions, { selectedTaskOwnsSurface: () => isTaskShown });
+  session.patch({ currentTaskId: 'task' });
+  for (pageId of ['from the task', 'beside a mail']) {
+    await engine.openExternalAuthorizationUrl('https://login.example/');
+    isTaskShown = false;
+  }
+  const { browserLinkReturnTasks } = page.browserSessionState.resources;
+  expect([...browserLinkReturnTasks]).toEqual([['from the task', 'task']]);
+});
+
 it('connects an app only when the user asks for it, also when the task is shown again', async () => {
   const { engine, page } = openTestEngine(() => null);
   Object.assign(page.resultFormat, { isProviderConnectionRecovery });
