@@ -156,24 +156,25 @@ test('a sheet that refuses its export is copied, and what the user had on the cl
 });
 
 test('a document gets the edits and the picture that were approved, unless it has changed since', async () => {
-  const saved = serveDocument('We launch in April.');
+  const saved = serveDocument('We launch in April. We will.');
   const edits = [
+    { edit_type: 'replace_text', find_text: 'We', replacement_text: 'They', replace_all: true },
     { edit_type: 'replace_text', find_text: 'April', replacement_text: 'May' },
     { edit_type: 'append_text', replacement_text: '**Bring** cake.' },
     { edit_type: 'prepend_text', replacement_text: '# Plan' },
   ];
-  const proposals = [[{ edit_type: 'replace_text', find_text: 'March' }], edits, edits.slice(1)];
+  const proposals = [[{ edit_type: 'replace_text', find_text: 'March' }], edits, edits.slice(2)];
   const { run, approve } = await openApps({
     planGoogleDocEdits: async () => ({ ok: true, data: { edits: proposals.shift() } }),
     generateImageWithAI: async () => ({ ok: true, imageBase64: PNG.toString('base64') }),
   });
   await google.visit(`${DOC}edit`);
   const [review, stale] = [await run('edit_google_doc'), await run('edit_google_doc')];
-  expect([review.reason, saved.text]).toEqual(['permission_required', 'We launch in April.']);
+  expect([review.reason, saved.text]).toEqual(['permission_required', 'We launch in April. We will.']);
   expect(await approve(review)).toMatchObject({ ok: true, verified: true, message: 'Updated “Plan”.' });
   expect(await approve(stale)).toMatchObject({ reason: 'google_doc_changed', outcomeUnknown: false });
   expect(await approve(await run('generate_google_doc_image'))).toMatchObject({ ok: true });
-  expect(saved.text).toBe('Plan\nWe launch in May.\nBring cake.[image]');
+  expect(saved.text).toBe('Plan\nThey launch in May. They will.\nBring cake.[image]');
 });
 
 test('a day is read from Calendar’s page, is empty only when the page proves it, and needs a sign-in', async () => {

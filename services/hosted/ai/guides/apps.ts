@@ -121,8 +121,9 @@ suppliedUrls. When something is missing, give only question.`,
           edit_type: choice('replace_text', 'append_text', 'prepend_text', 'replace_document'),
           'find_text?': told(
             text,
-            'For replace_text: text within one line, exactly as it stands in the document.',
+            'For replace_text: text within one line, exactly as it stands in the document. Its first place is changed, so make it long enough to be the one that is meant.',
           ),
+          'replace_all?': told(flag, 'For replace_text: true changes every place where find_text stands.'),
           replacement_text: text,
         }),
       ),
@@ -134,6 +135,20 @@ suppliedUrls. When something is missing, give only question.`,
           summary: 'Moves the launch to May.',
           edits: [
             { edit_type: 'replace_text', find_text: 'launch in April', replacement_text: 'launch in May' },
+          ],
+        },
+      },
+      {
+        given: 'Call the shop Blue Door; the document names Red Door three times.',
+        reply: {
+          summary: 'Calls the shop Blue Door everywhere.',
+          edits: [
+            {
+              edit_type: 'replace_text',
+              find_text: 'Red Door',
+              replace_all: true,
+              replacement_text: 'Blue Door',
+            },
           ],
         },
       },

@@ -29,7 +29,9 @@ export const documentEditor = (text: string) => `<title>Plan</title>
     input.oncopy = ({ clipboardData }) => clipboardData.setData('text/plain', text.slice(from, to));
   };
   const [find, replacement] = dialog.querySelectorAll('input');
-  dialog.querySelector('button').onclick = () => save(text.replace(find.value, replacement.value));
+  const [one, all] = dialog.querySelectorAll('button');
+  one.onclick = () => save(text.replace(find.value, replacement.value));
+  all.onclick = () => save(text.replaceAll(find.value, replacement.value));
   onkeydown = ({ key }) => { if (key === 'Escape') dialog.hidden = true; };
 </script>`;
 

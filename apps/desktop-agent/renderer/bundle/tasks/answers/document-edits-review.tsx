@@ -109,9 +109,15 @@ function FullReview({
   );
 }
 
+function kindOf({ edit_type, replace_all }: ProposedEdit): string | undefined {
+  return edit_type === 'replace_text' && replace_all === true
+    ? 'Replace everywhere'
+    : EDITS[textOf(edit_type)];
+}
+
 function toEdit(edit: ProposedEdit): Edit {
   return {
-    label: textOf(edit.description) || EDITS[textOf(edit.edit_type)] || 'Edit',
+    label: textOf(edit.description) || kindOf(edit) || 'Edit',
     current: textOf(edit.find_text),
     proposed: textOf(edit.replacement_text ?? edit.replacementText).trim(),
   };
