@@ -41,6 +41,10 @@ test.each([
     ['I need access to Notes to continue.', 'Connect Notes'],
   ],
   [
+    taskOf({ ok: false, reason: 'jira_credential_required' }),
+    [expect.stringContaining('“Connect Jira” below'), 'Connect Jira'],
+  ],
+  [
     taskOf({ ...signIn, externalLogin: true }),
     [
       expect.stringMatching(/^Said\.\n\nChoose “Authorize Notes” below to open auth/),

@@ -186,10 +186,6 @@ const RULES: readonly Rule[] = [
     ],
   },
   {
-    applies: because('jira_credential_required'),
-    actions: () => [{ label: 'Connect Jira', action: 'open_jira_connection', ...PRIMARY }],
-  },
-  {
     applies: isProviderConnectionRecovery,
     actions({ url, loginService, executableCommand }, { current }) {
       const command = textOf(executableCommand) || current;

@@ -62,6 +62,8 @@ function connectionRecoveryActions(
     return offered([review ?? OPEN_CONNECTIONS, command && { label: 'Check access again', command }]);
   }
   if (isSafeToRetry(execution)) return offered([command && retry(command)]);
+  if (reason === 'jira_credential_required')
+    return [{ label: 'Connect Jira', action: 'open_jira_connection', primary: true }];
   const recovery = taskRecoveryForExecution(execution, command);
   const asksForAccess = execution.recovery || needsLogin || reason === 'oauth_restart_required';
   return recovery && asksForAccess ? authorizationRecoveryActions(recovery, execution, openCommand) : null;
