@@ -133,6 +133,10 @@ test.each<[JsonRecord, object]>([
     { tool: 'browser_fill_form', fields: [{ name: 'Guests', type: 'spinbutton', value: 2 }] },
     { fields: [{ name: 'Guests', target: 'e5', value: 2 }] },
   ],
+  [
+    { tool: 'browser_set_fields', fields: [{ target: 'e4', option: { role: 'option', name: 'Book' } }] },
+    { fields: [{ target: 'e4', option: expect.not.objectContaining({ target: 'e9' }) }] },
+  ],
 ])('in %j an element is known by its words where only one has them', ({ tool, ...args }, expected) => {
   const snapshot = [
     '- textbox "Name" [ref=e4]',

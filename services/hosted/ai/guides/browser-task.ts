@@ -374,11 +374,13 @@ function withTargets(value: unknown, snapshot: string): unknown {
   const called = [ref, others.element, others.name, others.label].find((name) => typeof name === 'string');
   const target = others.target || (called && referenceOf(called, snapshot));
   const isFound = ref || (target && target !== called);
-  return mapMembers(isFound ? { ...others, target } : others, (member, name) =>
-    typeof member === 'string' && TARGETS.includes(name)
+  return mapMembers(isFound ? { ...others, target } : others, (member, name) => {
+    // What a picker offers is told by its name: it may not be on the page yet.
+    if (name === 'option') return member;
+    return typeof member === 'string' && TARGETS.includes(name)
       ? referenceOf(member, snapshot)
-      : withTargets(member, snapshot),
-  );
+      : withTargets(member, snapshot);
+  });
 }
 
 /** The application ends the whole task after a few actions that it cannot do, so the model is told at once. */
