@@ -25,7 +25,7 @@ import { filledFields } from './commitment.ts';
 import { isPartOfField, pressedOpener } from './forms.in-page.ts';
 import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
-import { takeWorkTo } from './own-words.ts';
+import { hasWrittenSince, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
@@ -147,11 +147,13 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
 }
 
 /** Nobody may read that it was sent when nothing has left. */
-async function sendHeld({ hold, page }: BrowserRun): Promise<void> {
+async function sendHeld({ hold, page, observation }: BrowserRun): Promise<void> {
   const sender = await hold.barrier.awaitSent();
   if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');
+  const isWrittenOn = observation.fieldState.some(({ changedByPerson }) => changedByPerson);
+  if (sender === 'page' || isWrittenOn || (await hasWrittenSince(page, observation.at))) return;
   // It believes that this has failed.
-  if (sender === 'task') await reloadUnasked(page, { waitUntil: 'load', timeout: NEW_PAGE_TIMEOUT_MS });
+  await reloadUnasked(page, { waitUntil: 'load', timeout: NEW_PAGE_TIMEOUT_MS });
 }
 
 const textsIn = ({ fieldState }: Observation) => fieldState.filter(holdsText).map(({ value }) => value);

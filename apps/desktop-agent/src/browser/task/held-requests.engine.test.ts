@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 
+import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withApprovedRun } from '../../turns/approvals/approved-run.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { act, click, done, FORM, type Move, openScriptedTask, type } from '../testing/scripted-task.ts';
@@ -379,6 +380,32 @@ test.each<[string, Parameters<typeof chatOf>[1], boolean]>([
   expect(sent).toEqual([]);
   expect(await task.approve(paused)).toMatchObject({ ok: true });
   expect(sent).toEqual(['Yes, at noon']);
+});
+
+test('who writes on while a message waits for their approval can still approve it, and keeps their words', async () => {
+  const { sent, answer } = openChat();
+  const send = click('prepare', 'Send');
+  const html = chatOf(tabs.serve(answer), {});
+  await using task = await openTask(html, [type('Message', 'Yes, at noon'), send, send, done('Chat')]);
+  const paused = await task.run();
+  await task.page.getByLabel('Message').pressSequentially('Bring cake');
+  await task.approve(paused);
+  expect([sent, await task.page.getByLabel('Message').inputValue()]).toEqual([
+    ['Yes, at noon'],
+    'Bring cake',
+  ]);
+});
+
+test('a task that is stopped after a held press leaves no entry behind that was never saved', async () => {
+  const stop = new AbortController();
+  const halt: Move = () => {
+    stop.abort();
+    throw new Error('Stopped.');
+  };
+  const moves = [type('Item', 'Sell the car'), click('prepare', 'Add'), halt];
+  await using task = await openTask(listOf(tabs.serve('Saved')), moves);
+  await withRequestCancellation(stop.signal, () => task.run());
+  await expect.poll(() => task.page.evaluate('list')).toEqual([]);
 });
 
 test('a message waits for its approval also where a chat talks over a socket', async () => {

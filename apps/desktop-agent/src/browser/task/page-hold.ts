@@ -29,7 +29,8 @@ export async function reloadUnasked(
   page: Page,
   options: NonNullable<Parameters<Page['reload']>[0]>,
 ): Promise<boolean> {
-  await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
+  // Also for a task that was stopped.
+  await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null), { signal: null });
   return page.reload(options).then(Boolean, () => false);
 }
 

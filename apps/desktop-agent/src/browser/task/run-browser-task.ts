@@ -27,7 +27,7 @@ import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
 import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
 import { executeReviewed, refresh } from './staleness.ts';
-import { recover, stopAtLimit, takeTurn } from './take-turn.ts';
+import { forgetHeldPress, recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
 import { clocksOn } from './what-changed.ts';
 
@@ -80,9 +80,11 @@ async function runToItsEnd(state: RunState): Promise<TaskExecution> {
   logEvent(state, 'browser_task_started', { taskFingerprint, approvedContinuation, readOnly });
   progress.report('connect');
   try {
-    return await (approvedContinuation ? resume(state) : start(state));
-  } catch (error) {
-    return endAfterError(state, error);
+    const execution = await (approvedContinuation ? resume(state) : start(state)).catch((error) =>
+      endAfterError(state, error),
+    );
+    if (!execution.ok && !state.paused) await forgetHeldPress(state).catch(() => {});
+    return execution;
   } finally {
     const totalMs = Date.now() - progress.startedAt;
     const facts = { taskFingerprint, decisionCount: state.decisions, totalMs, stages: progress.timings() };

@@ -94,9 +94,10 @@ function findChange(
   }
   const effects = [proposal.effect, verdict.effect];
   const effect = ['commit', 'prepare'].find((one) => effects.includes(one as 'commit')) ?? verdict.effect;
-  // Nothing is pressed any more.
-  const pressed = isSpent ? ({ tool: 'browser_click', args: {} } as const) : { tool, args };
-  return changeBeneath({ ...pressed, effect }, reviewed, now);
+  if (!isSpent) return changeBeneath({ tool, args, effect }, reviewed, now);
+  // Nothing is pressed any more, and what was held goes as it was, whatever is written there now.
+  const { fieldState } = reviewed;
+  return changeBeneath({ tool: 'browser_click', args: {}, effect }, reviewed, { ...now, fieldState });
 }
 
 /** Only the one canvas where an action names it, else all of them and the fields. */

@@ -36,6 +36,7 @@ import {
   logEvent,
   mayCollect,
   type Observation,
+  type RunState,
   takeCorrection,
 } from './run-state.ts';
 import { executeReviewed, type FreshStep, refresh } from './staleness.ts';
@@ -179,7 +180,7 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   return act(run, { ...step, maySend }, effect, readKey);
 }
 
-const hasFilledIn = (run: BrowserRun) => run.ownTexts.size > 0 || hasSucceeded(run, 'prepare');
+const hasFilledIn = (run: RunState) => run.ownTexts.size > 0 || hasSucceeded(run, 'prepare');
 
 /** Tells one look at the page, or one click, from the next. Null for what sends no input, and for other changes. */
 function readKeyOf(
@@ -413,6 +414,26 @@ async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<
 }
 
 const LOADING_TIMEOUT_MS = 10_000;
+
+/**
+ * A task that ends before it has asked leaves nothing on the page that looks done and was never sent, unless loading it
+ * anew would lose what is filled in there.
+ */
+export async function forgetHeldPress(run: RunState): Promise<void> {
+  const { held, hold, page, observation, readOnly } = run;
+  if (!held || !hold || readOnly || held.step.diagnostic.effect !== 'prepare' || !canRepeat(held)) return;
+  const filledBefore = held.seen.fieldState.filter((field) => holdsText(field) && field.value.trim());
+  // The next page of a form has other fields.
+  const isFreeAgain = filledBefore.some(({ target }) =>
+    observation.fieldState.some((field) => field.target === target && !field.value.trim()),
+  );
+  const isFilledIn = observation.fieldState.some(
+    (field) => field.changedByPerson || (holdsText(field) && field.value.trim()),
+  );
+  if (isFilledIn || !(isFreeAgain || !hasFilledIn(run)) || page.url() !== observation.url) return;
+  hold.taken.check();
+  if (!(await hasWrittenSince(page, observation.at))) await hold.undoPress();
+}
 
 async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: string | null): TurnEnd {
   const { proposal, args } = step;
