@@ -29,6 +29,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   let belongsToWebPage = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();
+  const presses = createEpoch();
   /** By page; null where the page itself had the keyboard since. */
   const fieldsBeside = new Map<string, HTMLElement | null>();
 
@@ -76,6 +77,11 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();
   }
 
+  function watchForField(): () => boolean {
+    const isUnpressed = presses.watch();
+    return () => !isUnpressed() && document.activeElement?.matches(':read-write') === true;
+  }
+
   function fieldBeside(pageId: string): HTMLElement | null | undefined {
     return fieldsBeside.get(pageId);
   }
@@ -100,6 +106,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   }
 
   lifetime.listen(window, 'keydown', useHere, { capture: true });
+  lifetime.listen(window, 'mousedown', () => presses.begin(), { capture: true });
   lifetime.listen(window, 'mousedown', noteFieldBeside);
   lifetime.listen(window, 'mousedown', keepField);
   // Also of a click that a new question doesn't take.
@@ -122,6 +129,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     isWithWebPage,
     toWebPage,
     toThisPage,
+    watchForField,
     fieldBeside,
     noteFieldBeside,
   });

@@ -134,9 +134,11 @@ export function createTabActivation(
   ) {
     page.assistant.detachWorkspaceTaskForBrowserSwitch(browser.snapshot().activeBrowserViewId, entry.id);
     const options = { newTabPage: entry, preserveAddressEntry, replaceWorkspace: true };
+    const hasChosenField = page.keyboard.watchForField();
     const isShown = await page.navigation.enterInternalHomeBrowser(options);
-    // An address may be on its way into the tab by now.
-    if (isShown && !page.browserSurface.isPending()) view.browserAddress?.focus({ preventScroll: true });
+    // An address may be on its way into the tab by now, and the person in Home's field, which looks the same in each.
+    if (isShown && !page.browserSurface.isPending() && !hasChosenField())
+      view.browserAddress?.focus({ preventScroll: true });
     return isShown;
   }
 

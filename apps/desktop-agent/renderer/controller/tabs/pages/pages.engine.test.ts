@@ -382,6 +382,29 @@ test('an address that was opened before its new tab is there does not stand in t
   expect(await box.inputValue()).toBe('');
 });
 
+test("whoever presses into Home's field before another new tab is there goes on writing in it", async () => {
+  const page = await openSite();
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser;
+    const pages = (await host?.listPages?.())?.pages ?? [];
+    const blanks = ['blank 0', 'blank 1'].map((id) => ({ ...pages[0], id, url: 'about:blank', title: '' }));
+    Object.assign(host ?? {}, { listPages: async () => ({ ok: true, pages: [...pages, ...blanks] }) });
+  });
+  await push(page, 'state', { url: SITE });
+  await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
+  await page.locator('#browser-address:focus').waitFor();
+
+  await page.evaluate(slowScreen);
+  await page.locator('[data-browser-page-id="blank 1"] [role="tab"]').click();
+  const field = page.locator('#start-command');
+  await field.click();
+  await page.keyboard.type('Plan ');
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await page.locator('body:not([data-choosing-tab])').waitFor();
+  await page.keyboard.type('a trip');
+  expect([await field.inputValue(), await page.inputValue('#browser-address')]).toEqual(['Plan a trip', '']);
+});
+
 test('an address that is opened right before the person goes on to another tab comes into its own', async () => {
   const page = await openSite(BESIDE);
   await page.evaluate(slowScreen);
