@@ -305,7 +305,10 @@ test('saved pages wait for the windows that come back for theirs', async () => {
   await window.destroy();
   await stage.openWindow();
   const asked = () => site.requests.filter(({ url }) => /^.\d/.test(url ?? '')).length;
-  await pause(4_000);
+  await pause(2_000);
+  // One that is opened later has its page by now, however busy the machine is.
+  await stage.host.create({ url: `${site.origin}/later`, bounds: TAB_AREA });
+  await stage.loaded(`${site.origin}/later`);
   expect(asked()).toBe(0);
   for (const awaited of tabs.awaitedWindows()) tabs.windowIsBack(awaited);
   await expect.poll(asked).toBe(2);
