@@ -79,7 +79,11 @@ export function createKeyboard(page: PageParts): Keyboard {
 
   function watchForField(): () => boolean {
     const isUnpressed = presses.watch();
-    return () => !isUnpressed() && document.activeElement?.matches(':read-write') === true;
+    return () => {
+      const field = isUnpressed() ? null : document.activeElement;
+      // That of Ask may have gone with its tab.
+      return field?.matches(':read-write') === true && field.checkVisibility();
+    };
   }
 
   function fieldBeside(pageId: string): HTMLElement | null | undefined {
