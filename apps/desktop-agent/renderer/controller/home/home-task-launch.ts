@@ -20,6 +20,7 @@ export interface HomeTaskOptions
     | 'presentation'
     | 'execute'
     | 'onTaskCreated'
+    | 'isLeftBehind'
   > {
   /** A page to open for the task first. */
   readonly contextUrl?: string;

@@ -39,7 +39,8 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
     const { sessionEpoch: epochBefore } = session.snapshot();
-    const hasTurnedAway = watchTabOnScreen(page.browserSessionState);
+    const hasLeftTab = watchTabOnScreen(page.browserSessionState);
+    const hasTurnedAway = () => hasLeftTab() || given.isLeftBehind?.() === true;
 
     if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
       const workflow = await Promise.race([
