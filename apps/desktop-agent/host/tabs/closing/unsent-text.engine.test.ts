@@ -22,6 +22,17 @@ const WRITES_ITSELF = `<!doctype html><title>Editor</title><input id="name" valu
     name.oninput = () => (name.defaultValue = name.value);
     editor.onbeforeinput = (event) => (event.preventDefault(), (editor.textContent += event.data));
   </script>`;
+/** Its editor shows what a field takes in that nobody sees, as those for code do. Enter stays with the editor. */
+const DRAWS_TEXT = `<!doctype html><title>Code</title>
+  <div><div style="width: 3px; height: 0; overflow: hidden"><textarea id="field"></textarea></div><pre id="shown"></pre></div>
+  <script>
+    let taken = '';
+    const draw = (text) => (shown.textContent += text);
+    field.oninput = () => (draw(field.value.slice(taken.length)), (taken = field.value));
+    field.onkeydown = (event) => {
+      if (event.key === 'Enter') event.preventDefault(), draw('\\n'), (taken = field.value = '');
+    };
+  </script>`;
 const LETTER = `<!doctype html><title>Letter</title><div id="editor" contenteditable></div><textarea id="field"></textarea>`;
 const TEXT = 'Dear Sam, thank you';
 const IN_EDITOR = 'And one more thing';
@@ -91,6 +102,41 @@ test('a page that only loads again would lose anything that was typed, also a wo
   expect([await holdsTypedText(tab, 'moved'), await holdsTypedText(tab, 'closed')]).toEqual([false, false]);
   // Whoever works there would still write over it.
   expect(await isFilledIn(tab)).toBe(true);
+});
+
+test('an editor whose text stands in no field is asked about until its text is gone, also after a new line, which a terminal sends', async () => {
+  const terminal = DRAWS_TEXT.replace('<textarea', '$& aria-multiline="false"');
+  await using site = await startTestSite({ '/code': DRAWS_TEXT, '/terminal': terminal });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const { id } = await stage.host.create({ url: `${site.origin}/code`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/code`);
+  const { view } = tab;
+  const ends = ['closed', 'saved', 'moved', 'left'] as const;
+  const asked = () => Promise.all(ends.map((end) => holdsTypedText(tab, end)));
+  const type = async () => {
+    await view.focus();
+    await view.evaluate('field.focus()');
+    for (const key of 'Back at 5') await view.press({ key });
+    await expect.poll(() => view.evaluate('shown.textContent')).toBe('Back at 5');
+  };
+  const startLine = async () => {
+    await view.press({ key: 'Enter' });
+    await expect.poll(() => view.evaluate('field.value')).toBe('');
+  };
+
+  await type();
+  expect(await asked()).toEqual([true, true, true, true]);
+  await startLine();
+  expect(await asked()).toEqual([true, true, true, true]);
+  await view.evaluate('shown.textContent = ""');
+  expect(await asked()).toEqual([false, false, false, false]);
+
+  await stage.host.open({ id, url: `${site.origin}/terminal` });
+  await stage.loaded(`${site.origin}/terminal`);
+  await type();
+  await startLine();
+  expect(await asked()).toEqual([false, false, false, false]);
 });
 
 test('whoever reloads or leaves a page is asked before a text is lost, and not about what Back brings again', async () => {

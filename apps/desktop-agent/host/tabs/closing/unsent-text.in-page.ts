@@ -37,6 +37,8 @@ export function noteUnsentText(
   const typedInto = new Map<HTMLElement, string>();
   /** The fields that are filled in again when somebody comes back to the document. */
   const kept = new WeakSet<HTMLElement>();
+  /** Of fields that only take the typing for an editor: where it shows the text, with what stood there before. */
+  const editors = new WeakMap<HTMLElement, { readonly editor: HTMLElement; readonly before: string }>();
   /** What stood in a field when the person came to it. */
   const found = new WeakMap<HTMLElement, string>();
 
@@ -67,7 +69,9 @@ export function noteUnsentText(
   function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
     // Such as that of the volume.
     if (element.matches('[type=range]')) return false;
-    if (end !== 'closed' && end !== 'replaced' && kept.has(element)) return false;
+    // An editor doesn't get its text back with the field that took the typing.
+    const isKept = kept.has(element) && !editors.has(element);
+    if (end !== 'closed' && end !== 'replaced' && isKept) return false;
     if (end === 'moved') return true;
     if (element.matches(SEARCHES)) return false;
     // No page gets a password back.
@@ -78,7 +82,23 @@ export function noteUnsentText(
   function newTextIn(element: HTMLElement, before: string): string {
     const now = textIn(element);
     const { start, end } = findChange(before, now);
-    return now.slice(start, now.length - end);
+    const text = now.slice(start, now.length - end);
+    const shown = editors.get(element);
+    // Such a field is emptied with each new line.
+    return text || !shown ? text : newTextIn(shown.editor, shown.before);
+  }
+
+  /** Nobody reads a text where there is no room for a letter or two: the editor shows it around the field. */
+  function editorAround(field: HTMLElement): HTMLElement | undefined {
+    const isNarrow = ({ offsetWidth }: HTMLElement) => offsetWidth < 20;
+    let around = field.parentElement;
+    // A terminal sends each line.
+    if (!around || !field.matches('textarea:not([aria-multiline=false])')) return undefined;
+    const isCutOff = isNarrow(around) && getComputedStyle(around).overflow === 'hidden';
+    if (!isNarrow(field) && !isCutOff) return undefined;
+    while (around && isNarrow(around)) around = around.parentElement;
+    // In the whole page anything may change.
+    return around && around !== document.body ? around : undefined;
   }
 
   /** An editor that saves by itself, in whatever format, finds it there again. */
@@ -96,6 +116,8 @@ export function noteUnsentText(
     if (typedInto.size === 0) host.send('orvan-browser-page:typed-into');
     // The engine asks only documents that listen, and waits for them.
     addEventListener('beforeunload', leaving);
+    const editor = editorAround(element);
+    if (editor) editors.set(element, { editor, before: textIn(editor) });
     typedInto.set(element, before);
   }
 
