@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { tabIcons } from './tab-views.ts';
+import { TaskTabs } from '../../../page/workspace/task-tabs.ts';
+import { WorkspaceStateStore } from '../../../page/workspace/workspace-state-store.ts';
+import { buildTabViews, tabIcons } from './tab-views.ts';
 
 test('only the site itself is asked for the icon of a tab, and nobody for that of a local file or a private tab', () => {
   const sources = {
@@ -12,4 +14,24 @@ test('only the site itself is asked for the icon of a tab, and nobody for that o
     ...none,
     fallbackIconUrl: 'own a.example',
   });
+});
+
+test.each([
+  ['web', 'page', []],
+  ['home', '', []],
+  ['internal', 'orvanta://preferences', []],
+  ['task', 'Trip', ['Trip']],
+  // It could not be restored, and its tab says so.
+  ['internal', 'Trip', ['Trip']],
+] as const)('a task of another Space has a tab only while it is shown: %s %s', (kind, selected, titles) => {
+  const tabs = new TaskTabs();
+  tabs.open('Trip', 'Trip', { spaceId: 'personal' });
+  const workspace = new WorkspaceStateStore();
+  const selectedTabId = selected === 'Trip' ? tabs.url(selected) : selected;
+  workspace.update({ activeSpaceId: 'work', selectedTabId, selectedTabDocumentKind: kind });
+  const browser = { snapshot: () => ({ openBrowserPageState: [], browserTabOrder: [] }) };
+  const task = { snapshot: () => ({ currentTaskId: 'Trip' }) };
+  const stores = { tabs, workspace, browser, task } as unknown as Parameters<typeof buildTabViews>[0];
+  const sources = { savedAppIconUrl: () => '', needsAnswer: () => false };
+  expect(buildTabViews(stores, sources, { hasHome: false }).map(({ title }) => title)).toEqual(titles);
 });

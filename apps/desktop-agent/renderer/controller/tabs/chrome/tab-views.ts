@@ -124,9 +124,13 @@ function taskSource({ id, url, title, incognito, spaceId, taskId, nativeId }: Ta
 /** A task's tab stands for the task's page too. */
 function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly TabSource[]): TabSource[] {
   const { currentTaskId } = task.snapshot();
-  const { activeSpaceId, selectedTabDocumentKind } = workspace.snapshot();
-  // A task stays the current one behind Home and behind a web page, which may be of another Space.
-  const isBehind = selectedTabDocumentKind === 'web' || selectedTabDocumentKind === 'home';
+  const { activeSpaceId, selectedTabId, selectedTabDocumentKind: kind } = workspace.snapshot();
+  // A task stays the current one behind Home, a web page and a page of ours, which may be of another Space. One that
+  // could not be restored shows such a page in its own tab.
+  const isBehind =
+    kind === 'web' ||
+    kind === 'home' ||
+    (kind === 'internal' && tabs.taskId(selectedTabId) !== currentTaskId);
   const shownTaskId = isBehind ? undefined : currentTaskId;
   const isShown = ({ detached, minimized, spaceId, taskId }: TaskTabRecord) =>
     !detached && !minimized && (spaceId === activeSpaceId || taskId === shownTaskId);
