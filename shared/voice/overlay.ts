@@ -1,5 +1,6 @@
 // What the host and the page in the voice overlay's window tell each other.
 import type { Done } from '../contracts/area-contract.ts';
+import type { ProposalChange } from '../turns/proposal.ts';
 import type { WakeWordSettings } from './contract.ts';
 
 /** Among the UI's pages. */
@@ -82,6 +83,8 @@ export interface VoiceOverlayHost {
   reportDiagnostic(event: string, details?: Readonly<Record<string, unknown>>): Promise<Done>;
   onState(listener: (state: VoiceOverlayState) => void): () => void;
   onShortcutDictation(listener: (message: ShortcutDictationMessage) => void): () => void;
+  /** A step of any task was put before the person, or decided. */
+  onProposalChanged(listener: (change: ProposalChange) => void): () => void;
 }
 
 export const VOICE_OVERLAY_REQUESTS = Object.freeze({

@@ -1,4 +1,4 @@
-import { API_PROGRESS_EVENT } from '#shared/bridge/host-events.ts';
+import { API_PROGRESS_EVENT, BRIDGE_EVENT_CHANNEL_NAMES } from '#shared/bridge/host-events.ts';
 import {
   BRIDGE_CALL_CHANNEL,
   BRIDGE_EVENT_CHANNEL,
@@ -16,6 +16,7 @@ export function voiceOverlayScript(): PageWorldScript {
     bridge: BRIDGE_CALL_CHANNEL,
     pushes: BRIDGE_EVENT_CHANNEL,
     progressEvent: API_PROGRESS_EVENT,
+    proposalEvent: BRIDGE_EVENT_CHANNEL_NAMES['orvan-task:proposal'],
     version: BRIDGE_PROTOCOL_VERSION,
   };
   return {

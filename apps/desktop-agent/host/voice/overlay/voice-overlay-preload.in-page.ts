@@ -13,13 +13,14 @@ export interface OverlayChannels {
   readonly bridge: string;
   readonly pushes: string;
   readonly progressEvent: string;
+  readonly proposalEvent: string;
   readonly version: number;
 }
 
 /** Runs in the voice overlay's page as source text: self-contained. */
 export function publishVoiceOverlayHost(
   connection: PageConnection,
-  { requests, events, bridge, pushes, progressEvent, version }: OverlayChannels,
+  { requests, events, bridge, pushes, progressEvent, proposalEvent, version }: OverlayChannels,
 ): void {
   type OnProgress = (progress: unknown) => void;
   const progressCallbacks = new Map<string, OnProgress>();
@@ -53,6 +54,11 @@ export function publishVoiceOverlayHost(
       connection.on(events.shortcut, (message) => {
         console.info(JSON.stringify(message));
         listener(message as never);
+      }),
+    onProposalChanged: (listener) =>
+      connection.on(pushes, (message) => {
+        const { event, payload } = message as BridgeEventMessage;
+        if (event === proposalEvent) listener(payload as never);
       }),
   };
 

@@ -24,6 +24,8 @@ export interface SpokenAnswer {
   readonly needsApproval: boolean;
   /** The step that waits for approval, in a few words. */
   readonly step: string;
+  /** Empty when none waits. */
+  readonly approvalToken: string;
   readonly language: string | undefined;
   readonly sawScreen: boolean;
 }
@@ -112,9 +114,11 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     messages = [...earlier, { role: 'user', text: command }, answer];
     answeredAt = Date.now();
     void saveHistory(result);
-    const { what, where, toWhom } = membersOf(membersOf(execution.permission).subject);
+    const { subject, approvalToken } = membersOf<unknown>(execution.permission);
+    const { what, where, toWhom } = membersOf(subject);
     return {
       step: [what, where, listOf(toWhom).join(', ')].map(textOf).filter(Boolean).join(' · '),
+      approvalToken: textOf(approvalToken),
       text,
       needsInput: result.status === 'needs_input',
       needsApproval: needsLeave || execution.status === 'needs_approval',

@@ -23,7 +23,7 @@ interface Desk {
   readonly answers: Record<string, unknown>;
   /** What the latest call is told before its answer. */
   progress(record: object): void;
-  hear(kind: 'state' | 'shortcut', message: object): void;
+  hear(kind: 'state' | 'shortcut' | 'proposal', message: object): void;
 }
 
 /** Stands in for the host, with a microphone in which a tone is heard. */
@@ -49,6 +49,7 @@ function host(): void {
       get: (_, name: string) => async (value: unknown) => {
         if (name === 'onState') listeners.state = value as never;
         else if (name === 'onShortcutDictation') listeners.shortcut = value as never;
+        else if (name === 'onProposalChanged') listeners.proposal = value as never;
         else asked.push([name, value]);
         return answers[name] ?? { ok: true };
       },
@@ -90,7 +91,7 @@ async function openOverlay(answers: Record<string, unknown> = {}) {
 /** Both only exist in the page. */
 declare function desk(): Desk;
 
-const hear = (page: Page, kind: 'state' | 'shortcut', message: object) =>
+const hear = (page: Page, kind: 'state' | 'shortcut' | 'proposal', message: object) =>
   page.evaluate(([to, what]) => desk().hear(to, what), [kind, message] as const);
 const asked = (page: Page, name: string) =>
   page.evaluate((wanted) => desk().asked.flatMap(([one, value]) => (one === wanted ? [value] : [])), name);
@@ -234,6 +235,19 @@ test('the bar names the step that waits for approval, and leads to it', async ()
   expect(await asked(page, '/api/task-history')).toMatchObject([
     { task: { messages: [{}, { askedStep: { execution } }] } },
   ]);
+});
+
+test('the bar goes away once its step is decided in the task, and not for another one', async () => {
+  const execution = { reason: 'permission_required', permission: { approvalToken: 'list' } };
+  const page = await openOverlay({ '/api/agent-turn': { ok: false, status: 'needs_input', execution } });
+  await hear(page, 'shortcut', { ...START, command: 'Write a list' });
+  await page.getByText('Input needed').waitFor();
+  await hear(page, 'proposal', { approvalToken: 'list', state: 'waits' });
+  await hear(page, 'proposal', { approvalToken: 'letter', state: 'runs' });
+  expect(await page.getByText('Input needed').isVisible()).toBe(true);
+  await hear(page, 'proposal', { approvalToken: 'list', state: 'runs' });
+  expect(await page.locator('#voice-shortcut').isVisible()).toBe(false);
+  expect(await asked(page, 'finishShortcut')).toEqual([{ hide: true }]);
 });
 
 test('the panel asks, and shows what it could not see', async () => {

@@ -1,9 +1,11 @@
 // The voice overlay's page: it listens, asks or dictates, and shows what came of it. The panel and the shortcut's bar
 // share one road from the microphone to the text.
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
+import type { ProposalChange } from '#shared/turns/proposal.ts';
 import { MICROPHONE_CHANNEL, type MicrophoneNews, NO_SPEECH } from '#shared/voice/contract.ts';
 import type {
   ShortcutDictationMessage,
@@ -75,7 +77,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   let targetName = '';
   let canDictate = false;
   let activeCapture: VoiceCaptureAttempt | undefined;
-  let latestResult: { readonly needsInput: boolean } | undefined;
+  let latestResult: Pick<SpokenAnswer, 'needsInput' | 'approvalToken'> | undefined;
   /** What runs in the bar, if anything does. */
   let shortcut: VoiceMode | undefined;
   /** The bar shows an answer or an error. */
@@ -422,7 +424,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     }
     const answer = await (isSending ? host.submitText() : host.insertText(text));
     if (answer.ok) {
-      latestResult = { needsInput: false };
+      latestResult = { needsInput: false, approvalToken: '' };
       return;
     }
     insertionRecovery = true;
@@ -710,7 +712,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   function closeShortcutConversation(): void {
     view.barHelp.title = '';
-    leaveBar({ hide: true });
+    // The panel may have been opened since.
+    leaveBar({ hide: view.panel.hidden !== false });
   }
 
   function leaveBar({ hide }: { readonly hide: boolean }): void {
@@ -807,6 +810,12 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     if (conversation.threadId) void host.openTask(conversation.threadId);
   }
 
+  /** The step that the bar asks about was decided in its task: the bar would only lie over it. */
+  function followProposal({ approvalToken, state }: ProposalChange): void {
+    const isAsked = showsResult && approvalToken === latestResult?.approvalToken;
+    if (isAsked && !isOneOf(state, ['waits', 'expired'])) cancelShortcutDictation();
+  }
+
   function stopShortcutAnswer(): void {
     stopSpeaking({ restore: false });
     view.sayInBar('Stopped', '');
@@ -838,6 +847,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     showPanel(state.expanded);
   });
   host.onShortcutDictation(handleShortcutDictation);
+  host.onProposalChanged(followProposal);
   // The bar lies above every window: whichever comes to the front, it stays in sight.
   otherListeners.onmessage = ({ data }: MessageEvent<MicrophoneNews>) => data === 'listens' && fallSilent();
   parts.document.defaultView?.addEventListener('pagehide', () => speaker.stop());
