@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
 import { openTestTabs, TAB_AREA } from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
@@ -5,9 +6,9 @@ import { insideOf } from '../../apps/desktop-agent/shell/shell.ts';
 import { startTestSite } from '../../apps/desktop-agent/shell/testing/test-site.ts';
 import { editorPage, editorPeers } from '../peers/editors.ts';
 
-const names = (['tinymce in a frame', 'ckeditor', 'tiptap', 'slate', 'draft'] as const).filter(
-  (name) => editorPeers[name].folder,
-);
+const areInstalled = (name: keyof typeof editorPeers) => editorPeers[name].folder;
+const names = (['tinymce in a frame', 'ckeditor', 'tiptap', 'slate', 'draft'] as const).filter(areInstalled);
+const correctedIn = (['quill', 'ckeditor', 'tiptap'] as const).filter(areInstalled);
 
 test.each(names)('paragraphs in %s are still paragraphs when their page comes back', async (name) => {
   await using site = await startTestSite({ '/letter': await editorPage(name, ['']) });
@@ -35,5 +36,56 @@ test.each(names)('paragraphs in %s are still paragraphs when their page comes ba
   await expect.poll(() => view.state.crashed).toBe(true);
   await stage.tabs.reloadBrowserPage(tab);
   await stage.loaded(url);
+  await expect.poll(markup).toBe(written);
+});
+
+test.each(correctedIn)('words corrected in %s come back between the formats of the others', async (name) => {
+  const letter = `<p>Dear Anna,</p><p>I have <strong>recieved</strong> all the the files. We meats at the
+    <a href="https://example.com/plan">new plan</a> on tomorow.</p><p>Bob</p>`;
+  await using site = await startTestSite({
+    '/letter': await editorPage(name, [], letter.replace(/\n\s+/, ' ')),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const { view } = tab;
+  const markup = () =>
+    view.evaluate('(globalThis.markupOfModel ?? globalThis.textOfModel)?.()', { world: 'page' });
+  await expect.poll(markup).toContain('tomorow');
+  await view.focus();
+  const inEditor = (script: string) =>
+    view.evaluate(`{
+      const editor = document.querySelector('[contenteditable=true]') ?? document.querySelector('iframe').contentDocument.body;
+      const selection = editor.ownerDocument.getSelection();
+      ${script} }`);
+  await inEditor('editor.focus()');
+  for (const [old, fresh] of [
+    ['ie', 'ei'],
+    ['the the', 'the'],
+    ['ats', 'et'],
+    ['on tomorow', 'tomorrow'],
+    ['Bob', 'So long, Bob'],
+  ] as const) {
+    await inEditor(`const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+      while (nodes.nextNode() && !nodes.currentNode.data.includes('${old}'));
+      const at = nodes.currentNode.data.indexOf('${old}');
+      selection.setBaseAndExtent(nodes.currentNode, at, nodes.currentNode, at + ${old.length});`);
+    await sleep(200);
+    await view.insertText(fresh);
+    await expect.poll(markup).toContain(fresh.split(' ')[0]);
+  }
+  const written = await markup();
+  await expect.poll(stage.leftPages, { timeout: 20_000 }).toContain('So long');
+
+  insideOf(stage.shell)
+    .sessions.session(view)
+    .send('Page.crash')
+    .catch(() => {});
+  await expect.poll(() => view.state.crashed).toBe(true);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(markup).toContain('tomorow');
   await expect.poll(markup).toBe(written);
 });

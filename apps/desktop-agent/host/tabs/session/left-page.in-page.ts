@@ -9,6 +9,8 @@ export type LeftPageChannel = 'orvan-browser-page:left';
 export interface LeftStart {
   readonly before?: string | undefined;
   readonly changes?: readonly LeftChange[] | undefined;
+  /** The same word by word, when it is put back. */
+  readonly words?: readonly LeftChange[] | undefined;
 }
 
 /** A field that the person has filled in or chosen. */
@@ -95,6 +97,8 @@ export function tellWhatIsLeft(
     'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
   /** Many editors take one line break of a plain text for a line in the same paragraph. */
   const FORMATTED = `${FORMATS}, span[style], p + p`;
+  /** Editors that take in several changes in one go. Some hear of the next selection only when they have drawn. */
+  const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable';
   const COPIED = `${FORMATS}, br, div, li, p, span`;
   interface Editor extends HTMLElement {
     readonly type?: never;
@@ -582,7 +586,8 @@ export function tellWhatIsLeft(
   }
 
   function writeInto(editor: Editor, left: LeftField): void {
-    const { value, markup, before = '', changes } = left;
+    const { value, markup, before = '', words } = left;
+    const changes = (editor.matches(TAKES_WORDS) && words) || left.changes;
     const focused = document.activeElement;
     let isTaken = false;
     editor.focus({ preventScroll: true });

@@ -19,6 +19,7 @@ import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
+import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type {
   AnsweredRequest,
   Frame,
@@ -321,7 +322,7 @@ export function createLeftPages(parts: {
     const { present, awaited } = pagesOf.get(tab.id) ?? {};
     const place = placeOf(frame);
     const left = present?.documents.get(place);
-    if (left && awaited?.delete(place)) frame.call(putBackWhatWasLeft, [left]).catch(() => {});
+    if (left && awaited?.delete(place)) frame.call(putBackWhatWasLeft, [byWords(left)]).catch(() => {});
   }
 
   function told(tab: Tab, place: string, left: LeftDocument): void {
@@ -565,7 +566,38 @@ function startFrom(value: unknown): EveryMember<LeftStart> {
   return {
     before: before === undefined ? undefined : textOf(before),
     changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
+    words: undefined,
   };
+}
+
+/** Adds the words that differ in each change, so that links and formats between them can stay. */
+function byWords(left: LeftDocument): LeftDocument {
+  const { differences, differingLetters } = createTextMeasures();
+  function split<Start extends LeftStart>(start: Start): Start {
+    const { before = '', changes } = start;
+    return { ...start, words: changes?.flatMap((change) => wordsOf(change, before)) };
+  }
+  function wordsOf(change: LeftChange, before: string): readonly LeftChange[] {
+    const old = before.slice(change.start, change.end);
+    if (!old.trim() || !change.text.trim()) return [change];
+    const differing = differences(old, change.text);
+    const movesLines = differing.some(({ start, end, newStart, newEnd }) =>
+      `${old.slice(start, end)}${change.text.slice(newStart, newEnd)}`.includes('\n'),
+    );
+    if (movesLines) return [change];
+    return differing.map((words) => {
+      const found = differingLetters(words, old, change.text);
+      const [start, end] = [change.start + found.start, change.start + found.end];
+      const text = change.text.slice(found.newStart, found.newEnd);
+      if (text) return { start, end, text };
+      // Many editors don't hear of a mere deletion, so a letter beside it is written again.
+      const [last = ''] = /\S[^\S\n]*$/u.exec(before.slice(0, start)) ?? [];
+      const [next = ''] = (!last && /^\S/u.exec(before.slice(end))) || [];
+      return { start: start - last.length, end: end + next.length, text: last + next };
+    });
+  }
+  const fields = left.fields.map((field) => ({ ...split(field), later: field.later && split(field.later) }));
+  return { ...left, fields };
 }
 
 function changeFrom(value: unknown): LeftChange {
