@@ -64,6 +64,7 @@ interface Launch {
 
 /** All of Home's pages write the same next task. */
 const HOME = '';
+const ACCENT = /^[\p{Sk}~]$/u;
 
 /**
  * The drafts: each task and Home keep their own unsent text, files and privacy, while others use the same composer.
@@ -93,6 +94,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   let shown = HOME;
   /** While something else is on screen. */
   let isHomePrivate = false;
+  /** That Home's field shows until its letter is pressed. */
+  let accent = '';
   const files = createUnsentFiles();
   /** What the host has. */
   let kept = window.name;
@@ -257,14 +260,16 @@ export function createUnsentText(page: PageParts): UnsentText {
   }
 
   function moveFromHome(taskId: string): void {
-    const typed = homeText();
-    if (!typed && !attachments.hasAttachments(HOME)) return;
+    const text = homeText();
+    // The engine brings the letter to where one goes on typing.
+    const typed = accent && text.endsWith(accent) ? text.slice(0, -accent.length) : text;
+    if (!text && !attachments.hasAttachments(HOME)) return;
     starter.patch('start-command', { value: '' });
     // The task comes on screen only after this.
     shown = taskId;
     attachments.showConversation(taskId);
     attachments.handOver(HOME, taskId);
-    changeDraft(taskId, (text) => joined(text, typed));
+    changeDraft(taskId, (before) => joined(before, typed));
     page.taskView.resizeHomeComposer();
     page.home.syncHomeComposerIntent();
   }
@@ -361,6 +366,15 @@ export function createUnsentText(page: PageParts): UnsentText {
     attachments.subscribe(keep),
   ]) {
     page.lifetime.add(end);
+  }
+  const { startInput } = page.stores.view;
+  if (startInput) {
+    page.lifetime.listen(
+      startInput,
+      'compositionupdate',
+      ({ data }) => (accent = ACCENT.test(data) ? data : ''),
+    );
+    page.lifetime.listen(startInput, 'compositionend', () => (accent = ''));
   }
   // What was meant for a task goes with it.
   feature('auditLog').onCleared(() => {
