@@ -61,6 +61,10 @@ export function create(given) {
       'shared/turns/action-definitions.ts',
       "  write_note: plannable('Write', 'local', { effect: 'read' }),\n  open_note: plannable('Open', 'local', {\n    surfaces: AUTO_BROWSE,\n  }),\n  send_note: internal('Send', 'local', {\n    approval: 'always',\n  }),",
     ],
+    [
+      'services/hosted/ai/guides/notes.ts',
+      "const told = 'Write a note. noteColour: its colour; noteSize: its size.';",
+    ],
     ['shared/notes/skills.json', '    "action": "write_note",\n    "action": "write_notes"'],
     ['apps/desktop-agent/src/notes/executors.ts', '  return {\n    async write_note({ parameters }) {} };'],
     [
@@ -112,5 +116,6 @@ export function create(given) {
     'shared/notes/codes.ts says "write_noet", others "write_note". If both are right: LOOK_ALIKES.',
     'apps/desktop-agent/src/notes/notes.ts says "noteRemindre", others "noteReminder". If both are right: LOOK_ALIKES.',
     `${PAGE}bundle/wrong.tsx says "ui-crad", others "ui-card". If both are right: LOOK_ALIKES.`,
+    'services/hosted/ai/guides/notes.ts tells a model of "noteSize", which nobody takes.',
   ]);
 });

@@ -70,12 +70,12 @@ const REASONS = 'shared/turns/reasons.ts';
 const REASON = /^ {2}\| '(\w+)'/gm;
 /** Only others say these: systems, protocols, services, libraries, and files of earlier versions. */
 const OF_OTHERS = new Set(
-  `acTL agent_message APPROVAL_EXPIRED att authorization_pending back_forward BR
-  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline columnheader conditional content_filter create_draft currentTab
+  `acTL agent_message allOf APPROVAL_EXPIRED att authorization_pending back_forward BR
+  CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline columnheader conditional content_filter create_draft currentTab customer_id
   EEXIST ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache
-  file_change fileSystem fulfilled google_chrome historyDifferentDocument input_required
-  InsufficientScopeError KeyG KeyRelease LAUNCH_ERROR list_item_open MEDIA_STATUS openai_html openai_web
-  ProtocolError RECEIVER_STATUS REG_EXPAND_SZ SelectionNotify selectMultiple slow_down SNSS tRNS Valid wayland
+  file_change fileSystem find_person fulfilled google_chrome historyDifferentDocument input_required
+  InsufficientScopeError KeyG KeyRelease LAUNCH_ERROR list_invoices list_item_open MEDIA_STATUS openai_html openai_web patternProperties
+  ProtocolError RECEIVER_STATUS REG_EXPAND_SZ SelectionNotify selectMultiple slow_down SNSS tRNS update_note Valid wayland
   WebBookmarkTypeLeaf WebBookmarkTypeList website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(
     /\s+/,
   ),
@@ -85,6 +85,10 @@ const OF_OTHERS = new Set(
 const NAMES = /['"`](?!orvan-[\w-]+:)([\w:/.#-]+(?: [\w:/.#-]+)*) ?['"`]/g;
 /** Within a sentence, too, such as what a model is told of an action. */
 const SNAKE_CASE = /\b([a-z]+(?:_[a-z]+)+)\b/g;
+/** What the models are told, where `dayOffset` is a name and "YouTube" none. */
+const GUIDES = 'services/hosted/ai/guides/';
+const TOLD_NAME = /\b([a-z]+(?:_[a-z]+|[A-Z][a-z]+)+)\b/g;
+const QUOTED = /'(?:[^'\\\n]|\\.)*'|"(?:[^"\\\n]|\\.)*"|`(?:[^`\\]|\\.)*`/g;
 /** Keys of a table, attributes of an element, and members: those of a record from outside have no types. */
 const KEYS = /(?<=^ +|[{,] |\s(?=data-)|\w\??\.)(\w[\w-]*)(?:(?<=\.[a-z]\w*)\b|[:=])/gm;
 /** What is taken out of a record from outside. It is used again right there, under the same wrong name. */
@@ -122,6 +126,7 @@ export function findUnknownNames(sources: ReadonlyMap<string, string>): string[]
     ...findUnheard(texts),
     ...findUnsaid(texts),
     ...findMisspelt(texts),
+    ...findUntold(texts),
   ];
 }
 
@@ -317,6 +322,22 @@ function findUnsaid(texts: Texts): string[] {
   return [...namesIn(code, COMPARED), ...namesIn(reasons, REASON)]
     .filter(({ name }) => !OF_OTHERS.has(name) && !isSaid(said, name, '_'))
     .map(({ file, name }) => `${file} waits for "${name}", which nobody says. If others do: OF_OTHERS.`);
+}
+
+/** A model gives what its guide names. Whoever takes that calls it the same. */
+function findUntold(texts: Texts): string[] {
+  const isGuide = (file: string) => file.startsWith(GUIDES);
+  const guides = texts
+    .filter(([file]) => isGuide(file))
+    .map(([file, text]) => [file, text.replaceAll(COMMENT, '')] as const);
+  const code = texts.map(([file, text]) => (isGuide(file) ? text.replaceAll(QUOTED, '') : text));
+  const known = new Set(code.flatMap((text) => text.match(/\w+/g) ?? []));
+  const told = guides.map(
+    ([file, text]) => [file, (text.match(QUOTED) ?? []).join(' ').replaceAll('\\n', ' ')] as const,
+  );
+  return namesIn(told, TOLD_NAME)
+    .filter(({ name }) => !known.has(name) && !OF_OTHERS.has(name))
+    .map(({ file, name }) => `${file} tells a model of "${name}", which nobody takes.`);
 }
 
 /** A name that stands in a single place, one letter away from another name, is a slip of the pen. */

@@ -4,6 +4,7 @@ import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { PageContent } from '../browser/contract.ts';
 import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
+import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
 import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
@@ -32,7 +33,7 @@ interface Source {
 /** Writes a new draft from a source, or takes the source over as it reads. */
 export async function prepareContentDocument(
   { rootDir, ai }: PublishingTools,
-  inputs: JsonRecord,
+  inputs: ActionRequest['parameters'],
   readers: SourceReaders,
 ): Promise<TaskExecution> {
   if (inputs.documentId) {
@@ -71,7 +72,7 @@ export async function prepareContentDocument(
 /** One source at most: a file, else an app, else a page, else the text that was given. */
 async function readSource(
   rootDir: string,
-  inputs: JsonRecord,
+  inputs: ActionRequest['parameters'],
   { capturePage, readConnectedApp }: SourceReaders,
 ): Promise<Source | { readonly refusal: TaskExecution }> {
   const title = textOf(inputs.title).trim();
@@ -105,7 +106,7 @@ async function readSource(
 /** Shows what would be published where. An approval holds for exactly this. */
 export async function prepareWordpressPublish(
   { rootDir, blogs }: PublishingTools,
-  inputs: JsonRecord,
+  inputs: ActionRequest['parameters'],
 ): Promise<TaskExecution> {
   const blog = await blogs.getWordpressConnection(textOf(inputs.connectionId));
   if (!blog) {
@@ -139,7 +140,7 @@ export async function prepareWordpressPublish(
 
 export async function executeWordpressPublish(
   { rootDir, blogs }: Pick<PublishingTools, 'rootDir' | 'blogs'>,
-  inputs: JsonRecord,
+  inputs: ActionRequest['parameters'],
   { approved }: { readonly approved: boolean },
 ): Promise<TaskExecution> {
   if (!approved) {

@@ -1,5 +1,5 @@
 // The action `get_browsing_time`: what the agent may know of how long the person used which site.
-import { isOneOf, type JsonRecord, listOf } from '#shared/checks.ts';
+import { isOneOf, listOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import {
@@ -9,6 +9,7 @@ import {
 } from '#shared/usage/browsing-insights.ts';
 import type { Home } from '../home/contract.ts';
 import type { HostLink } from '../runtime/host-link.ts';
+import type { ActionRequest } from '../turns/executors/action-executor.ts';
 
 const action = 'get_browsing_time';
 const LIMIT_MS = 5000;
@@ -17,7 +18,7 @@ const MOST_SPACES = 50;
 
 export async function getBrowsingTime(
   { host, spaces }: { readonly host: HostLink; readonly spaces: Pick<Home, 'listSpaces'> },
-  parameters: JsonRecord,
+  parameters: ActionRequest['parameters'],
 ): Promise<TaskExecution> {
   const range = isOneOf(parameters.range, BROWSING_INSIGHT_RANGES) ? parameters.range : 'week';
   const answer = await host.request('orvan-browsing-activity:summary', { range }, LIMIT_MS).catch(() => null);
