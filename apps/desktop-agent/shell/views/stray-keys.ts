@@ -40,8 +40,8 @@ export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): 
   else if (at === 'view' || stroke.key !== catcher.loan.key) catcher.strokes.push(stroke);
 }
 
-/** Pressed by automation while the person has the keyboard elsewhere, so it is no wish of theirs. */
+/** Pressed by automation in a tab while the person has the keyboard elsewhere, so it is no wish of theirs. */
 export function isKeyOfLoan(live: LiveView, { key }: Pick<StrayKey, 'key'>): boolean {
   const catcher = catchers.get(live.own);
-  return catcher?.live === live && catcher.loan.key === key;
+  return live.view !== live.own.window.page && catcher?.live === live && catcher.loan.key === key;
 }
