@@ -11,6 +11,8 @@ export interface Speaker {
   utter(): Promise<void>;
   /** Does something in the middle of speaking: a pause may end the recording at any moment. */
   speakWhile(work: () => Promise<unknown>): Promise<void>;
+  /** Waits until the page knows how loud the room is. From then on it can tell silence from words. */
+  hasListened(): Promise<void>;
   /** Whether a microphone is open. */
   isHeard(): Promise<boolean>;
   /** What the page has said aloud so far. */
@@ -55,9 +57,10 @@ export async function speakTo(page: Page): Promise<Speaker> {
   const bars = page.locator('.voice-level > i:not(.is-empty)');
   const loudBars = page.locator('.voice-level > i[style*="--voice-level: 1"]');
 
+  const hasListened = () => bars.nth(4).waitFor({ state: 'attached' });
+
   async function speakWhile(work: () => Promise<unknown>): Promise<void> {
-    // At first the page listens to how loud the room is.
-    await bars.nth(4).waitFor({ state: 'attached' });
+    await hasListened();
     await inPage(({ setVoice }) => setVoice(true));
     await loudBars.nth(4).waitFor({ state: 'attached' });
     await work();
@@ -67,6 +70,7 @@ export async function speakTo(page: Page): Promise<Speaker> {
   return {
     utter: () => speakWhile(async () => {}),
     speakWhile,
+    hasListened,
     isHeard: async () => (await inPage(({ openMicrophones }) => openMicrophones())) > 0,
     answers: () => inPage(({ spokenAnswers }) => spokenAnswers),
   };

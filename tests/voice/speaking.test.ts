@@ -206,7 +206,7 @@ test('whoever goes on to a task or types is no longer heard, and loses neither w
   await expect.poll(() => home.inputValue()).toBe('Name a tea');
 
   await ask.click();
-  await expect.poll(speaker.isHeard).toBe(true);
+  await speaker.hasListened();
   await page.keyboard.type(' with milk');
   await expect.poll(() => home.inputValue()).toBe('Name a tea with milk');
   expect(await speaker.isHeard()).toBe(false);
