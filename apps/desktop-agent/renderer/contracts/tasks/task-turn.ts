@@ -42,8 +42,6 @@ export interface TaskTurnOptions {
   readonly continueTaskId?: string;
   /** Begins a task in a tab of its own that nobody looks at: the user has turned elsewhere since they asked for it. */
   readonly startsUnseen?: boolean;
-  /** Whether the person has begun another new task since, and this one is to begin in a tab beside it. */
-  readonly isLeftBehind?: () => boolean;
   /** Makes the result here instead of asking the runtime. */
   readonly execute?: (signal: AbortSignal, context: LocalTurnContext) => TaskResult | Promise<TaskResult>;
   readonly displayMessage?: string;

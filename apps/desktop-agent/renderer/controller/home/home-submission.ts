@@ -12,8 +12,6 @@ import { createHomeTaskLaunch, type HomeTaskOptions } from './home-task-launch.t
 
 export interface HomeSubmission {
   submitHome(): Promise<void>;
-  /** Lets what was sent from here, and has no task yet, begin beside the next one. False when there is no such message. */
-  leaveBehind(): boolean;
   /** Lets the submit button say what Enter will do. */
   syncHomeComposerIntent(): void;
   runHomeTask(message: string, options?: HomeTaskOptions): Promise<TaskResult | null>;
@@ -29,8 +27,6 @@ interface Launch {
   readonly tabId: string;
   readonly next: NextMessage[];
   readonly begun: PromiseWithResolvers<void>;
-  /** What is typed since is for another new task. */
-  isLeftBehind: boolean;
 }
 
 interface NextMessage {
@@ -50,14 +46,12 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   let launch: Launch | undefined;
   /** What was in the field when the message was sent that is still being looked at. Null once a task has it. */
   let atEnter: string | null = null;
-  /** Another new task was asked for while that message was looked at. */
-  let isLeftAtEnter = false;
 
   // Whoever presses Enter again while a file is still being read means the same message.
   const submitText = createSingleFlight(async (): Promise<void> => {
     // Whoever has turned to something else meanwhile has its files and its privacy on screen: the message waits on Home.
     const isLeft = () => !page.assistant.isNewTaskComposerSurface();
-    if (launch && !isLaunchHere()) await launch.begun.promise;
+    if (launch && launch.tabId !== selectedTabId()) await launch.begun.promise;
     const resolving = attachments.resolve().catch(() => null);
     const choice = page.composer.consumeHomeChoiceFor(startInput);
     const automation = await page.composer.resolveWorkflowForSubmission(startInput, {
@@ -105,22 +99,10 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
   function submitHome(): Promise<void> {
     atEnter = startInput?.value ?? '';
-    return submitText().finally(() => {
-      atEnter = null;
-      isLeftAtEnter = false;
-    });
-  }
-
-  function leaveBehind(): boolean {
-    if (!page.assistant.isNewTaskComposerSurface()) return false;
-    if (atEnter) isLeftAtEnter = true;
-    else if (launch && isLaunchHere()) launch.isLeftBehind = true;
-    else return false;
-    return true;
+    return submitText().finally(() => (atEnter = null));
   }
 
   const selectedTabId = () => page.stores.workspace.snapshot().selectedTabId;
-  const isLaunchHere = () => launch?.tabId === selectedTabId() && !launch.isLeftBehind;
 
   function leaveInField(next: string): void {
     starterControls.patch('start-command', { value: next });
@@ -129,8 +111,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   }
 
   async function launchTask(message: string, options: HomeTaskOptions): Promise<TaskResult | null> {
-    const begun = Promise.withResolvers<void>();
-    const mine: Launch = { tabId: selectedTabId(), next: [], begun, isLeftBehind: isLeftAtEnter };
+    const mine: Launch = { tabId: selectedTabId(), next: [], begun: Promise.withResolvers() };
     launch = mine;
     function end(): void {
       if (launch === mine) launch = undefined;
@@ -151,8 +132,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
       atEnter = null;
       document.querySelector<HTMLFormElement>('#command-form')?.requestSubmit();
     }
-    const isLeftBehind = () => mine.isLeftBehind;
-    const result = await runHomeTask(message, { ...options, onTaskCreated, isLeftBehind });
+    const result = await runHomeTask(message, { ...options, onTaskCreated });
     end();
     // Each goes back before what is on Home already.
     for (const { launched } of mine.next.toReversed()) launched(null);
@@ -190,7 +170,6 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
   return Object.freeze({
     submitHome,
-    leaveBehind,
     syncHomeComposerIntent,
     runHomeTask,
     async runHomeMusicExample(command: string, query: string) {

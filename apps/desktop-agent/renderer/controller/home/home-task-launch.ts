@@ -20,7 +20,6 @@ export interface HomeTaskOptions
     | 'presentation'
     | 'execute'
     | 'onTaskCreated'
-    | 'isLeftBehind'
   > {
   /** A page to open for the task first. */
   readonly contextUrl?: string;

@@ -192,23 +192,6 @@ test('from Enter on, what is typed and sent on Home belongs to the task that beg
   await expect.poll(() => messages(page)).toEqual(messagesSent.flatMap((text) => [text, `To: ${text}`]));
 });
 
-test('a new task asked for before the last one has begun gets what is typed from then on', async () => {
-  const page = await openHome(() => {
-    const onNewTask = (newTask: () => void) => void Object.assign(window, { newTask });
-    const beginSurfacePresentation = async () => ({ token: '' });
-    Object.assign(window, { orvanBrowser: { beginSurfacePresentation, onNewTask } });
-  });
-  for (const text of ['slow to begin', 'second']) {
-    await type(page, text);
-    await page.evaluate(() => Reflect.get(window, 'newTask')());
-  }
-  await page.keyboard.type('third');
-  await expect
-    .poll(async () => (await told<{ message: string }[]>(page, 'asked')).map(({ message }) => message))
-    .toEqual(['slow to begin', 'second']);
-  expect(await page.locator('#start-command:focus').inputValue()).toBe('third');
-});
-
 /** A host whose new tabs never come, and which changes the view when the test says so. */
 function slowHost(): void {
   const change = Promise.withResolvers<void>();

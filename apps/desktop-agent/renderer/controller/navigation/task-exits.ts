@@ -70,11 +70,6 @@ export function createTaskExits(page: PageParts) {
     async openNewTaskWorkspace({ privateSession = false }: { readonly privateSession?: boolean } = {}) {
       page.addressFocus.release();
       page.voiceMode.stepAside();
-      if (page.home.leaveBehind()) {
-        page.turns.setPrivateTaskDraft(privateSession || staysPrivate());
-        focusHomeComposer();
-        return;
-      }
       if (task.snapshot().draftOpen) {
         // The person may have gone to a tab since.
         await page.navigation.enterInternalHomeBrowser();

@@ -39,8 +39,7 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
     const { sessionEpoch: epochBefore } = session.snapshot();
-    const hasLeftTab = watchTabOnScreen(page.browserSessionState);
-    const hasTurnedAway = () => hasLeftTab() || given.isLeftBehind?.() === true;
+    const hasTurnedAway = watchTabOnScreen(page.browserSessionState);
 
     if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
       const workflow = await Promise.race([
