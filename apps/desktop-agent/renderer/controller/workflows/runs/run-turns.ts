@@ -72,12 +72,6 @@ function keepDecision(
   if (isWorking) conversation.appendRespondingMessage();
 }
 
-/** Its to-do leads to where it waits, also when the turn is cut off. It may have been deleted. */
-async function leadBack({ todoId }: WorkflowRun, taskHistoryId: string): Promise<void> {
-  const told = todoId && feature('todos').report(todoId, 'needs_input', { taskHistoryId });
-  await Promise.allSettled([told]);
-}
-
 /** What a turn executes to get a run and drive it. A failure blocks the task, and does not fail the turn. */
 export function runExecutor(
   page: PageParts,
@@ -90,10 +84,7 @@ export function runExecutor(
       owner: () => page.taskLifecycle.captureTaskInteraction(taskId),
       onResuming: () => page.taskView.setTaskState('Working', 'is-working'),
       // A page that is loaded meanwhile finds the run by this, and asks again.
-      async onWaiting(run) {
-        await page.history.saveCurrentTaskHistory(workflowRunTaskResult(run));
-        await leadBack(run, taskId);
-      },
+      onWaiting: (run) => page.history.saveCurrentTaskHistory(workflowRunTaskResult(run)),
       signal,
       onAnswerDelta: (text) => onAnswerDelta(text, name),
     });
