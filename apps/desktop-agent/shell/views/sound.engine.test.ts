@@ -94,14 +94,14 @@ test('what a page has played when it closes or goes on to another address is not
   await play();
   await player.evaluate(hasPlayed);
   await player.load('data:text/html,next');
-  await expect.poll(() => slices.length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => slices.length).toBe(1);
   await play();
   await player.evaluate(hasPlayed);
   await player.close();
   await recording.stop();
   expect(slices).toHaveLength(2);
   expect(Math.min(...slices)).toBeGreaterThan(2_000);
-}, 60_000);
+});
 
 /** How strong each of the frequencies is in a sound file, from 0 to 1. Runs in the page. */
 async function loudness(file: string, frequencies: readonly number[]): Promise<number[]> {
