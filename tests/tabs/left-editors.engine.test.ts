@@ -10,16 +10,22 @@ const areInstalled = (name: keyof typeof editorPeers) => editorPeers[name].folde
 const names = (['tinymce in a frame', 'ckeditor', 'tiptap', 'slate', 'draft'] as const).filter(areInstalled);
 const correctedIn = (['quill', 'ckeditor', 'tiptap'] as const).filter(areInstalled);
 
-test.each(names)('paragraphs in %s are still paragraphs when their page comes back', async (name) => {
-  await using site = await startTestSite({ '/letter': await editorPage(name, ['']) });
-  await using stage = await openTestTabs();
+/** A tab with the editor, and what that makes of its text. */
+async function openLetter(stage: Awaited<ReturnType<typeof openTestTabs>>, origin: string) {
   await stage.openWindow();
-  const url = `${site.origin}/letter`;
+  const url = `${origin}/letter`;
   await stage.host.create({ url, bounds: TAB_AREA });
   const tab = await stage.loaded(url);
   const { view } = tab;
   const markup = () =>
     view.evaluate('(globalThis.markupOfModel ?? globalThis.textOfModel)?.()', { world: 'page' });
+  return { url, tab, view, markup };
+}
+
+test.each(names)('paragraphs in %s are still paragraphs when their page comes back', async (name) => {
+  await using site = await startTestSite({ '/letter': await editorPage(name, ['']) });
+  await using stage = await openTestTabs();
+  const { url, tab, view, markup } = await openLetter(stage, site.origin);
   await expect.poll(markup).toBeDefined();
   await view.focus();
   await view.evaluate(`(document.querySelector('[contenteditable=true]') ??
@@ -46,13 +52,7 @@ test.each(correctedIn)('words corrected in %s come back between the formats of t
     '/letter': await editorPage(name, [], letter.replace(/\n\s+/, ' ')),
   });
   await using stage = await openTestTabs();
-  await stage.openWindow();
-  const url = `${site.origin}/letter`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
-  const { view } = tab;
-  const markup = () =>
-    view.evaluate('(globalThis.markupOfModel ?? globalThis.textOfModel)?.()', { world: 'page' });
+  const { url, tab, view, markup } = await openLetter(stage, site.origin);
   await expect.poll(markup).toContain('tomorow');
   await view.focus();
   const inEditor = (script: string) =>
