@@ -177,6 +177,37 @@ test('a document gets the edits and the picture that were approved, unless it ha
   expect(saved.text).toBe('Plan\nThey launch in May. They will.\nBring cake.[image]');
 });
 
+test('what was approved for a document is not written into the one that its tab shows a moment later', async () => {
+  const OTHER = 'https://docs.google.com/document/d/other/';
+  const written: string[] = [];
+  google.answer(
+    `${OTHER}edit`,
+    `<div class="kix-appview-editor" style="height: 300px"></div><script>
+    addEventListener('paste', ({ clipboardData }) => fetch('save', { method: 'POST', body: clipboardData.getData('text/plain') }));
+  </script>`,
+  );
+  google.answer(`${OTHER}save`, (body) => (written.push(body) ? 204 : 500));
+  const edits = ['One', 'Two'].map((replacement_text) => ({ edit_type: 'append_text', replacement_text }));
+  const { run, approve } = await openApps({
+    planGoogleDocEdits: async () => ({ ok: true, data: { edits } }),
+  });
+  for (const [clicks, text, told] of [
+    [1, '', { reason: 'google_doc_required', outcomeUnknown: false, retryable: false }],
+    [2, 'One', { outcomeUnknown: true }],
+  ] as const) {
+    const saved = serveDocument('');
+    const page = await google.visit(`${DOC}edit`);
+    const review = await run('edit_google_doc', { url_or_query: `${DOC}edit` });
+    await page.evaluate(
+      `{ let left = ${clicks}; onclick = () => { if (--left === 0) location = '${OTHER}edit'; }; }`,
+    );
+    const end = await approve(review);
+    expect([saved.text, written]).toEqual([text, []]);
+    expect(end).toMatchObject({ ok: false, ...told });
+    await page.close();
+  }
+});
+
 test('a day is read from Calendar’s page, is empty only when the page proves it, and needs a sign-in', async () => {
   const meetings = ['Stand-up', 'Party'].map((title, index) => ({
     id: `event-${index}`,

@@ -31,10 +31,13 @@ export class TargetMissing extends Error {}
 /** A step that stopped before it changed anything, and says why in words for the user. */
 export class StepRefused extends Error {
   readonly code: string;
+  /** Whether the same request may simply be made again. */
+  readonly retryable: boolean;
 
-  constructor(code: string, message: string) {
+  constructor(code: string, message: string, { retryable = true } = {}) {
     super(message);
     this.code = code;
+    this.retryable = retryable;
   }
 }
 

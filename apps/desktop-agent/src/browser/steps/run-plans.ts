@@ -337,7 +337,7 @@ function failed(run: PlanRun, error: unknown): TaskExecution {
     reason,
     message,
     outcomeUnknown,
-    retryable: !outcomeUnknown,
+    retryable: !outcomeUnknown && !(error instanceof StepRefused && !error.retryable),
   };
 }
 

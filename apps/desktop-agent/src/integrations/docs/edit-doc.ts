@@ -17,7 +17,7 @@ import {
   googleDocSourceEdits,
   planReviewableGoogleDocEdits,
 } from './doc-edits.ts';
-import { type ClipboardAction, useOwnClipboard } from './editor.in-page.ts';
+import { type ClipboardAction, showsDocument, useOwnClipboard } from './editor.in-page.ts';
 import {
   exportGoogleDocText,
   focusGoogleDocEditor,
@@ -30,9 +30,15 @@ type AI = Pick<HostedAI, 'planGoogleDocEdits' | 'generateImageWithAI'>;
 
 /** What the user was shown for a step. It stays on the device, and no plan from outside has any. */
 interface Reviewed {
-  readonly documentId: string | null;
-  readonly apply: (stage: StepStage) => Promise<string>;
+  readonly documentId: string;
+  readonly apply: (stage: DocumentStage) => Promise<string>;
 }
+
+interface DocumentStage extends StepStage {
+  readonly documentId: string;
+}
+
+type PastedContent = Pick<ClipboardAction, 'texts' | 'png'>;
 
 const reviewed = new WeakMap<BrowserPlanStep, Reviewed>();
 
@@ -61,6 +67,7 @@ export async function proposeEdits(
   { action, parameters }: ActionRequest,
   ai: AI,
 ): Promise<TaskExecution> {
+  const opened = page.url();
   await waitForEditor(page);
   // Only the export proves what the document holds, before and after.
   const before = await exportGoogleDocText(page);
@@ -83,13 +90,14 @@ export async function proposeEdits(
 
   const preview = { kind: 'google_doc_edit', documentTitle, summary, edits } as const;
   return askForApproval(
-    page,
+    addressNow(page, opened),
     action,
     'google_doc_edit',
     `Edit “${documentTitle}”`,
     preview,
     async (stage) => {
       if ((await exportGoogleDocText(stage.page)) !== before) {
+        if (!isOpen(stage)) throw notOpen();
         const message =
           'The document changed after your review. Ask for the edit again. Nothing was changed.';
         throw new StepRefused('google_doc_changed', message);
@@ -106,6 +114,7 @@ export async function proposeImage(
   { action, parameters }: ActionRequest,
   ai: AI,
 ): Promise<TaskExecution> {
+  const opened = page.url();
   await waitForEditor(page);
   const title = (await page.title()).slice(0, 500);
   const instruction = textOf(parameters.description).slice(0, 12_000);
@@ -126,7 +135,7 @@ export async function proposeImage(
     dataUrl: `data:image/png;base64,${png}`,
   } as const;
   return askForApproval(
-    page,
+    addressNow(page, opened),
     action,
     'google_doc_insert_image',
     `Insert the image into “${title}”`,
@@ -134,26 +143,30 @@ export async function proposeImage(
     async (stage) => {
       const count = async () => (await readRichExport(stage.page)).images.length;
       const before = await count();
-      await reachEditor(stage.page);
-      await stage.page.keyboard.press(KEYS.append_text);
-      await paste(stage.page, { png });
+      await placeCaret(stage, KEYS.append_text);
+      await paste(stage, { png });
       await verify(stage, async () => (await count()) > before);
       return `Inserted the image at the end of “${title}”.`;
     },
   );
 }
 
+/** The editor adds to its address. Whoever has gone elsewhere meanwhile is asked about the document all the same. */
+function addressNow(page: Page, opened: string): string {
+  const now = page.url();
+  return googleDocumentId(now) === googleDocumentId(opened) ? now : opened;
+}
+
 function askForApproval(
-  page: Page,
+  url: string,
   action: ActionId,
   op: string,
   goal: string,
   approvalPreview: TaskExecution['approvalPreview'],
   apply: Reviewed['apply'],
 ): TaskExecution {
-  const url = page.url();
   const step = { op, effect: 'submit', purpose: goal };
-  reviewed.set(step, { documentId: googleDocumentId(url), apply });
+  reviewed.set(step, { documentId: textOf(googleDocumentId(url)), apply });
   const scope = shortDigest(JSON.stringify([url, approvalPreview]));
   return {
     ...{ ok: false, action, url, reason: 'permission_required', needsUserInput: true, approvalPreview },
@@ -167,44 +180,60 @@ function askForApproval(
 export const applyReviewedChange: RunPlanStep = async (step, stage) => {
   const change = reviewed.get(step);
   reviewed.delete(step);
-  if (!change || change.documentId !== googleDocumentId(stage.page.url())) {
-    throw new StepRefused(
-      'google_doc_required',
-      'Open the reviewed Google Doc and ask again. Nothing was changed.',
-    );
-  }
+  if (!change || !isOpen({ ...stage, documentId: change.documentId })) throw notOpen();
   await waitForEditor(stage.page);
-  return { confirmed: await change.apply(stage) };
+  return { confirmed: await change.apply({ ...stage, documentId: change.documentId }) };
 };
 
-async function reachEditor(page: Page): Promise<void> {
-  await focusGoogleDocEditor(page).catch(() => {
+const isOpen = ({ page, documentId }: DocumentStage) => googleDocumentId(page.url()) === documentId;
+
+/** Whoever asked again at once would mean the document that is open instead. */
+const notOpen = () =>
+  new StepRefused('google_doc_required', 'Open the reviewed Google Doc and ask again. Nothing was changed.', {
+    retryable: false,
+  });
+
+/** What comes after the first change no longer ends as if nothing had been done. */
+async function requireDocument({ page, documentId }: DocumentStage, isFirst: boolean): Promise<void> {
+  if (await page.evaluate(showsDocument, documentId).catch(() => false)) return;
+  throw isFirst ? notOpen() : new Error('The tab shows another document.');
+}
+
+async function placeCaret(stage: DocumentStage, key: string, isFirst = true): Promise<void> {
+  const { page } = stage;
+  const failure = await focusGoogleDocEditor(page)
+    .then(() => page.keyboard.press(key))
+    .catch((error: Error) => error);
+  await requireDocument(stage, isFirst);
+  if (failure && isFirst) {
     throw new StepRefused(
       'google_doc_not_editable',
       'The editable Google Docs canvas is not available. Nothing was changed.',
     );
-  });
+  }
+  if (failure) throw failure;
 }
 
 /** Each edit is read back before the next begins. */
 async function applyEdits(
-  stage: StepStage,
+  stage: DocumentStage,
   edits: readonly DocumentEdit[],
   documentText: string,
 ): Promise<void> {
   const { page } = stage;
-  await reachEditor(page);
   let text = documentText;
   for (const [index, edit] of edits.entries()) {
     const { edit_type, replacement_text, replacement_html } = edit;
-    if (index > 0) await focusGoogleDocEditor(page);
-    if (edit_type === 'replace_text') await replaceText(page, edit);
+    // A search begins at the caret, so the first occurrence is the first from the top.
+    await placeCaret(stage, KEYS[edit_type === 'replace_text' ? 'prepend_text' : edit_type], index === 0);
+    if (edit_type === 'replace_text') await replaceText(stage, edit, index === 0);
     else {
-      await page.keyboard.press(KEYS[edit_type]);
       if (edit_type === 'append_text' && text) await page.keyboard.press('Enter');
       if (edit_type === 'prepend_text' && text)
         for (const key of ['Enter', KEYS.prepend_text]) await page.keyboard.press(key);
-      await paste(page, { texts: { 'text/html': textOf(replacement_html), 'text/plain': replacement_text } });
+      await paste(stage, {
+        texts: { 'text/html': textOf(replacement_html), 'text/plain': replacement_text },
+      });
     }
     const expected = googleDocComparableText(textAfter(edit, text));
     await verify(stage, async () => {
@@ -225,25 +254,26 @@ function textAfter(
   ];
 }
 
-/** The search begins at the caret, so the first occurrence is the first from the top. */
 async function replaceText(
-  page: Page,
+  stage: DocumentStage,
   { find_text, replacement_text, replace_all }: DocumentEdit,
+  isFirst: boolean,
 ): Promise<void> {
-  await page.keyboard.press(KEYS.prepend_text);
+  const { page } = stage;
   await page.keyboard.press(KEYS.replace_text);
   const dialog = page.getByRole('dialog').filter({ visible: true }).last();
   await dialog.getByRole('checkbox', { name: 'Match case' }).check(INPUT);
   await dialog.getByRole('textbox').nth(0).fill(textOf(find_text), INPUT);
   await dialog.getByRole('textbox').nth(1).fill(replacement_text, INPUT);
+  await requireDocument(stage, isFirst);
   await dialog
     .getByRole('button', { name: replace_all ? 'Replace all' : 'Replace', exact: true })
     .click(INPUT);
   await page.keyboard.press('Escape');
 }
 
-async function paste(page: Page, content: Omit<ClipboardAction, 'type'>): Promise<void> {
-  await page.evaluate(useOwnClipboard, { type: 'paste', ...content } as const);
+async function paste({ page, documentId }: DocumentStage, content: PastedContent): Promise<void> {
+  await page.evaluate(useOwnClipboard, { type: 'paste', documentId, ...content } as const);
 }
 
 /** Only reads, and never writes again: the editor saves a moment after the input. */

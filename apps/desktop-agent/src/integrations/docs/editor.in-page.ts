@@ -5,13 +5,23 @@ export interface ClipboardAction {
   /** What is pasted: texts by their type, or a PNG in base64. */
   readonly texts?: Readonly<Record<string, string>>;
   readonly png?: string;
+  /** The document that the content is for. */
+  readonly documentId?: string;
+}
+
+/** By Back or a link a tab may show another document at any moment. */
+export function showsDocument(documentId: string): boolean {
+  return location.pathname.split('/').includes(documentId);
 }
 
 /**
  * Copies from the editor or pastes into it through a clipboard of this call's own. The system's is neither read nor
  * written: it may hold a password, and it is the user's. Gives the copied text.
  */
-export function useOwnClipboard({ type, texts = {}, png }: ClipboardAction): string {
+export function useOwnClipboard({ type, texts = {}, png, documentId }: ClipboardAction): string {
+  if (documentId && !location.pathname.split('/').includes(documentId)) {
+    throw new Error('The tab shows another document.');
+  }
   // The editors take their input in a hidden frame.
   let focused = document.activeElement ?? document.body;
   for (
