@@ -67,7 +67,8 @@ type RecordIn<Value> = unknown extends Value
     ? JsonRecord
     : object;
 
-type NamesIn<Value> = Value extends object ? keyof Value : never;
+/** Of several types all names that any of them has. */
+export type NamesIn<Value> = Value extends object ? keyof Value : never;
 
 type ItemsIn<Value> = unknown extends Value
   ? unknown

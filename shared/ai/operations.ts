@@ -193,6 +193,11 @@ export const MODEL_FAILED = 'AI_MODEL_FAILED';
 
 export type AIOperation = keyof typeof AI_OPERATION_FIELDS;
 
+/** Whatever operations may be told by name. */
+export type AnyFacts = {
+  readonly [Name in Extract<(typeof AI_OPERATION_FIELDS)[AIOperation], readonly string[]>[number]]?: unknown;
+};
+
 /** What an operation may be told. What each fact holds, `validateAIOperationFacts` checks. */
 export type AIOperationFacts<Operation extends AIOperation = AIOperation> = FactsOf<
   (typeof AI_OPERATION_FIELDS)[Operation]

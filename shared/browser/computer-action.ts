@@ -1,5 +1,5 @@
 // What a model may do with mouse and keyboard when it sees a page only as a picture.
-import { isOneOf, isRecord, membersOf } from '../checks.ts';
+import { isOneOf, isRecord, membersOf, type NamesIn } from '../checks.ts';
 
 export const BUTTONS = ['left', 'right', 'middle'] as const;
 
@@ -15,6 +15,9 @@ export type ComputerAction =
   | { readonly type: 'type'; readonly text: string }
   | { readonly type: 'keypress'; readonly keys: readonly string[] }
   | { readonly type: 'screenshot' | 'wait' };
+
+/** An action as a model writes it. `validateComputerAction` looks whether it has what its type needs. */
+export type WrittenAction = { readonly [Name in NamesIn<ComputerAction>]?: unknown };
 
 /** Where the selection in an editor begins and ends. An end outside the editor is absent. */
 export type EditorSelection = { readonly start?: number; readonly end?: number };

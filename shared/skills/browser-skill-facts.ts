@@ -10,6 +10,7 @@ import {
   type Shape,
   text,
 } from '../shapes.ts';
+import type { ActionId } from '../turns/action-definitions.ts';
 
 /** What a planner may be told about a task that a skill of the browser carries out. */
 export const BROWSER_SKILL_FACTS = Object.freeze({
@@ -18,6 +19,8 @@ export const BROWSER_SKILL_FACTS = Object.freeze({
   chartmogul_revenue: ['month', 'asOfDate', 'resultFocus'],
   jira_sprint_progress: ['date'],
   transfer_mercury_money: ['recipient', 'amount', 'currency', 'note'],
+} satisfies {
+  readonly [Kind in ActionId | 'chartmogul_revenue' | 'jira_sprint_progress']?: readonly string[];
 });
 
 /** Whether the facts that go along with a browser skill are the ones it has. No facts are fine. */

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { isRecord, membersOf, textOf } from '../checks.ts';
 import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
+import type { EmailBatchField, RequiredFields } from './action-definitions.ts';
 import type { ActionName } from './action-names.ts';
 
 /** The plan of a turn: what the hosted planner proposed, with what this device made of it. */
@@ -37,7 +38,53 @@ type KeptMembers = {
   completedOutputs?: Record<string, unknown>;
   /** The action that the planner named, where there is none such. */
   originalAction?: string | null;
+  /** Where several tasks wait: what the planner calls this one, and those from before it. */
+  waitingId?: string;
+  alsoWaiting?: readonly PlannedTask[];
 };
+
+/** What the planner may tell single actions, beside what every task may say. Each executor checks what it holds. */
+type ActionInput =
+  | RequiredFields[keyof RequiredFields]
+  | EmailBatchField
+  | 'accountSlots'
+  | 'addGoogleMeet'
+  | 'connectionRevision'
+  | 'dayOffset'
+  | 'definitionHash'
+  | 'documentId'
+  | 'durationMinutes'
+  | 'editType'
+  | 'externalAttendees'
+  | 'format'
+  | 'issueType'
+  | 'mode'
+  | 'music_service'
+  | 'name'
+  | 'products'
+  | 'query'
+  | 'range'
+  | 'reportInstructions'
+  | 'request'
+  | 'reviewGoal'
+  | 'revision'
+  | 'scope'
+  | 'scoreWeights'
+  | 'sends'
+  | 'source_number'
+  | 'sourceApp'
+  | 'sourceInstructions'
+  | 'sourcePath'
+  | 'sourceText'
+  | 'sourceUrl'
+  | 'targetAudience'
+  | 'timeZone'
+  | 'url'
+  | 'visual'
+  | 'workspaceRun';
+
+/** Whatever an action may be told. */
+export type TaskInputs = { readonly [Name in keyof PlannedTask | ActionInput]?: unknown };
 
 /** What was decided on this device about the way to run a plan. The planner may only recommend. */
 export interface AppliedExecutionPolicy {

@@ -7,7 +7,7 @@ import {
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
-import type { ExecutionRoute, PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import type { ExecutionRoute, PlannedTask, PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type { OperationResult } from './operation.ts';
 
 /** What the application reads of a plan, and of the records in it. A task goes on with the inputs of its action. */
@@ -24,7 +24,7 @@ export interface ConversationPlan {
   readonly status: 'ready' | 'needs_input' | 'chat' | 'unsupported';
   readonly action: ActionName;
   /** What the action needs to know. */
-  readonly task?: JsonRecord;
+  readonly task?: TaskInputs;
   readonly service?: unknown;
   readonly effect?: unknown;
   readonly outcome?: unknown;

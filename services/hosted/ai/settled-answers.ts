@@ -1,13 +1,13 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
+import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
-import { type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
+import { membersOf, withoutAbsent } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { OperationQuestion, OperationReply, OperationResult } from './operation.ts';
 
 /** Answers what follows from rules alone, so that no model has to think about it. */
 export function settledAnswer({ operation, facts }: OperationQuestion): OperationReply | undefined {
-  const answers: Readonly<Record<string, (facts: JsonRecord) => OperationReply>> = SETTLED_ANSWERS;
+  const answers: Readonly<Record<string, (facts: AnyFacts) => OperationReply>> = SETTLED_ANSWERS;
   return answers[operation]?.(membersOf(facts));
 }
 
@@ -28,7 +28,7 @@ const SETTLED_ANSWERS = {
       billingCapability: quality === 'high' ? 'image_generation_large' : 'image_generation_standard',
     },
   }),
-} satisfies { [Operation in AIOperation]?: (facts: JsonRecord) => OperationResult<WrittenReply<Operation>> };
+} satisfies { [Operation in AIOperation]?: (facts: AnyFacts) => OperationResult<WrittenReply<Operation>> };
 
 /** The operations that need no guide. Pictures come from a model of their own. */
 export type SettledOperation = keyof typeof SETTLED_ANSWERS | 'generateImageWithAI';

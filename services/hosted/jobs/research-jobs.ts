@@ -1,6 +1,7 @@
 // Answers a search from the lists that were really read. The model only chooses among their jobs and judges them.
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { Facts } from '../ai/guides/guide.ts';
 import type {
   AnswerOperation,
   OperationFailure,
@@ -55,7 +56,8 @@ export async function researchJobs(
 
   /** Without a model nobody has judged them, so none has a score. */
   async function rank(found: readonly JobListing[]): Promise<Found['data']['jobs']> {
-    const thought = await think({ ...question, facts: { ...facts, listings: found } });
+    const told: Facts = { ...facts, listings: found };
+    const thought = await think({ ...question, facts: told });
     return 'result' in thought
       ? thought.result.data.jobs
       : found.map(({ description: _, ...listing }) => listing);

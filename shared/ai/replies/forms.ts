@@ -1,3 +1,4 @@
+import type { WrittenAction } from '../../browser/computer-action.ts';
 import type { JsonRecord } from '../../checks.ts';
 import type { SourceCoverage } from '../../jobs/job-search.ts';
 import type { MeetingSection } from '../../meetings/note.ts';
@@ -306,7 +307,7 @@ export interface ReplyForms {
   };
   computerTurn: {
     status: string;
-    calls: readonly { id: string; actions: readonly unknown[]; safetyChecks: readonly unknown[] }[];
+    calls: readonly { id: string; actions: readonly WrittenAction[]; safetyChecks: readonly unknown[] }[];
     answer: string;
     turnId: string;
     continuation: unknown;

@@ -1,8 +1,9 @@
 // Actions of the catalog that are done as a browser task on the service's own site.
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import type { SiteUrlKey } from '#shared/policy/site-url-contract.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { SiteAddresses } from '../hosted/policy/site-urls.ts';
 import type { ActionExecutors, ActionRequest, ExecuteAction } from '../turns/executors/action-executor.ts';
 import type { Permissions } from '../turns/permissions/permissions.ts';
@@ -14,8 +15,11 @@ export interface SiteActionTools {
   readonly workInBrowser: ExecuteAction;
 }
 
-/** Where the work is done, and what it is. `{field}` stands for an input that the work cannot do without. */
+/** Where the work is done, and what it is. */
 type SiteWork = readonly [site: SiteUrlKey, work: string];
+
+/** The same with inputs that the work cannot do without. */
+type SiteChange = readonly [site: SiteUrlKey, work: (input: (name: keyof TaskInputs) => string) => string];
 
 const READS: Readonly<Partial<Record<ActionId, SiteWork>>> = {
   get_stripe_balance: ['stripeBalance', 'Read the Stripe balance: what is available and what is pending'],
@@ -28,21 +32,28 @@ const READS: Readonly<Partial<Record<ActionId, SiteWork>>> = {
   get_chartmogul_customers: ['chartmogulReports', 'Read the latest customers in ChartMogul'],
 };
 
-const CHANGES: Readonly<Partial<Record<ActionId, SiteWork>>> = {
+const CHANGES: Readonly<Partial<Record<ActionId, SiteChange>>> = {
   email_chartmogul_revenue_report: [
     'chartmogulReports',
-    'Email this month’s ChartMogul revenue report to {recipient}',
+    (input) => `Email this month’s ChartMogul revenue report to ${input('recipient')}`,
   ],
-  transfer_mercury_money: ['mercuryTransfer', 'Transfer {amount} from Mercury to {recipient}'],
-  slack_user_invite: ['slackAdmin', 'Invite {email} to Slack'],
-  slack_user_remove: ['slackAdmin', 'Deactivate the Slack account of {email}'],
-  google_workspace_user_create: ['googleWorkspaceAdminUsers', 'Create the Google Workspace user {email}'],
-  google_workspace_user_delete: ['googleWorkspaceAdminUsers', 'Delete the Google Workspace user {email}'],
-  atlassian_user_invite: ['atlassianAdmin', 'Invite {email} to Atlassian'],
-  atlassian_user_delete: ['atlassianAdmin', 'Remove {email} from Atlassian'],
+  transfer_mercury_money: [
+    'mercuryTransfer',
+    (input) => `Transfer ${input('amount')} from Mercury to ${input('recipient')}`,
+  ],
+  slack_user_invite: ['slackAdmin', (input) => `Invite ${input('email')} to Slack`],
+  slack_user_remove: ['slackAdmin', (input) => `Deactivate the Slack account of ${input('email')}`],
+  google_workspace_user_create: [
+    'googleWorkspaceAdminUsers',
+    (input) => `Create the Google Workspace user ${input('email')}`,
+  ],
+  google_workspace_user_delete: [
+    'googleWorkspaceAdminUsers',
+    (input) => `Delete the Google Workspace user ${input('email')}`,
+  ],
+  atlassian_user_invite: ['atlassianAdmin', (input) => `Invite ${input('email')} to Atlassian`],
+  atlassian_user_delete: ['atlassianAdmin', (input) => `Remove ${input('email')} from Atlassian`],
 };
-
-const FIELD = /\{(\w+)\}/g;
 
 export function createSiteActions({
   siteAddresses,
@@ -62,21 +73,21 @@ export function createSiteActions({
   }
 
   /** The user allows the change before the site is opened, and once more sees the step that sends it. */
-  function change([site, work]: SiteWork): ExecuteAction {
+  function change([site, work]: SiteChange): ExecuteAction {
     return async (request) => {
-      const { action } = request;
-      const parameters: JsonRecord = request.parameters;
-      const input = (field = '') => textOf(parameters[field]).trim();
-      const missingFields = [...work.matchAll(FIELD)]
-        .map(([, field]) => field)
-        .filter((field) => !input(field));
+      const { action, parameters } = request;
+      const missingFields: string[] = [];
+      const label = work((name) => {
+        const value = textOf(parameters[name]).trim();
+        if (!value) missingFields.push(name);
+        return value;
+      });
       if (missingFields.length > 0) {
         const message = `I need the ${missingFields.join(' and ')} before I can do this.`;
         return { ok: false, action, needsUserInput: true, reason: 'missing_input', missingFields, message };
       }
       const url = new URL(siteAddresses.siteUrl(site));
-      const label = work.replace(FIELD, (_, field) => input(field));
-      const name = action === 'google_workspace_user_create' && input('name');
+      const name = action === 'google_workspace_user_create' && textOf(parameters.name).trim();
       const fields = name ? [{ label: 'Name', value: name }] : [];
       const withheld = await withheldChange(permissions, request, { domain: url.hostname, label, fields });
       if (withheld) return withheld;
@@ -90,7 +101,7 @@ export function createSiteActions({
     };
   }
 
-  function onSite(request: ActionRequest, task: JsonRecord): Promise<TaskExecution> {
+  function onSite(request: ActionRequest, task: TaskInputs): Promise<TaskExecution> {
     return workInBrowser({ ...request, parameters: { ...request.parameters, ...task } });
   }
 

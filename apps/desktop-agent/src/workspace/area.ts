@@ -1,15 +1,14 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import type { ActionRequest, ExecuteAction } from '../turns/executors/action-executor.ts';
 import { runReadOnlyWorkspaceCommand } from './commands/commands.ts';
 import { fetchGitHubPullRequest } from './github-pull-request.ts';
 import { type OpenPages, savePageScreenshot } from './screenshot.ts';
-import type { ToolResult, Workspace } from './tool-results.ts';
+import type { ToolInputs, ToolResult, Workspace } from './tool-results.ts';
 import { createWorkspaceAgent } from './workspace-agent.ts';
 
 type Work = (
   workspace: Workspace & OpenPages,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
   turn: ActionRequest['turn'],
 ) => Promise<ToolResult>;
 

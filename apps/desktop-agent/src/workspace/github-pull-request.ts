@@ -2,7 +2,7 @@ import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import { commandErrorMessage, executeFile } from './commands/run-program.ts';
-import { answering, failed, type ToolResult } from './tool-results.ts';
+import { answering, failed, type ToolInputs, type ToolResult } from './tool-results.ts';
 import { resolveWorkspacePath, type WorkspaceSettings } from './workspace-path.ts';
 
 const FIELDS = [
@@ -22,7 +22,7 @@ const FIELDS = [
 /** Sums a pull request up through GitHub's command-line client, with the sign-in that the user has there. */
 export function fetchGitHubPullRequest(
   settings: WorkspaceSettings,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
 ): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const selector = selectorOf(textOf(parameters.pr || parameters.url || parameters.number).trim());

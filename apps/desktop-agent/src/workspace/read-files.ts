@@ -3,10 +3,10 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import { commandErrorMessage, executeFile } from './commands/run-program.ts';
-import { answering, failed, localEvidence, type ToolResult } from './tool-results.ts';
+import { answering, failed, localEvidence, type ToolInputs, type ToolResult } from './tool-results.ts';
 import { resolveOperationPath, type WorkspaceSettings } from './workspace-path.ts';
 
 export const MAX_FILE_BYTES = 2 * 1024 * 1024;
@@ -14,7 +14,7 @@ const MAX_DIRECTORY_ENTRIES = 500;
 const DEEPEST_FOLDER = 8;
 const MOST_MATCHES = 500;
 
-export async function readTextBytes(settings: WorkspaceSettings, parameters: JsonRecord) {
+export async function readTextBytes(settings: WorkspaceSettings, parameters: ToolInputs) {
   const { path } = await resolveOperationPath(parameters, settings);
   const file = await lstat(path);
   if (!file.isFile()) throw codedError('workspace_target_not_file', 'Choose a regular file to read.');
@@ -30,7 +30,7 @@ export async function readTextBytes(settings: WorkspaceSettings, parameters: Jso
   return { path, bytes };
 }
 
-export function readWorkspaceFile(settings: WorkspaceSettings, parameters: JsonRecord): Promise<ToolResult> {
+export function readWorkspaceFile(settings: WorkspaceSettings, parameters: ToolInputs): Promise<ToolResult> {
   return answering('workspace_read_failed', async () => {
     const { path, bytes } = await readTextBytes(settings, parameters);
     const content = bytes.toString();
@@ -48,7 +48,7 @@ export function readWorkspaceFile(settings: WorkspaceSettings, parameters: JsonR
 
 export function listWorkspaceDirectory(
   settings: WorkspaceSettings,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
 ): Promise<ToolResult> {
   return answering('workspace_list_failed', async () => {
     const { path } = await resolveOperationPath(parameters, settings);
@@ -89,7 +89,7 @@ function typeOf(entry: Dirent): string {
 
 export async function searchWorkspaceFiles(
   settings: WorkspaceSettings,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
 ): Promise<ToolResult> {
   const query = textOf(parameters.query);
   if (!query || query.length > 512 || query.includes('\0')) {

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { acquireNativeBrowserRenderLease, type WithBrowserPageLock } from '../browser/contract.ts';
 import { getRequestCancellationSignal } from '../execution/request-cancellation.ts';
@@ -13,6 +13,7 @@ import {
   askToReplace,
   failed,
   localEvidence,
+  type ToolInputs,
   type ToolResult,
   type Workspace,
 } from './tool-results.ts';
@@ -29,7 +30,7 @@ const MAX_SCREENSHOT_BYTES = 25 * 1024 * 1024;
 
 export function savePageScreenshot(
   workspace: Workspace & OpenPages,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
 ): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const page = selectScreenshotPage(await workspace.pages(), textOf(parameters.url));

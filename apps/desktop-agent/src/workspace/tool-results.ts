@@ -8,6 +8,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { EvidenceCache, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
@@ -17,6 +18,24 @@ import { isWithin, type WorkspaceSettings } from './workspace-path.ts';
 export interface Workspace extends WorkspaceSettings {
   readonly permissions: Pick<Permissions, 'hasPermissionGrant'>;
 }
+
+/** What a tool is told: by the planner, for which it is an action, or by the agent for local folders. */
+export type ToolInputs = TaskInputs & {
+  readonly [Name in
+    | 'args'
+    | 'expected'
+    | 'fullPage'
+    | 'glob'
+    | 'number'
+    | 'pr'
+    | 'program'
+    | 'recursive'
+    | 'replace_all'
+    | 'replaceAll'
+    | 'replacement'
+    | 'repo'
+    | 'repository']?: unknown;
+};
 
 export interface ToolResult extends TaskExecution {
   readonly content?: string;

@@ -25,7 +25,7 @@ import { hasSandbox, type System } from './commands/run-program.ts';
 import { fetchGitHubPullRequest } from './github-pull-request.ts';
 import { listWorkspaceDirectory, readWorkspaceFile, searchWorkspaceFiles } from './read-files.ts';
 import { type OpenPages, savePageScreenshot } from './screenshot.ts';
-import { failed, type ToolResult, type Workspace } from './tool-results.ts';
+import { failed, type ToolInputs, type ToolResult, type Workspace } from './tool-results.ts';
 import { resolveWorkspacePath } from './workspace-path.ts';
 import { applyWorkspacePatch, writeWorkspaceFile } from './write-files.ts';
 
@@ -39,10 +39,10 @@ const [TEXT, MAYBE_TEXT, MAYBE_FLAG] = ['string', 'string|null', 'boolean|null']
 
 interface Tool {
   readonly effect: 'read' | 'state_change' | 'dynamic';
-  readonly input: Readonly<Record<string, string>>;
-  run(workspace: Workspace & OpenPages, parameters: JsonRecord): Promise<ToolResult>;
+  readonly input: { readonly [Name in keyof ToolInputs]?: string };
+  run(workspace: Workspace & OpenPages, parameters: ToolInputs): Promise<ToolResult>;
   /** Arguments of which the transcript only keeps the size. */
-  readonly redacted?: readonly string[];
+  readonly redacted?: readonly (keyof ToolInputs)[];
 }
 
 const TOOLS = new Map(

@@ -3,9 +3,10 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import { rememberedCodexRepository } from '#common/codex-repository.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 
 /** A place on the disk that the agent may use, and the folder that the user opened to it. */
 export interface WorkspacePath {
@@ -57,7 +58,7 @@ export async function resolveWorkspacePath(
 }
 
 /** The place that a tool's `path` means, seen from its `cwd`. Both must lie in the workspace. */
-export async function resolveOperationPath({ path, cwd }: JsonRecord, settings: WorkspaceSettings) {
+export async function resolveOperationPath({ path, cwd }: TaskInputs, settings: WorkspaceSettings) {
   const from = cwd && !isAbsolute(textOf(path)) ? await resolveWorkspacePath(textOf(cwd), settings) : null;
   return resolveWorkspacePath(textOf(path), settings, from?.path);
 }

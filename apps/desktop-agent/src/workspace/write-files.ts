@@ -18,6 +18,7 @@ import {
   askToReplace,
   failed,
   localEvidence,
+  type ToolInputs,
   type ToolResult,
   type Workspace,
 } from './tool-results.ts';
@@ -27,7 +28,7 @@ const changes = createFileQueue();
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** The action `create_workspace_file`. */
-export async function createWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
+export async function createWorkspaceFile(workspace: Workspace, parameters: ToolInputs): Promise<ToolResult> {
   const action = 'create_workspace_file';
   const { cwd: _, ...own } = parameters;
   const text = withoutCodeFence(textOf(own.content), textOf(own.path));
@@ -38,7 +39,7 @@ export async function createWorkspaceFile(workspace: Workspace, parameters: Json
 /** Each change to a file sees what the last one has left there, so that two that come at once don't overwrite each other. */
 async function inTurn(
   workspace: Workspace,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
   change: () => Promise<ToolResult>,
 ): Promise<ToolResult> {
   const place = await resolveOperationPath(parameters, workspace).catch(() => null);
@@ -55,13 +56,13 @@ function withoutCodeFence(text: string, path: string): string {
   return `${rest.slice(0, -1).join('\n')}\n`;
 }
 
-export function writeWorkspaceFile(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
+export function writeWorkspaceFile(workspace: Workspace, parameters: ToolInputs): Promise<ToolResult> {
   const write = () =>
     writeTextFile(workspace, parameters, 'workspace_write_file', textOf(parameters.content));
   return inTurn(workspace, parameters, write);
 }
 
-export async function applyWorkspacePatch(workspace: Workspace, parameters: JsonRecord): Promise<ToolResult> {
+export async function applyWorkspacePatch(workspace: Workspace, parameters: ToolInputs): Promise<ToolResult> {
   const expected = textOf(parameters.expected);
   if (!expected)
     return failed('workspace_patch_expected_required', 'Provide the exact existing text to replace.');
@@ -97,7 +98,7 @@ export async function applyWorkspacePatch(workspace: Workspace, parameters: Json
 
 async function writeTextFile(
   workspace: Workspace,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
   action: ApprovableId,
   content: string,
   details: JsonRecord = {},

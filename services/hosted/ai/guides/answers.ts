@@ -1,5 +1,6 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
-import { isFilledText, isRecord, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { isFilledText, isRecord, membersOf, type Unread } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import { claimsDeed } from './claims.ts';
@@ -201,7 +202,7 @@ function withDurations(value: unknown): unknown {
 }
 
 /** The answer that the planner has written already, and that the application would not take from the plan. */
-export function answerFromPlan(facts: JsonRecord): OperationResult | null {
+export function answerFromPlan(facts: AnyFacts): OperationResult | null {
   const { inline_answer: answer } = membersOf(facts.routingPlan as Unread<PlannedTurn>);
   const isWhole = !facts.pageEvidence && !facts.taskEvidence;
   return isFilledText(answer) && isWhole ? finishAnswer({ answer }, facts) : null;
@@ -211,7 +212,7 @@ export function answerFromPlan(facts: JsonRecord): OperationResult | null {
 const NOTHING_DONE =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
-function finishAnswer(written: Written<typeof answerForm>, facts: JsonRecord) {
+function finishAnswer(written: Written<typeof answerForm>, facts: AnyFacts) {
   const {
     answer: said,
     needs_input = false,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { AnyFacts } from '#shared/ai/operations.ts';
 
 import { type Viewport, validateComputerAction } from '#shared/browser/computer-action.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -108,7 +109,7 @@ function latestPicture({ input }: JsonRecord): string {
 }
 
 /** What a run knows from turn to turn. Only its first input has the task, and not every input has a picture. */
-function memoryOf(facts: JsonRecord) {
+function memoryOf(facts: AnyFacts) {
   const before = membersOf(facts.continuation ?? facts.input);
   const { task, browserSkill, sourceMaterial, recordedWorkflow } = before;
   const viewport = sizeOf(latestPicture(facts)) ?? (before.viewport as Viewport | undefined) ?? UNKNOWN_SIZE;

@@ -1,8 +1,11 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
+import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
 import type { MemberPath, WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
+
+/** What an operation is told, with the jobs that this service has read from public lists. */
+export type Facts = AnyFacts & { readonly listings?: unknown };
 
 /** How a model answers an operation. `../README.md` shows how to write one. */
 export interface Guide<Value, Made extends OperationResult = OperationResult> {
@@ -15,9 +18,9 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   /** One worked example for each kind of result. */
   readonly examples: readonly [Example<NoInfer<Value>>, ...Example<NoInfer<Value>>[]];
   /** Makes the operation's result. It may throw `UnfitReply`, and the model is asked to mend what it wrote. */
-  readonly finish: (written: NoInfer<Value>, facts: JsonRecord) => Made;
+  readonly finish: (written: NoInfer<Value>, facts: Facts) => Made;
   /** What the model sees of the facts, when that is not all of them as they came. */
-  readonly show?: (facts: JsonRecord) => JsonRecord;
+  readonly show?: (facts: Facts) => JsonRecord;
   /** The shown facts that say what the person wants, when not `ORDERS`. All others are marked as data. */
   readonly orders?: readonly string[];
   /**
@@ -40,7 +43,7 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   /** The person reads the text as it is, and so may see it grow. */
   readonly showsText?: true;
   /** What to go on with when the model gives only words where JSON was asked for, and nothing else when asked again. */
-  readonly withoutJson?: (words: string, facts: JsonRecord) => NoInfer<Value> | undefined;
+  readonly withoutJson?: (words: string, facts: Facts) => NoInfer<Value> | undefined;
   /** The result when what the model wrote was of no use, twice. Without one the operation fails, as without a model. */
   readonly unusable?: OperationResult;
 }
@@ -68,7 +71,7 @@ export type OperationGuides = { readonly [Operation in AIOperation]?: OperationG
 export const ORDERS = ['goal', 'instructions', 'instruction', 'command', 'request', 'message'];
 
 /** Whether the text goes into a file, a mail or an app as it stands. */
-export const hasDependentSteps = (facts: JsonRecord): boolean =>
+export const hasDependentSteps = (facts: Facts): boolean =>
   membersOf({ ...membersOf(facts.requestContext), ...facts }).hasDependentSteps === true;
 
 /** Holds examples and `finish` to the type of the form. */

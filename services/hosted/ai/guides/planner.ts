@@ -1,4 +1,13 @@
-import { isOneOf, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import {
+  isOneOf,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import {
@@ -10,6 +19,7 @@ import {
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import {
   answeredPlan,
@@ -26,6 +36,7 @@ import {
   choice,
   choiceAmong,
   details,
+  type Form,
   flag,
   list,
   record,
@@ -36,7 +47,7 @@ import {
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { PRODUCT } from './product.ts';
-import { connectSteps, type EarlierPlan, stepId, withKnownNames } from './step-inputs.ts';
+import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
   /** Never asked for: the model insists on one step of a longer task, which then changes the one that waits. */
@@ -77,11 +88,11 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
 }
 
 /** The planner sees neither page, screen nor files, so with one of them at hand it cannot answer by itself. */
-function mayAnswer({ activePageContext, screenContext, availableAttachments }: JsonRecord): boolean {
+function mayAnswer({ activePageContext, screenContext, availableAttachments }: AnyFacts): boolean {
   return !activePageContext && !screenContext && listOf(availableAttachments).length === 0;
 }
 
-function purpose(actions: readonly GuidedAction[], facts: JsonRecord): string {
+function purpose(actions: readonly GuidedAction[], facts: AnyFacts): string {
   const rules = [
     mayAnswer(facts)
       ? `When one or two plain sentences from general knowledge or the conversation are the whole answer, give only answer. For anything longer, and for lists, code or formulas, plan ${ANSWER}: the text is written afterwards.`
@@ -122,12 +133,15 @@ function purpose(actions: readonly GuidedAction[], facts: JsonRecord): string {
 }
 
 /** Has only the members that can apply to this turn. */
-function planForm(actions: readonly GuidedAction[], facts: JsonRecord) {
+function planForm(actions: readonly GuidedAction[], facts: AnyFacts) {
   const open = actions.filter((action) => ACTION_GUIDES.get(action)?.effect === 'depends');
   const step = record({
     'id?': told(remark, 'A short name, when a later step needs this one.'),
     action: choiceAmong('one of the actions', actions),
-    'input?': told(details, '"$steps.ID.output.message" in it stands for the text that step ID gave.'),
+    'input?': told(
+      details as Form<StepInput>,
+      '"$steps.ID.output.message" in it stands for the text that step ID gave.',
+    ),
     'needs?': told(list(remark), 'Ids of earlier steps whose results this one works with.'),
     'service?': told(
       remark,
@@ -181,14 +195,14 @@ function planForm(actions: readonly GuidedAction[], facts: JsonRecord) {
 }
 
 /** All that waits, in the order in which the person was asked. The application tells of it with the newest. */
-function waitingList({ pendingTask }: JsonRecord): JsonRecord[] {
-  const { alsoWaiting, ...newest } = membersOf(pendingTask);
+function waitingList({ pendingTask }: AnyFacts): TaskInputs[] {
+  const { alsoWaiting, ...newest } = membersOf(pendingTask as Unread<PlannedTask>);
   const waiting = [...listOf(alsoWaiting).map(membersOf), newest];
   return waiting.toSorted((one, other) => Number(one.waitingId) - Number(other.waitingId));
 }
 
-const isOneOfSeveral = (facts: JsonRecord) => waitingList(facts).length > 1;
-const waitingId = (facts: JsonRecord) =>
+const isOneOfSeveral = (facts: AnyFacts) => waitingList(facts).length > 1;
+const waitingId = (facts: AnyFacts) =>
   choiceAmong(
     'an id in waiting',
     waitingList(facts).map(({ waitingId }) => textOf(waitingId)),
@@ -197,7 +211,7 @@ const waitingId = (facts: JsonRecord) =>
 /** What only the application itself needs of a task that waits. */
 const KEPT_FOR_LATER = new Set(['goal', 'aiTaskId', 'approvedStateChange', 'enforcedRisk']);
 
-function withWaitingList(facts: JsonRecord): JsonRecord {
+function withWaitingList(facts: AnyFacts): JsonRecord {
   if (!isOneOfSeveral(facts)) return facts;
   const { pendingTask: _, pendingMissingFields: _missing, ...others } = facts;
   return {
@@ -212,14 +226,14 @@ function withWaitingList(facts: JsonRecord): JsonRecord {
 }
 
 /** The steps of a longer task that have yet to change something. What only tells of them goes on with them. */
-function openSteps({ taskPlan, outputs }: JsonRecord): JsonRecord[] {
+function openSteps({ taskPlan, outputs }: TaskInputs): JsonRecord[] {
   const steps = listOf(membersOf(taskPlan).steps).map(membersOf);
   return steps.filter(
     ({ id, capability }) => !Object.hasOwn(membersOf(outputs), textOf(id)) && capability !== ANSWER,
   );
 }
 
-const hasRest = (task: JsonRecord) => openSteps(task).length > 1;
+const hasRest = (task: TaskInputs) => openSteps(task).length > 1;
 
 const LONG_ANSWER: Example<Plan> = {
   given: '"Explain how tides work."',
@@ -328,7 +342,7 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
-function finishPlan(written: Plan, facts: JsonRecord, actions: readonly GuidedAction[]): PlanResult {
+function finishPlan(written: Plan, facts: AnyFacts, actions: readonly GuidedAction[]): PlanResult {
   const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
@@ -457,16 +471,12 @@ function asOfSeveral(plan: Plan): Plan {
 }
 
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
-function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: JsonRecord): boolean {
+function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: AnyFacts): boolean {
   return Boolean(pendingTask) && refuses_pending === undefined && !refuses && beginsWithNo(textOf(message));
 }
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
-function mayReplacePending(
-  { relationship, refuses_pending }: Plan,
-  steps: readonly Step[],
-  facts: JsonRecord,
-) {
+function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: AnyFacts) {
   const waiting = waitingList(facts)
     .flatMap((task) => [task.action, ...openSteps(task).map(({ capability }) => capability)])
     .map(asOne);
@@ -481,11 +491,11 @@ function mayReplacePending(
 const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
 /** What is still to be done of the longer task that the plan takes the place of. */
-function openStepsGoneOnWith(plan: Plan, facts: JsonRecord): JsonRecord[] {
+function openStepsGoneOnWith(plan: Plan, facts: AnyFacts): TaskInputs[] {
   return openSteps(tasksGoneOnWith(plan, facts).find(hasRest) ?? {});
 }
 
-function tasksGoneOnWith({ relationship, replaces }: Plan, facts: JsonRecord): JsonRecord[] {
+function tasksGoneOnWith({ relationship, replaces }: Plan, facts: AnyFacts): TaskInputs[] {
   if (relationship !== 'continue_pending') return [];
   return waitingList(facts).filter(
     ({ waitingId: id }) => !isOneOfSeveral(facts) || replaces?.includes(textOf(id)),
@@ -493,12 +503,12 @@ function tasksGoneOnWith({ relationship, replaces }: Plan, facts: JsonRecord): J
 }
 
 /** Of several tasks that it takes the place of, the application goes on with the newest. */
-function earlierPlan(plan: Plan, facts: JsonRecord): EarlierPlan {
+function earlierPlan(plan: Plan, facts: AnyFacts): EarlierPlan {
   return planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
 }
 
 /** A single step, also one beside the task that waits, may work with what the finished steps of that task gave. */
-function withFinishedTexts(step: Step, plan: Plan, facts: JsonRecord): Step {
+function withFinishedTexts(step: Step, plan: Plan, facts: AnyFacts): Step {
   if (!step.input) return step;
   const earlier = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? membersOf(facts.pendingTask));
   const needs = step.needs?.filter((id) => earlier.finished.includes(id));
@@ -508,7 +518,7 @@ function withFinishedTexts(step: Step, plan: Plan, facts: JsonRecord): Step {
   return { ...step, input };
 }
 
-function planOf({ taskPlan, outputs, completedOutputs }: JsonRecord): EarlierPlan {
+function planOf({ taskPlan, outputs, completedOutputs }: TaskInputs): EarlierPlan {
   const given = { ...membersOf(completedOutputs), ...membersOf(outputs) };
   const ids = [
     ...listOf(membersOf(taskPlan).steps).map((step) => textOf(membersOf(step).id)),
@@ -521,18 +531,18 @@ function planOf({ taskPlan, outputs, completedOutputs }: JsonRecord): EarlierPla
 }
 
 /** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */
-function namesakesAmong({ mcpConnections }: JsonRecord): string[] {
+function namesakesAmong({ mcpConnections }: AnyFacts): string[] {
   const names = listOf(mcpConnections).map((app) => labelWithoutAddress(textOf(membersOf(app).label)));
   return [...new Set(names.filter((name, index) => name && names.indexOf(name) !== index))];
 }
 
-function labelsOf(name: string, { mcpConnections }: JsonRecord): string[] {
+function labelsOf(name: string, { mcpConnections }: AnyFacts): string[] {
   const labels = listOf(mcpConnections).map((app) => textOf(membersOf(app).label));
   return labels.filter((label) => labelWithoutAddress(label) === name);
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */
-function withAppLabel(step: Step, { mcpConnections }: JsonRecord): Step {
+function withAppLabel(step: Step, { mcpConnections }: AnyFacts): Step {
   const isMeant = (name: string) =>
     name !== '' && providerIdentity(name) === providerIdentity(step.service ?? '');
   const apps = listOf(mcpConnections).map((app) => {
@@ -545,7 +555,7 @@ function withAppLabel(step: Step, { mcpConnections }: JsonRecord): Step {
   return app?.label && others.length === 0 ? { ...step, service: app.label } : step;
 }
 
-function namesConnectedApp({ service }: Step, { mcpConnections }: JsonRecord): boolean {
+function namesConnectedApp({ service }: Step, { mcpConnections }: AnyFacts): boolean {
   const names = listOf(mcpConnections)
     .map(membersOf)
     .flatMap(({ label, domain, aliases }) => [label, domain, ...listOf(aliases)]);

@@ -2,17 +2,22 @@
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import { UnfitReply } from './guide.ts';
+
+/** What a step is told. Some models also write there whether it changes anything. */
+export type StepInput = TaskInputs & { readonly changes?: unknown };
 
 interface WrittenStep {
   readonly id?: string;
   readonly action: string;
-  readonly input?: JsonRecord;
+  readonly input?: StepInput;
   readonly needs?: readonly string[];
 }
 
-type OtherNames = Readonly<Record<string, readonly string[]>>;
+type InputName = keyof StepInput;
+type OtherNames = { readonly [Name in InputName]?: readonly string[] };
 
 /** What models call the members of an input. */
 const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
@@ -36,7 +41,13 @@ const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
 
 const fold = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
 
-const FLAGS = new Set(['sends', 'changes', 'visual', 'overwrite', 'addGoogleMeet']);
+const FLAGS: ReadonlySet<string> = new Set<InputName>([
+  'sends',
+  'changes',
+  'visual',
+  'overwrite',
+  'addGoogleMeet',
+]);
 /** In a text of the person's, and in a name, "None" may be what is meant. */
 const OWN_WORDS = /^(?:texts?|contents?|body|message|subject|title|summary|name|project|musicquery|command)$/;
 const ADDRESS = /^(?:urlorquery|url|query|address|link)$/;
@@ -97,7 +108,8 @@ export function connectSteps(
   const known = new Set([...places.keys(), ...finished]);
   const isWriter = (place: number | undefined) => steps[place ?? -1]?.action === WRITER;
 
-  return steps.map(({ action, input: given = {}, needs = [] }, index) => {
+  return steps.map(({ action, input: written = {}, needs = [] }, index) => {
+    const given: JsonRecord = written;
     const unknown = needs.find((name) => !known.has(name));
     if (unknown !== undefined)
       throw new UnfitReply(`steps[${index}] needs "${unknown}", but no step has that id.`);

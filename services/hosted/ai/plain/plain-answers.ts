@@ -1,8 +1,8 @@
-import type { AIOperation } from '#shared/ai/operations.ts';
+import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { conversationPlan, type PlanResult, refusedPlan } from '../conversation-plan.ts';
 import type { AnswerOperation, OperationFailure, OperationReply, OperationResult } from '../operation.ts';
@@ -13,15 +13,14 @@ const NO_MODEL = `No language model is connected, so ${BRAND_NAME} can’t answe
 
 /** Does what needs no language model, and says so of everything else. Nothing is ever made up. */
 export const answerPlainly: AnswerOperation = ({ operation, facts }) => {
-  const answers: Readonly<Record<string, ((facts: JsonRecord) => OperationReply) | undefined>> =
-    PLAIN_ANSWERS;
+  const answers: Readonly<Record<string, ((facts: AnyFacts) => OperationReply) | undefined>> = PLAIN_ANSWERS;
   const answer = answers[operation];
   return answer ? answer(membersOf(facts)) : NOT_POSSIBLE;
 };
 
 const PLAIN_ANSWERS: {
   readonly [Operation in AIOperation]?: (
-    facts: JsonRecord,
+    facts: AnyFacts,
   ) => OperationResult<WrittenReply<Operation>> | OperationFailure;
 } = {
   planConversationTurn: planPlainly,
@@ -42,7 +41,7 @@ const NOT_POSSIBLE: OperationFailure = {
   error: { message: NO_MODEL, code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-function planPlainly(facts: JsonRecord): PlanResult {
+function planPlainly(facts: AnyFacts): PlanResult {
   const destination = namedDestination(textOf(facts.message));
   if (destination) {
     const data = conversationPlan({

@@ -1,65 +1,17 @@
 import type { ActionExecutor, ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { actionDefinition, knownActionId } from '../../planner/action-catalog.ts';
 import type { PlannerCatalog } from '../../planner/planner-catalog.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
-/** What the planner may tell single actions, beside what every task may say. Each executor checks what it holds. */
-type ActionInput =
-  | 'accountSlots'
-  | 'body'
-  | 'command'
-  | 'connectionRevision'
-  | 'dayOffset'
-  | 'definitionHash'
-  | 'documentId'
-  | 'editType'
-  | 'email'
-  | 'externalAttendees'
-  | 'format'
-  | 'issueType'
-  | 'messages'
-  | 'mode'
-  | 'music_query'
-  | 'music_service'
-  | 'products'
-  | 'project'
-  | 'query'
-  | 'range'
-  | 'recipient'
-  | 'reportInstructions'
-  | 'request'
-  | 'reviewGoal'
-  | 'revision'
-  | 'route'
-  | 'scope'
-  | 'scoreWeights'
-  | 'sends'
-  | 'source_number'
-  | 'sourceApp'
-  | 'sourceInstructions'
-  | 'sourcePath'
-  | 'sourceText'
-  | 'sourceUrl'
-  | 'subject'
-  | 'summary'
-  | 'targetAudience'
-  | 'timeZone'
-  | 'title'
-  | 'url'
-  | 'visual'
-  | 'workspaceRun';
-
-type ActionParameters = { readonly [Name in keyof PlannedTask | ActionInput]?: unknown };
-
 /** One action of the catalog that is to be carried out now. */
 export interface ActionRequest {
   readonly action: ActionId;
   /** What the action needs to know, as it was planned. */
-  readonly parameters: ActionParameters;
+  readonly parameters: TaskInputs;
   readonly runtime: BrowserRuntime | null;
   /** What is known of the turn around it. Who asks for this action alone tells less, or nothing. */
   readonly turn: Partial<AgentTurnOptions>;

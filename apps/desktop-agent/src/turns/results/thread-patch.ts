@@ -1,4 +1,3 @@
-import { membersOf } from '#shared/checks.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { ThreadState } from '../thread/thread-state.ts';
 
@@ -10,7 +9,7 @@ export function threadPatch(
   result: AgentTurnResult,
 ): Partial<Pick<ThreadState, 'pendingTask' | 'evidenceCache'>> {
   const { ok, mode, status, pendingTask = null, execution } = result;
-  const { relationship, refuses_pending: isRefused } = membersOf(result.details?.data);
+  const { relationship, refuses_pending: isRefused } = result.details?.data ?? {};
   const isWaiting = status === 'needs_input' || status === 'blocked';
   const isAside = mode === 'chat' || (relationship === 'related_request' && !(isWaiting && pendingTask));
   const evidenceCache = ok && execution?.evidenceCache;

@@ -88,7 +88,9 @@ test('a message corrects the step that waits and answers its question, and the a
       };
       const details = { relationship: 'continue_pending' };
       const plan = { status: 'ready', effect: 'state_change', action: 'send_calendar_invite' } as const;
-      return { result: { ok: true, data: conversationPlan({ ...plan, task, details }) } };
+      return {
+        result: { ok: true, data: conversationPlan({ ...plan, task, details, outcome: 'Invite Bob' }) },
+      };
     });
     const messages = [{ role: 'assistant', text: 'Well?', waitingRunId: started.id }];
     const { body } = await post('/api/agent-turn', { message: to, threadId: crypto.randomUUID(), messages });
@@ -192,7 +194,8 @@ test('a message corrects several steps that wait, and none of them goes out as i
 
 test('a message that refuses one step and corrects another does both', async () => {
   const { save, run, resume, get, post, service, services, execute } = await openTestWorkflows();
-  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
+  const description = 'For guests';
+  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io', description } });
   const started = await run((await save({ name: 'Invite', steps: ['Tea', 'Cake', 'Jam'].map(invite) })).id);
   service.reply('planConversationTurn', () => {
     const named = { refuses_pending: true, refuses: ['3'], replaces: ['2'] };
@@ -213,8 +216,8 @@ test('a message that refuses one step and corrects another does both', async () 
   expect(await services.savedWorkflows.findRefusedSteps([started.id])).toEqual(refused);
   expect(await resume(started, approval(changed))).toMatchObject({ status: 'completed' });
   expect(execute.mock.calls.map(([{ inputs }]) => inputs)).toEqual([
-    { text: 'Tea', to: 'ada@x.io' },
-    { text: 'Cake', to: 'bob@x.io' },
+    { text: 'Tea', to: 'ada@x.io', description },
+    { text: 'Cake', to: 'bob@x.io', description },
   ]);
 });
 

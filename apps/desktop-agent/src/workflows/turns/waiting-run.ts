@@ -6,7 +6,7 @@ import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import {
   isPendingApproval,
   type WorkflowRun,
@@ -201,9 +201,9 @@ function taskOf({ skill: { action }, inputs }: OpenStep): PendingTask {
 /** What the plan changes of the step: only what the step can be told, so that all of it is shown for approval. */
 function inputsOf(planned: PlannedTurn, { skill, inputs }: OpenStep): JsonRecord {
   const names = new Set([...Object.keys(membersOf(skill.inputSchema?.properties)), ...Object.keys(inputs)]);
-  if (skill.action === 'send_calendar_invite') names.add('addGoogleMeet');
-  const told: JsonRecord = { ...planned.task };
-  if (isReadByOthers(skill.action)) told.description = plannedTextForOthers(planned) || undefined;
+  if (skill.action === 'send_calendar_invite') names.add('addGoogleMeet' satisfies keyof TaskInputs);
+  const forOthers: TaskInputs = { description: plannedTextForOthers(planned) || undefined };
+  const told: JsonRecord = { ...planned.task, ...(isReadByOthers(skill.action) && forOthers) };
   return Object.fromEntries(
     [...names].flatMap((name) => {
       const value = told[name];

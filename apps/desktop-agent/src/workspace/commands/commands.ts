@@ -2,7 +2,7 @@
 
 import { lstat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import {
@@ -10,6 +10,7 @@ import {
   askForLeave,
   failed,
   localEvidence,
+  type ToolInputs,
   type ToolResult,
   type Workspace,
 } from '../tool-results.ts';
@@ -27,7 +28,7 @@ import {
 
 export function runReadOnlyWorkspaceCommand(
   workspace: Workspace & System,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
 ): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const invocation = normalizeReadOnlyCommand(parameters);
@@ -44,7 +45,7 @@ export function runReadOnlyWorkspaceCommand(
 /** Only the policy decides what is harmless, whatever the planner says of the command. */
 export function runWorkspaceCommand(
   workspace: Workspace & System,
-  parameters: JsonRecord,
+  parameters: ToolInputs,
 ): Promise<ToolResult> {
   return answering('workspace_path_invalid', async () => {
     const { program, args } = normalizeWorkspaceCommand(parameters);
@@ -82,7 +83,7 @@ function isReadOnly({ program, args }: Invocation): boolean {
   }
 }
 
-function normalizeWorkspaceCommand(command: JsonRecord): Invocation {
+function normalizeWorkspaceCommand(command: ToolInputs): Invocation {
   const invalid = (message: string) => codedError('workspace_command_invalid', message);
   if (!Array.isArray(command.args)) {
     throw invalid(

@@ -2,8 +2,9 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve, sep } from 'node:path';
 
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { ToolInputs } from '../tool-results.ts';
 import { canonicalAncestor, isWithin } from '../workspace-path.ts';
 import {
   type AllowedOptions,
@@ -76,7 +77,7 @@ const PROGRAMS = new Map<string, (args: readonly string[]) => readonly string[]>
 ]);
 
 /** Takes `program` and `args`, or one text as `command`. Throws for what the policy does not allow. */
-export function normalizeReadOnlyCommand(command: JsonRecord): ReadOnlyInvocation {
+export function normalizeReadOnlyCommand(command: ToolInputs): ReadOnlyInvocation {
   const [first = '', ...args] = Array.isArray(command.args)
     ? [command.program, ...command.args].map(textOf)
     : tokenizeCommand(textOf(command.command));
