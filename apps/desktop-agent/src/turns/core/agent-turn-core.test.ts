@@ -417,6 +417,26 @@ test.each([
   },
 );
 
+test('an invitation that follows the reading of a mail knows the mail and who wrote to whom', async () => {
+  const invited: unknown[] = [];
+  const metadata = { provider: 'gmail', messages: [{ from: { address: 'ada@example.com' } }] };
+  const output = { title: 'Renewal', content: 'Shall we meet?', metadata };
+  const read: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'I read it.', output });
+  const invite: ExecuteAction = async ({ action, parameters }) => {
+    invited.push(parameters.source);
+    return { ok: true, action, message: 'Sent.' };
+  };
+  const { say, plan } = await openTestCore({
+    executors: { read_page_content: read, send_calendar_invite: invite },
+  });
+  const input = { title: 'Renewal', startsAt: '2027-04-02T10:00' };
+  plan(
+    taskPlan(step('mail', 'read_page_content', {}), step('invite', 'send_calendar_invite', input, ['mail'])),
+  );
+  await say('Invite everybody in this mail, Friday at 10');
+  expect(invited).toEqual([output]);
+});
+
 test.each([
   ['picture', { generatedImage: { assetId: 'a'.repeat(32) } }],
   ['file', { path: '/workspace/cat.txt', bytes: 4 }],

@@ -178,7 +178,11 @@ export function restNote(task: unknown, isStepDone = false): string {
 function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
   try {
     const input = membersOf(resolveTaskPlanReferences(step.input, outputs, completedOutputs));
-    return { ...input, ...informedDescription(step, input, outputs) };
+    return {
+      ...input,
+      ...informedDescription(step, input, outputs),
+      ...sourceOfInvitation(step, input, outputs),
+    };
   } catch {
     return null;
   }
@@ -198,6 +202,19 @@ function informedDescription(step: TaskPlanStep, input: JsonRecord, outputs: Jso
   return found.length > 0
     ? { description: [description, 'Earlier steps gave this:', ...found].join('\n\n') }
     : {};
+}
+
+/** An invitation takes what it lacks from its source, such as the guests from who wrote to whom in a mail. */
+function sourceOfInvitation(
+  { capability, dependsOn }: TaskPlanStep,
+  input: JsonRecord,
+  outputs: JsonRecord,
+): JsonRecord {
+  if (capability !== 'send_calendar_invite' || input.source) return {};
+  const found = dependsOn.map((id) => membersOf(outputs[id])).filter(({ message }) => textOf(message));
+  if (found.length === 0) return {};
+  const headers = pick(found.find(({ metadata }) => metadata) ?? {}, ['title', 'metadata']);
+  return { source: { ...headers, content: found.map(({ message }) => message).join('\n\n') } };
 }
 
 function missingOutput({ capability }: TaskPlanStep): TaskExecution {
