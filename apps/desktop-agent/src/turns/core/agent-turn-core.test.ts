@@ -644,6 +644,16 @@ test('what was found is told in a sentence, with what may come next', async () =
   expect(await say('How much is it?')).toMatchObject({ execution: { nextActions: [asked] } });
 });
 
+test('what was found is told although nobody says what may come next', async () => {
+  const { say, plan, service } = await openTestCore({
+    executors: { list_jira_projects: async () => ({ ok: true, message: '3 rows' }) },
+  });
+  service.reply('summarizeCompletedExecution', { result: 'You have three.' });
+  service.reply('suggestNextActions', () => new Promise(() => {}));
+  plan({ status: 'ready', action: 'list_jira_projects' });
+  expect(await say('What is there?')).toMatchObject({ ok: true, assistantMessage: 'You have three.' });
+});
+
 test('a question about browsing time is answered from its sums', async () => {
   const browsingTime = {
     ...{ range: 'week', from: '2025-03-03', to: '2025-03-09', trackingEnabled: true },

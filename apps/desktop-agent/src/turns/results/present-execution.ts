@@ -1,7 +1,13 @@
+import { scheduleQuietly } from '#common/schedule.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { NextAction, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
+import {
+  getRequestCancellationSignal,
+  linkCancellation,
+  withRequestCancellation,
+} from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { followUpActionsFromSuggestions, normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
@@ -12,6 +18,9 @@ export interface PresentationTools {
   readonly ai: Pick<HostedAI, 'summarizeCompletedExecution' | 'suggestNextActions'>;
   readonly productPolicy: ProductPolicy;
 }
+
+/** An answer that is there doesn't wait longer for what may come next. */
+const SUGGESTIONS_MS = 4000;
 
 /** Says in a sentence what a finished action found or did, and what may come next. */
 export async function presentExecution(
@@ -29,13 +38,19 @@ export async function presentExecution(
   // What is verified is told in its own words, and ends there.
   const isVerified = execution.verified === true || execution.verification?.verified === true;
   const offersMore = !execution.nextActions && !isVerified && !isAnswer;
+  const suggesting = new AbortController();
+  const unlink = linkCancellation(getRequestCancellationSignal(), suggesting);
+  const suggested = withRequestCancellation(suggesting.signal, async () =>
+    offersMore ? offeredActions(tools, execution, message) : [],
+  ).catch(() => []);
   // Without either the result is as good as it was.
-  const [summary, nextActions] = await Promise.all([
-    tools.ai
-      .summarizeCompletedExecution({ message, execution, fallback: execution.message, goal, action })
-      .catch(() => ''),
-    offersMore ? offeredActions(tools, execution, message).catch(() => []) : [],
-  ]);
+  const summary = await tools.ai
+    .summarizeCompletedExecution({ message, execution, fallback: execution.message, goal, action })
+    .catch(() => '');
+  const keep = scheduleQuietly(() => suggesting.abort(), SUGGESTIONS_MS);
+  const nextActions = await suggested;
+  keep();
+  unlink();
   return {
     ...execution,
     message: summary || execution.message,
