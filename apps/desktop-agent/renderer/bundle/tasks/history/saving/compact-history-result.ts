@@ -16,6 +16,8 @@ const KEPT_IN_FULL = [
   'nativeSetup',
   'codexRepository',
   'codexHandoff',
+  // Whom a sent invitation names.
+  'attendees',
   // What an automation's run waits for.
   'pending',
 ];

@@ -16,6 +16,7 @@ it.each<[string, object, object]>([
   ['drops what lies deep', { output: { total: 1, rows: [1] } }, { output: { total: 1 } }],
   ['keeps a whole proposal', approval({ rows: [{ a: [1] }] }), approval({ rows: [{ a: [1] }] })],
   ['keeps the guests of an invitation', approval(INVITATION), approval(INVITATION)],
+  ['keeps the guests of a sent one', { output: { attendees: ['eva'] } }, { output: { attendees: ['eva'] } }],
   ['keeps what an app takes, however deep', approval(NOTE), approval(NOTE)],
   ['keeps to whom a proposal goes', { permission: SUBJECT }, { permission: SUBJECT }],
   ['offers no proposal without its picture', approval({ kind: 'image', dataUrl: 'data:' }), lost],
