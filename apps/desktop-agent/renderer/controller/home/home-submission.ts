@@ -12,6 +12,8 @@ import { createHomeTaskLaunch, type HomeTaskOptions } from './home-task-launch.t
 
 export interface HomeSubmission {
   submitHome(): Promise<void>;
+  /** Settles when what was sent from here has its task, or is back in the field. Undefined when nothing is on its way. */
+  whenBegun(): Promise<void> | undefined;
   /** Lets the submit button say what Enter will do. */
   syncHomeComposerIntent(): void;
   runHomeTask(message: string, options?: HomeTaskOptions): Promise<TaskResult | null>;
@@ -46,6 +48,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   let launch: Launch | undefined;
   /** What was in the field when the message was sent that is still being looked at. Null once a task has it. */
   let atEnter: string | null = null;
+  let submitting = Promise.resolve();
 
   // Whoever presses Enter again while a file is still being read means the same message.
   const submitText = createSingleFlight(async (): Promise<void> => {
@@ -99,7 +102,13 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
   function submitHome(): Promise<void> {
     atEnter = startInput?.value ?? '';
-    return submitText().finally(() => (atEnter = null));
+    submitting = submitText().finally(() => (atEnter = null));
+    return submitting;
+  }
+
+  function whenBegun(): Promise<void> | undefined {
+    if (atEnter === null) return launch?.begun.promise;
+    return submitting.then(() => launch?.begun.promise);
   }
 
   const selectedTabId = () => page.stores.workspace.snapshot().selectedTabId;
@@ -170,6 +179,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
 
   return Object.freeze({
     submitHome,
+    whenBegun,
     syncHomeComposerIntent,
     runHomeTask,
     async runHomeMusicExample(command: string, query: string) {

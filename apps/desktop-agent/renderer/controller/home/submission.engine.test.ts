@@ -192,6 +192,27 @@ test('from Enter on, what is typed and sent on Home belongs to the task that beg
   await expect.poll(() => messages(page)).toEqual(messagesSent.flatMap((text) => [text, `To: ${text}`]));
 });
 
+test('a new task asked for right after sending one waits until that has begun', async () => {
+  const page = await openHome(() => {
+    const onNewTask = (newTask: () => void) => void Object.assign(window, { newTask });
+    const beginSurfacePresentation = async () => ({ token: '' });
+    Object.assign(window, { orvanBrowser: { beginSurfacePresentation, onNewTask } });
+  });
+  const file = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') };
+  const composer = page.locator('#start-command:focus');
+  await page.locator('#chat-attachment-input').setInputFiles(file);
+  await page.locator('#start-command').focus();
+  await type(page, 'first');
+  await page.evaluate(() => void Reflect.get(window, 'newTask')());
+  // The host keeps what is typed until there is a field for it.
+  expect(await composer.count()).toBe(0);
+  await letGo(page, 'readFile');
+  await composer.waitFor();
+  await page.keyboard.type('second');
+  expect(await told(page, 'asked')).toMatchObject([{ message: 'first' }]);
+  expect(await composer.inputValue()).toBe('second');
+});
+
 /** A host whose new tabs never come, and which changes the view when the test says so. */
 function slowHost(): void {
   const change = Promise.withResolvers<void>();

@@ -70,6 +70,12 @@ export function createTaskExits(page: PageParts) {
     async openNewTaskWorkspace({ privateSession = false }: { readonly privateSession?: boolean } = {}) {
       page.addressFocus.release();
       page.voiceMode.stepAside();
+      const begun = page.home.whenBegun();
+      if (begun) {
+        // What is typed from here on is the next task, and waits in the host for its field.
+        view.startInput?.blur();
+        await begun;
+      }
       if (task.snapshot().draftOpen) {
         // The person may have gone to a tab since.
         await page.navigation.enterInternalHomeBrowser();
