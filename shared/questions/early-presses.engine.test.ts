@@ -17,9 +17,9 @@ async function open(): Promise<Page> {
   await page.evaluate(`{
     window.answers = 0;
     question.firstElementChild.onclick = () => answers++;
-    window.ask = () => {
+    window.ask = (readingMs) => {
       question.hidden = false;
-      (${ignoreEarlyPresses})(question);
+      (${ignoreEarlyPresses})(question, readingMs);
     };
   }`);
   return page;
@@ -46,6 +46,19 @@ test('presses in a row answer nothing that appears under them or moves there; on
   await page.clock.runFor(1_100);
   await press(page);
   expect(await answers(page)).toBe(2);
+});
+
+test('what has to be read first takes no press before that, however still it stands', async () => {
+  const page = await open();
+  await page.evaluate('ask(1000)');
+  for (const [pause, count] of [
+    [900, 0],
+    [1_100, 1],
+  ] as const) {
+    await page.clock.runFor(pause);
+    await press(page);
+    expect(await answers(page)).toBe(count);
+  }
 });
 
 test('a key that was held before does not answer it, and text for its field is taken at once', async () => {

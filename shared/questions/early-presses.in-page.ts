@@ -1,12 +1,13 @@
 /**
  * Keeps a question from being answered by presses that were meant for what was there before. It takes no click, key or
  * held key until it has been seen in one place for half a second, and nobody has pressed anything on it meanwhile;
- * `aria-disabled` says so for that long. Call it when the question is drawn; the result ends the watch.
+ * `aria-disabled` says so for that long. Call it when the question is drawn; the result ends the watch. What has to be
+ * read first takes at least `readingMs`.
  *
  * Self-contained: the host and the shell also send it into pages as source text. A page whose whole view comes or moves
  * hears of it by an event `moved` on its window.
  */
-export function ignoreEarlyPresses(question: HTMLElement): () => void {
+export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => void {
   const WAIT_MS = 500;
   /** Who presses again and again doesn't look at the question yet. */
   const WAIT_AFTER_EARLY_MS = 1000;
@@ -21,9 +22,10 @@ export function ignoreEarlyPresses(question: HTMLElement): () => void {
   let isInUse = false;
   let place: DOMRect | undefined;
   let readyAt = Number.POSITIVE_INFINITY;
+  let unreadUntil = 0;
 
   function wait(milliseconds = WAIT_MS): void {
-    readyAt = performance.now() + milliseconds;
+    readyAt = Math.max(performance.now() + milliseconds, unreadUntil);
     question.setAttribute('aria-disabled', 'true');
   }
 
@@ -32,6 +34,7 @@ export function ignoreEarlyPresses(question: HTMLElement): () => void {
     const isSeen = now.width > 0 && now.height > 0 && page.visibilityState === 'visible';
     const before = place;
     place = isSeen ? now : undefined;
+    if (!before) unreadUntil = performance.now() + readingMs;
     const { activeElement } = question.getRootNode() as Document | ShadowRoot;
     isInUse &&= isSeen && question.contains(activeElement);
     if (!place) readyAt = Number.POSITIVE_INFINITY;
