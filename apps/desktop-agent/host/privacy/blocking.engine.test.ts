@@ -46,7 +46,10 @@ beforeAll(async () => {
         <script>addEventListener('load', () => fetch('/loaded'))</script>`);
     },
     '/login': (request, response) => {
-      if (request.method === 'POST') return response.end(request.headers.cookie);
+      if (request.method === 'POST')
+        return response.setHeader('content-type', 'text/html').end(`${request.headers.cookie}<script>
+          const work = () => { for (const end = Date.now() + 2500; Date.now() < end; ); };
+          addEventListener('load', () => setTimeout(work));</script>`);
       response.setHeader('set-cookie', ['_ga=needed', '_gid=forgotten', '_gid=; Max-Age=0']);
       response
         .setHeader('content-type', 'text/html')
@@ -170,7 +173,7 @@ test('a page gets its withheld cookies back once the person signs in there', asy
   await vi.waitFor(async () => expect(await view.evaluate('document.cookie')).toBe('_ga=needed'));
   await view.evaluate('document.forms[0].submit()');
   await vi.waitFor(async () => expect(await view.evaluate('document.body.innerText')).toBe('_ga=needed'));
-  // The answer shows no field to sign in with.
+  // The answer shows no field to sign in with, though it is busy at first.
   await vi.waitFor(() => expect(journeys.protectsDocument(view, view.state.url)).toBe(false));
 });
 

@@ -201,9 +201,8 @@ export function createAuthenticationSessions(
     if (journey.returned || isCallbackReached(callback, expectedState, frame.url))
       return endJourney(view, frame);
     if (kind !== 'credentials') return;
-    const isSigningIn = await frame
-      .call(credentialControlsPresentScript, [], { timeoutMs: SCRIPT_LIMIT_MS })
-      .catch(() => true);
+    // Without a limit: nobody asks a second time, and many pages are busy right after a sign-in.
+    const isSigningIn = await frame.call(credentialControlsPresentScript, []).catch(() => true);
     if (!isSigningIn && journeyOf(view, frame) === journey && journey.requestId === requestId)
       endJourney(view, frame);
   }
