@@ -288,7 +288,7 @@ test('a field is written in while the person fills in another one, and no furthe
     const captured = await capture();
     const captureId = captured.ok ? captured.id : '';
     await view.evaluate('document.getElementById("name").focus()');
-    await view.press({ key: 'a' });
+    for (const key of ['Escape', 'a']) await view.press({ key });
     return editor.ask({ type: 'apply', captureId, text });
   };
   const written = () => view.evaluate('[document.getElementById("name").value, field.value]');
@@ -331,10 +331,14 @@ test('an undo pressed in the panel leaves the person in the field that they fill
   expect(await view.evaluate('[subject.value, field.value]')).toEqual(['abc', 'Hi teh team.']);
   const closings = () => heard.reports.filter(({ kind }) => kind === 'closed').length;
   expect(closings()).toBe(0);
+  // Nobody awaits an answer any more, so this key is for the panel.
+  await view.press({ key: 'Escape' });
+  await vi.waitFor(() => expect(closings()).toBe(1));
+  editor.announce(true);
   // Who presses there goes on there.
   const { x, y } = (await view.evaluate('subject.getBoundingClientRect().toJSON()')) as DOMRect;
   await view.pointer({ type: 'click', x: x + 9, y: y + 9 });
-  await vi.waitFor(() => expect(closings()).toBe(1));
+  await vi.waitFor(() => expect(closings()).toBe(2));
 });
 
 test('words in or beside a link or a bold word are written anew, and it stays, as does the space between', async () => {

@@ -202,8 +202,9 @@ export function runWritingPage(
     for (const type of ['compositionstart', 'compositionend'])
       element.addEventListener(type, compose, { signal });
     (element as HTMLElement).addEventListener('keydown', pressed, { signal, capture: true });
-    // While a text goes in, all other keys wait. This one is heard before they are held back.
-    addEventListener('keydown', (event) => field.applying && escaped(event), { signal, capture: true });
+    // Also while a text goes in and all other keys wait, and from another field. While somebody awaits an answer there,
+    // the key is for a list of that field.
+    addEventListener('keydown', (event) => changes.isAwaited() || escaped(event), { signal, capture: true });
     /** By its keys, or by a menu. */
     function rewind(event: Event): void {
       const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
