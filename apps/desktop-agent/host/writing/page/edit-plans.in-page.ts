@@ -74,7 +74,7 @@ export function createEditPlans(
     // Where the paragraphs of a rich text have no blank lines between them, those of an answer mean nothing.
     const joined = replacement.replace(/\n+/g, '\n');
     const isSpaced =
-      field.kind === 'contenteditable' &&
+      text.hasParagraphs(field) &&
       !old.includes('\n\n') &&
       (list !== undefined || isClose(old) || !/[^\n]\n[^\n]/.test(replacement));
     const fresh = list?.text ?? (isSpaced ? joined : replacement);
@@ -134,7 +134,7 @@ export function createEditPlans(
     attempt: 'late' | 'typed' | 'whole',
     { list, wasCrowded }: { list: ListPlan | undefined; wasCrowded: boolean },
   ): Plan | undefined {
-    const isRich = field.kind === 'contenteditable';
+    const isRich = text.hasParagraphs(field);
     if (attempt !== 'whole') {
       const isJoined = isRich && !range.text.includes('\n\n');
       const fresh = isJoined ? replacement.replace(/\n+/g, '\n') : replacement;

@@ -190,7 +190,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     if (!replacement && (await isDeletedByKey(field))) return;
     const event = { bubbles: true, cancelable: true, composed: true };
     const items = way && replacement.includes('\n') ? lists.asItems(replacement, field.element) : undefined;
-    if (field.kind === 'contenteditable' && !(items && way === 'typed')) {
+    const isInBlock = text.isBlock(field) && replacement.includes('\n');
+    if (field.kind === 'contenteditable' && !(items && way === 'typed') && !isInBlock) {
       const clipboardData = new DataTransfer();
       if (markup) releaseShift(field);
       const isSpaced = isParagraphs && !partedByLines.has(field.element);
@@ -217,11 +218,11 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     if (field.kind === 'contenteditable') tellOfStep();
     // Its lines are parted by line feeds, as the Enter key does it there. Typed with a text they become elements.
     const hasNoElements = field.element.contentEditable === 'plaintext-only';
-    const lines = hasNoElements ? replacement.split('\n') : [replacement];
+    const lines = hasNoElements || isInBlock ? replacement.split('\n') : [replacement];
     if (!replacement) document.execCommand('delete');
     const isBeforeLetter = /\s/.test(replacement) && !markup && keepsLinkOpen();
     for (const [index, line] of lines.entries()) {
-      if (index > 0) document.execCommand('insertLineBreak');
+      if (index > 0 && !(isInBlock && (await isBrokenByKey(field)))) document.execCommand('insertLineBreak');
       if (line) document.execCommand('insertText', false, line);
     }
     if (isBeforeLetter) document.execCommand('forwardDelete');
@@ -250,6 +251,17 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     await reactions();
     // Some take the key and do nothing.
     return text.read(field) !== before;
+  }
+
+  /** Editors that know of no line break but their own take the keys for one. */
+  async function isBrokenByKey(field: FieldHandle): Promise<boolean> {
+    const event = { bubbles: true, cancelable: true, composed: true };
+    const keys = { key: 'Enter', code: 'Enter', keyCode: 13, shiftKey: true };
+    const isTaken = !placeOfSelection(field).dispatchEvent(
+      new KeyboardEvent('keydown', { ...event, ...keys }),
+    );
+    await reactions();
+    return isTaken;
   }
 
   /** AI Write's own keys open its panel, where the key comes up. With it down, editors paste without formats. */

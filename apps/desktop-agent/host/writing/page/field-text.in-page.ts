@@ -52,6 +52,10 @@ export function createFieldText(
   const FILLER = /\uFEFF+$/;
   /** What some editors put in place of the lines that are far from the screen. */
   const UNDRAWN_LINES = '.cm-gap';
+  /** A new line in it would begin the text below. */
+  const TITLE = '.editor-post-title__input';
+  /** Each paragraph is a field of its own in these editors, and a new one would stand outside of it. */
+  const BLOCKS = `.ce-block [contenteditable], .block-editor-rich-text__editable, ${TITLE}`;
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
   /** What announces a signature in a mail's text, whoever wrote the mail program. */
   const SIGNATURE_LINE = /\n--[ \xA0]$/m;
@@ -81,6 +85,15 @@ export function createFieldText(
   function modelIn({ kind, element }: FieldHandle): TextModel | undefined {
     return kind === 'contenteditable' ? modelOf(element) : undefined;
   }
+
+  const isBlock = ({ element }: FieldHandle) => element.matches(BLOCKS);
+
+  /** Else its lines are all that it has. */
+  const hasParagraphs = (field: FieldHandle) => field.kind === 'contenteditable' && !isBlock(field);
+
+  /** A new line of a title, or of a list that is one block, would become a block, too. */
+  const takesLines = (field: FieldHandle) =>
+    !isBlock(field) || !(field.element.matches(TITLE) || field.element.querySelector('li'));
 
   function read({ kind, element }: FieldHandle): string {
     return kind === 'contenteditable' ? modelOf(element).text : element.value;
@@ -416,6 +429,9 @@ export function createFieldText(
     },
     modelOf,
     modelIn,
+    isBlock,
+    hasParagraphs,
+    takesLines,
     read,
     shapeOf,
     isAlike,

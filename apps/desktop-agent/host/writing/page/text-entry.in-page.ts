@@ -94,6 +94,11 @@ export function createTextEntry(
     const list = lists.planFor(field, range, replacement);
     const wanted = planFor(field, range, replacement, { list });
     if (wanted.edits.some((edit) => crossesExcluded(field, edit))) return 'unsafe';
+    const entered = [
+      ...wanted.edits.map((edit) => edit.replacement),
+      ...(list?.later ?? []).map((each) => each.text),
+    ];
+    if (!text.takesLines(field) && entered.some((each) => each.includes('\n'))) return 'unsafe';
     const signature = signatureBelow(field, range.end);
     const rest = before.slice(range.end);
     const shape = text.shapeOf(field);
@@ -154,7 +159,10 @@ export function createTextEntry(
         // The second time without blank lines between them, where the editor made paragraphs of those.
         const isFirstWhole = attempt === 'whole' && isWholeSpaced === undefined;
         const hasGaps = (wasClose: boolean) =>
-          (isFirstOfItsWay || isFirstWhole) && wasClose && hasBlankLines(field, range.start, rest.length);
+          text.hasParagraphs(field) &&
+          (isFirstOfItsWay || isFirstWhole) &&
+          wasClose &&
+          hasBlankLines(field, range.start, rest.length);
         let isSpaced = isComplete && hasGaps(list ? !list.text.includes('\n\n') : isClose(range.text));
         if (isComplete && list && !isCrowded && !isSpaced) {
           isMisplaced = !(await placeLines(field, range.start, rest.length, list.areItems, steps));
