@@ -120,6 +120,8 @@ export interface WorkflowRunOperations {
     runId: string,
     how: { readonly retry?: boolean; readonly resume?: boolean },
   ): Promise<unknown>;
+  /** The task in which a run goes on, or asks what it waits for, since it was taken up from here. */
+  taskOfRun(runId: string): string | undefined;
   /** Tries a failed run again as the next turn of the task on screen. */
   retryWorkflowRun(runId: string, said?: string): Promise<unknown>;
   /** What a task shows of a run. */

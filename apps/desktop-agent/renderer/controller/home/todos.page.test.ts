@@ -105,13 +105,14 @@ test('a to-do whose automation is called off stays as the automation left it', a
 });
 
 test.each([
-  ['task', 'needs_input', 'conversation'],
+  ['task', 'needs_input', 'task'],
   ['task', 'failed', 'run'],
   ['deleted', 'needs_input', 'run'],
   [undefined, 'needs_input', 'run'],
+  [undefined, 'needs_input', 'another task', 'another task'],
 ] as const)(
   'the automation of a to-do in the conversation "%s" that is %s is looked at in its %s',
-  async (taskHistoryId, status, place) => {
+  async (taskHistoryId, status, place, takenUpIn?: string) => {
     let view: ((todo: TodoRecord) => Promise<unknown>) | undefined;
     vi.stubGlobal('OrvanRenderer', {
       getFeature: () => ({ configure: (given: { view?: typeof view }) => (view ??= given.view) }),
@@ -125,8 +126,8 @@ test.each([
       stores: { workspace: { update() {} }, tabs: { get() {} } },
       documents: { onRoute() {} },
       document: { isInternal: true },
-      browser: { openTaskDocument: async () => opened.push('conversation') },
-      workflows: { viewWorkflowRun: async () => opened.push('run') },
+      browser: { openTaskDocument: async (taskId: string) => opened.push(taskId) },
+      workflows: { viewWorkflowRun: async () => opened.push('run'), taskOfRun: () => takenUpIn },
     };
     createTodoOperations(page as unknown as PageParts);
     await view?.({ workflowRunId: 'run', taskHistoryId, status } as TodoRecord);

@@ -30,11 +30,14 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     const { status, workflowRunId, taskHistoryId } = todo;
     // What has been done, or waits for an answer, stands in the conversation that did it.
     const isThere = (status === 'done' || status === 'needs_input') && (await hasConversation(taskHistoryId));
-    if (workflowRunId && !isThere)
+    // Where an automation was taken up again, its to-do learns only at the end of that turn.
+    const takenUpIn = workflowRunId && !isThere ? page.workflows.taskOfRun(workflowRunId) : undefined;
+    if (workflowRunId && !isThere && !takenUpIn)
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
+    const taskId = takenUpIn ?? taskHistoryId;
     // Whoever looks at a to-do has not asked for it to be worked on.
-    if (!taskHistoryId) return;
-    return page.browser.openTaskDocument(taskHistoryId, { historyEntry: true });
+    if (!taskId) return;
+    return page.browser.openTaskDocument(taskId, { historyEntry: true });
   }
 
   /** It may have been deleted since. */

@@ -126,15 +126,31 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
       confirmLabel: 'Done',
     });
 
+  /** By run, while the turn lasts. */
+  const takenUp = new Map<string, string>();
+
   /** Work, questions and results need a conversation, and the list of to-dos is none. */
   function continueInTask(run: WorkflowRun, how: { retry?: boolean } | null): Promise<unknown> {
-    const { workflowName: name } = run;
-    const execute = runExecutor(page, name, ({ resume }) => (how ? resume(run.id, how) : run));
+    const { id, workflowName: name } = run;
+    const drive = runExecutor(page, name, ({ resume }) => (how ? resume(id, how) : run));
+    const execute: typeof drive = async (signal, context) => {
+      takenUp.set(id, context.taskId);
+      try {
+        return await drive(signal, context);
+      } finally {
+        if (takenUp.get(id) === context.taskId) takenUp.delete(id);
+      }
+    };
     return page.turns.startNewTask(name, '', { taskTitle: name, displayMessage: `@${name}`, execute });
   }
 
   return {
     workflowRunTaskResult,
+    taskOfRun(runId) {
+      const taskId = takenUp.get(runId);
+      // What it asks goes with its tab.
+      return taskId && page.stores.tabs.get(taskId) ? taskId : undefined;
+    },
 
     retryWorkflowRun(runId, said = 'Try again') {
       const execute = runExecutor(page, undefined, ({ resume }) => resume(runId, { retry: true }));

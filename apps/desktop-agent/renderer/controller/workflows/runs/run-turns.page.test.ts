@@ -1,0 +1,46 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { TaskLaunchOptions } from '../../../contracts/tasks/task-turn.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createRunOperations } from './run-turns.ts';
+
+test('a run that was taken up is found in its task for as long as it goes on there, and has its tab', async () => {
+  const run = {
+    id: 'run',
+    status: 'needs_input',
+    pending: { type: 'workflow_inputs' },
+    stepRuns: [],
+    inputs: {},
+  };
+  const json = async () => ({ run: { ...run, workflowName: 'Invite', workflow: { steps: [] } } });
+  vi.stubGlobal('OrvanApi', { json });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ async refresh() {}, close() {} }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const answer = Promise.withResolvers<null>();
+  const collectWorkflowInputs = vi.fn(() => answer.promise);
+  const tabs = new Map([['task', {}]]);
+  const page = {
+    stores: { tabs },
+    document: { isInternal: false },
+    taskLifecycle: {
+      captureTaskInteraction: () => ({ taskId: 'task', epoch: 0 }),
+      isTaskInteractionCurrent: () => true,
+      isCurrentTaskInteraction: () => true,
+    },
+    workflows: { collectWorkflowInputs },
+    history: { async saveCurrentTaskHistory() {} },
+    turns: {
+      startNewTask: (_command: string, _url: string, { execute }: TaskLaunchOptions) =>
+        execute?.(new AbortController().signal, { taskId: 'task', streamTurnId: 'turn', onAnswerDelta() {} }),
+    },
+  };
+  const runs = createRunOperations(page as unknown as PageParts);
+  const viewed = runs.viewWorkflowRun('run', {});
+  await vi.waitFor(() => expect(collectWorkflowInputs).toHaveBeenCalled());
+  expect(runs.taskOfRun('run')).toBe('task');
+  tabs.clear();
+  expect(runs.taskOfRun('run')).toBeUndefined();
+  tabs.set('task', {});
+  answer.resolve(null);
+  await viewed;
+  expect(runs.taskOfRun('run')).toBeUndefined();
+});
