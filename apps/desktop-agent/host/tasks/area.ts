@@ -113,7 +113,9 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
     connect() {
       const { windows } = areas;
       answerTaskSessionMethods(mainIpc, { sessions, windows, events, screens: shell.screens });
-      mainIpc.handle('orvan-task:notify', (_, notice) => notifier.notifyTask(notice));
+      mainIpc.handle('orvan-task:notify', ({ view }, notice) =>
+        notifier.notifyTask(notice, view !== undefined && view.window === shell.windows.focused),
+      );
       mainIpc.handleForCaller(
         'orvan-task:keep-unsent-texts',
         ({ view }, texts) => {

@@ -36,6 +36,7 @@ it('takes back what asks for an approval once that is decided, also while it is 
   const { notifyTask, withdraw } = createTaskNotifier(
     { supported: true, show } as unknown as Notifications,
     () => {},
+    () => true,
   );
   await notifyTask({ taskId: 'task-0001', approvalToken: 'first' });
   expect(close).not.toHaveBeenCalled();
@@ -52,7 +53,13 @@ it('takes back what asks for an approval once that is decided, also while it is 
   await notified;
   expect(close).toHaveBeenCalledTimes(2);
 
+  // Another window had told of it before the one in front, which shows it, could.
+  const asking = { taskId: 'task-0001', approvalToken: 'shown' };
+  await notifyTask(asking);
+  await notifyTask({ ...asking, isOnScreen: true }, true);
+  expect(close).toHaveBeenCalledTimes(3);
+
   withdraw('third');
   await notifyTask({ taskId: 'task-0001', approvalToken: 'third' });
-  expect(show).toHaveBeenCalledTimes(2);
+  expect(show).toHaveBeenCalledTimes(3);
 });

@@ -21,10 +21,15 @@ export function createTaskNotifier(
   /** Those that ask for something, by the token of what is asked. Null while the system is still showing it. */
   const asking = new Map<string, ShownNotification | null>();
 
-  async function notifyTask(notice: TaskNotice): Promise<TaskNoticeResult> {
+  /** `isInFront`: the person has the window before them that tells of it. */
+  async function notifyTask(notice: TaskNotice, isInFront = false): Promise<TaskNoticeResult> {
     const taskId = textOf(notice.taskId).trim();
     if (!TASK_ID.test(taskId)) return { ok: false };
-    if (notice.isOnScreen && hasFocus()) return { ok: true };
+    if (notice.isOnScreen && hasFocus()) {
+      // The other windows, which don't show it, tell of it, too.
+      if (isInFront && notice.approvalToken) withdraw(notice.approvalToken);
+      return { ok: true };
+    }
     const announced = textOf(notice.approvalToken) || taskId;
     if (!notified.note(announced)) return { ok: true, duplicate: true };
     if (notice.approvalToken) asking.set(announced, null);
