@@ -9,7 +9,12 @@ const TURN_CHECK_MS = 50;
  * Shows the task at work with what the person has approved, as soon as no turn does that: the last answer may still be
  * written or saved. Gives what ends that.
  */
-export function showApprovedWork(page: PageParts, taskId: string, turnId = ''): () => void {
+export function showApprovedWork(
+  page: PageParts,
+  taskId: string,
+  turnId = '',
+  { isElsewhere = false }: { readonly isElsewhere?: boolean } = {},
+): () => void {
   const isShown = page.outputs.capture(taskId).isProjected;
   const hasOutcome = page.conversationChanges.expectOutcome(taskId);
   let end: (() => void) | undefined;
@@ -18,7 +23,12 @@ export function showApprovedWork(page: PageParts, taskId: string, turnId = ''): 
   function show(): void {
     if (isOver) return;
     if (hasPendingTurn(page, taskId)) page.schedulePageTimeout(show, TURN_CHECK_MS);
-    else end = showAtWork(page, taskId, turnId, isShown);
+    else {
+      // Who approves in one window may be reading further up in another.
+      const returnToPlace = isElsewhere && isShown() ? page.conversation.placeOfReader() : null;
+      end = showAtWork(page, taskId, turnId, isShown);
+      if (returnToPlace) requestAnimationFrame(returnToPlace);
+    }
   }
 
   show();

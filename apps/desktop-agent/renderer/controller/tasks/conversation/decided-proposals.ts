@@ -41,7 +41,7 @@ export function followProposals(page: PageParts): void {
     if (state === 'runs') {
       // What was approved here is shown already.
       if (tabs.get(threadId) && !hasPendingTurn(page, threadId))
-        workElsewhere.set(threadId, showApprovedWork(page, threadId, turnId));
+        workElsewhere.set(threadId, showApprovedWork(page, threadId, turnId, { isElsewhere: true }));
     } else if (!proposals.isRunning(threadId)) {
       workElsewhere.get(threadId)?.();
       workElsewhere.delete(threadId);
