@@ -11,7 +11,7 @@ const MARKS: Readonly<Record<string, 'del' | 'ins'>> = { '-': 'del', '+': 'ins' 
 export function FileChanges({ text, changes }: FileChangesProps) {
   const whole = (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls.
-    <pre className="action-review-text" tabIndex={0}>
+    <pre className="action-review-text" dir="auto" tabIndex={0}>
       {text || 'The file will be empty.'}
     </pre>
   );
@@ -38,5 +38,9 @@ function changedLine(line: string, index: number) {
   const place = /^@@ (\d+) @@$/.exec(line)?.[1];
   if (place) return <small key={index}>Line {place}</small>;
   const Mark = MARKS[line.charAt(0)] ?? 'span';
-  return <Mark key={index}>{line}</Mark>;
+  return (
+    <Mark key={index} dir="auto">
+      {line}
+    </Mark>
+  );
 }
