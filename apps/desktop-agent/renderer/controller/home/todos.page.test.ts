@@ -109,6 +109,7 @@ test.each([
   ['task', 'failed', 'run'],
   ['deleted', 'needs_input', 'run'],
   [undefined, 'needs_input', 'run'],
+  ['task', 'needs_input', 'another task', 'another task'],
   [undefined, 'needs_input', 'another task', 'another task'],
 ] as const)(
   'the automation of a to-do in the conversation "%s" that is %s is looked at in its %s',

@@ -31,7 +31,7 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     // What has been done, or waits for an answer, stands in the conversation that did it.
     const isThere = (status === 'done' || status === 'needs_input') && (await hasConversation(taskHistoryId));
     // Where an automation was taken up again, its to-do learns only at the end of that turn.
-    const takenUpIn = workflowRunId && !isThere ? page.workflows.taskOfRun(workflowRunId) : undefined;
+    const takenUpIn = workflowRunId ? page.workflows.taskOfRun(workflowRunId) : undefined;
     if (workflowRunId && !isThere && !takenUpIn)
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
     const taskId = takenUpIn ?? taskHistoryId;
