@@ -8,7 +8,9 @@ import { editorPage, editorPeers } from '../peers/editors.ts';
 
 const areInstalled = (name: keyof typeof editorPeers) => editorPeers[name].folder;
 const names = (['tinymce in a frame', 'ckeditor', 'tiptap', 'slate', 'draft'] as const).filter(areInstalled);
-const correctedIn = (['quill', 'ckeditor', 'tiptap'] as const).filter(areInstalled);
+const correctedIn = (['quill', 'ckeditor', 'tiptap', 'lexical', 'slate', 'draft'] as const).filter(
+  areInstalled,
+);
 
 /** A tab with the editor, and what that makes of its text. */
 async function openLetter(stage: Awaited<ReturnType<typeof openTestTabs>>, origin: string) {
@@ -48,9 +50,8 @@ test.each(names)('paragraphs in %s are still paragraphs when their page comes ba
 test.each(correctedIn)('words corrected in %s come back between the formats of the others', async (name) => {
   const letter = `<p>Dear Anna,</p><p>I have <strong>recieved</strong> all the the files. We meats at the
     <a href="https://example.com/plan">new plan</a> on tomorow.</p><p>Bob</p>`;
-  await using site = await startTestSite({
-    '/letter': await editorPage(name, [], letter.replace(/\n\s+/, ' ')),
-  });
+  const page = await editorPage(name, [], letter.replace(/\n\s+/, ' '));
+  await using site = await startTestSite({ '/letter': `${page}<input id="search">` });
   await using stage = await openTestTabs();
   const { url, tab, view, markup } = await openLetter(stage, site.origin);
   await expect.poll(markup).toContain('tomorow');
@@ -87,5 +88,10 @@ test.each(correctedIn)('words corrected in %s come back between the formats of t
   await stage.tabs.reloadBrowserPage(tab);
   await stage.loaded(url);
   await expect.poll(markup).toContain('tomorow');
+  await view.evaluate('search.focus()');
+  await expect.poll(markup).toMatch(/So.*long/);
+  // Whoever writes beside it meanwhile keeps the keyboard.
+  await view.press({ key: 'x' });
   await expect.poll(markup).toBe(written);
+  expect(await view.evaluate('search.value')).toBe('x');
 });

@@ -97,8 +97,14 @@ export function tellWhatIsLeft(
     'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
   /** Many editors take one line break of a plain text for a line in the same paragraph. */
   const FORMATTED = `${FORMATS}, span[style], p + p`;
-  /** Editors that take in several changes in one go. Some hear of the next selection only when they have drawn. */
-  const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable';
+  /** Editors that take in several changes in one go. Others hear of the next selection only when they have drawn. */
+  const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable, .jodit-wysiwyg';
+  /** Editors that would put a pasted word beside the formats around it. */
+  const TYPED_INTO = '.codex-editor *';
+  const LOOKS_AFTER_MS = 60;
+  const MOST_LOOKS = 20;
+  /** Whoever presses something has the keyboard for that long at least. */
+  const KEYBOARD_MS = 1_000;
   const COPIED = `${FORMATS}, br, div, li, p, span`;
   interface Editor extends HTMLElement {
     readonly type?: never;
@@ -147,10 +153,13 @@ export function tellWhatIsLeft(
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
   /** They have pressed something there. */
-  let isPressed = false;
+  let pressedAt = 0;
   let putBackNow = () => {};
   /** The page is not told that a field is being left. */
   let staysEntered = false;
+  /** The editor that is getting its text back word by word. */
+  let writing: { readonly editor: Editor; readonly left: LeftField } | undefined;
+  let returnKeyboard = () => {};
 
   const isChoice = (field: Field) =>
     field instanceof HTMLSelectElement || /^(?:checkbox|radio)$/.test(field.type ?? '');
@@ -243,7 +252,7 @@ export function tellWhatIsLeft(
     let letters = 0;
     for (const [kind, alike] of wanted.size > 0 ? places.byKind() : []) {
       for (const [place, field] of alike.entries()) {
-        if (!wanted.has(field)) continue;
+        if (!wanted.has(field) || field === writing?.editor) continue;
         const before = changedFields.get(field);
         if (isEditor(field) && before && before.length > LONGEST_BEFORE) continue;
         const state = stateOf(field);
@@ -277,8 +286,9 @@ export function tellWhatIsLeft(
           });
       }
     }
+    const awaited = writing ? [writing.left, ...missing] : missing;
     return {
-      fields: [...fields, ...missing.map((field) => ({ ...field, awaited: true }))],
+      fields: [...fields, ...awaited.map((field) => ({ ...field, awaited: true }))],
       scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
       parts: describeParts(),
     };
@@ -503,7 +513,7 @@ export function tellWhatIsLeft(
     const now = stateOf(field);
     if (!changes && now === value) return;
     if (isEditor(field)) {
-      writeInto(field, left);
+      void writeInto(field, left).then(putBackNow);
       return;
     }
     // As a hand does it: frameworks hear of a tick by the click.
@@ -565,8 +575,9 @@ export function tellWhatIsLeft(
     // Most often they lead to another tab.
     const isModifier = event instanceof KeyboardEvent && /^(?:Alt|Control|Meta|Shift)/.test(event.key);
     if (!event.isTrusted || isModifier) return;
-    const isFirst = !isPressed;
-    isPressed = true;
+    const isFirst = pressedAt === 0;
+    pressedAt = Date.now();
+    returnKeyboard();
     if (isFirst) putBackNow();
     chosenAgain.clear();
     const [target] = event.composedPath();
@@ -585,28 +596,70 @@ export function tellWhatIsLeft(
       field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  function writeInto(editor: Editor, left: LeftField): void {
+  async function writeInto(editor: Editor, left: LeftField): Promise<void> {
     const { value, markup, before = '', words } = left;
-    const changes = (editor.matches(TAKES_WORDS) && words) || left.changes;
-    const focused = document.activeElement;
-    let isTaken = false;
+    const isQuick = editor.matches(TAKES_WORDS);
+    let [focused, isTaken, wanted] = [document.activeElement, false, before];
+    writing = { editor, left };
+    returnKeyboard = leave;
     editor.focus({ preventScroll: true });
-    if (!changes) {
+    if (!words) {
       getSelection()?.selectAllChildren(editor);
       isTaken = paste(editor, value, markup);
     }
     // From the end, so that the letters before are still the same.
-    for (const { start, end, text } of changes?.toReversed() ?? []) {
+    for (const { start, end, text } of words?.toReversed() ?? []) {
+      if (!isQuick && !(await isReady())) break;
       select(editor, before.slice(0, start), before.slice(0, end));
       isTaken = paste(editor, text) || isTaken;
+      wanted = `${wanted.slice(0, start)}${text}${wanted.slice(end)}`;
     }
-    if (focused === editor) return;
-    // An editor that keeps a text of its own has to know where the keyboard is.
-    staysEntered = !isTaken;
-    if (staysEntered) entered.set(editor, { left, former: '', takenBack: 0 });
-    editor.blur();
-    staysEntered = false;
-    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+    if (words && !isQuick) await comesToShow(editor, wanted);
+    leave();
+    returnKeyboard = () => {};
+    writing = undefined;
+
+    async function isReady(): Promise<boolean> {
+      for (;;) {
+        const since = pressedAt;
+        if (!hasKeyboard(editor)) {
+          focused = document.activeElement;
+          editor.focus({ preventScroll: true });
+        }
+        if (!(await comesToShow(editor, wanted))) return false;
+        // Some put their own selection back when the keyboard comes to them.
+        if (since === pressedAt) return true;
+      }
+    }
+
+    function leave(): void {
+      if (focused === editor || !hasKeyboard(editor)) return;
+      // An editor that keeps a text of its own has to know where the keyboard is.
+      staysEntered = !isTaken;
+      if (staysEntered) entered.set(editor, { left, former: '', takenBack: 0 });
+      editor.blur();
+      staysEntered = false;
+      if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+    }
+  }
+
+  const hasKeyboard = (editor: Editor) =>
+    (editor.getRootNode() as Document | ShadowRoot).activeElement === editor;
+
+  /** For good, as an editor that has just drawn may still put its own selection back. */
+  async function comesToShow(editor: Editor, text: string): Promise<boolean> {
+    const signsIn = (some: string) => some.replace(/\s/g, '');
+    let isShown = false;
+    for (let look = 0; look < MOST_LOOKS; ) {
+      await new Promise((resolve) => setTimeout(resolve, LOOKS_AFTER_MS));
+      const wasShown = isShown;
+      isShown = signsIn(linesIn(editor)) === signsIn(text);
+      const isWrittenIn = hasKeyboard(editor) && !isShown;
+      if (!isWrittenIn && Date.now() < pressedAt + KEYBOARD_MS) continue;
+      if (wasShown && isShown) return true;
+      look += 1;
+    }
+    return false;
   }
 
   /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
@@ -622,8 +675,9 @@ export function tellWhatIsLeft(
     const offer = new ClipboardEvent('paste', { ...event, clipboardData });
     // Some leave a text with formats to this one.
     const input = { ...event, inputType: 'insertFromPaste', dataTransfer: clipboardData };
+    const isTyped = editor.matches(TYPED_INTO) && !/\n/.test(text) && !markup;
     if (!text) document.execCommand('delete');
-    else if (!editor.dispatchEvent(offer)) return true;
+    else if (!(isTyped || editor.dispatchEvent(offer))) return true;
     else if (markup && !editor.dispatchEvent(new InputEvent('beforeinput', input))) return true;
     else if (!(markup && insertMarkup(markup))) document.execCommand('insertText', false, text);
     return false;
@@ -691,13 +745,13 @@ export function tellWhatIsLeft(
       const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
         const field = find(left);
-        if (!field || (isEditor(field) && Date.now() < began + SITE_FIRST_MS)) return true;
+        if (!field || (isEditor(field) && (writing || Date.now() < began + SITE_FIRST_MS))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
         const start = [left, { ...left, ...left.later }].find((one) => isAsBefore(field, one));
         if (!start)
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && Date.now() < until;
-        const isKnown = isPressed || isEditor(field) || !left.quiet;
+        const isKnown = pressedAt > 0 || isEditor(field) || !left.quiet;
         if (!isKnown && show(field, left.value)) return true;
         const former = stateOf(field);
         fill(field, start);

@@ -581,10 +581,6 @@ function byWords(left: LeftDocument): LeftDocument {
     const old = before.slice(change.start, change.end);
     if (!old.trim() || !change.text.trim()) return [change];
     const differing = differences(old, change.text);
-    const movesLines = differing.some(({ start, end, newStart, newEnd }) =>
-      `${old.slice(start, end)}${change.text.slice(newStart, newEnd)}`.includes('\n'),
-    );
-    if (movesLines) return [change];
     return differing.map((words) => {
       const found = differingLetters(words, old, change.text);
       const [start, end] = [change.start + found.start, change.start + found.end];
