@@ -268,6 +268,21 @@ test('a plan prepares its page, and submits it after approval unless it has chan
   expect(sent).toEqual(['q=hello']);
 });
 
+test('an approved step is not done on the page to which its tab goes just then', async () => {
+  const { provide, approve } = await openSteps();
+  const [{ plan, sent }, other] = [serveForm(), serveForm()];
+  await provide(plan);
+  const page = tabs.runtime.context.pages()[0]!;
+  const read = page.ariaSnapshot.bind(page);
+  vi.spyOn(page, 'ariaSnapshot').mockImplementationOnce(async () => {
+    const seen = await read();
+    await page.goto(other.plan.page_url);
+    return seen;
+  });
+  expect(await approve(plan)).toMatchObject({ reason: 'browser_approval_stale', outcomeUnknown: false });
+  expect([sent, other.sent]).toEqual([[], []]);
+});
+
 test.each<[Partial<SandboxBrowserPlan>, BrowserPlanStep, object]>([
   [
     { final_submit_blocked: true },

@@ -56,6 +56,8 @@ interface PlanRun {
   readonly operations: ReadonlyMap<string, RunPlanStep>;
   /** What a step has done and checked itself. */
   confirmed?: string;
+  /** Where the first of the approved steps is done: by Back or a link the page may go elsewhere at any moment. */
+  reviewedAt?: string;
 }
 
 /** Where the steps before a plan's first submission have left its page. */
@@ -172,7 +174,10 @@ export async function runApprovedPlan(
   return withBrowserPageLock(page, () =>
     onPlanPage(run, async () => {
       if (!preparation) await openStart(run);
-      else if (preparation.stateHash !== (await stateHashOf(page))) return stale;
+      else {
+        run.reviewedAt = page.url();
+        if (preparation.stateHash !== (await stateHashOf(page))) return stale;
+      }
       return finished(run, await runSteps(run, plan.steps.slice(run.trace.length)));
     }),
   );
@@ -226,6 +231,10 @@ async function runStep(run: PlanRun, step: BrowserPlanStep): Promise<unknown> {
     await raceRequestCancellation(signal, () => waitForBrowserStepReady(page, step));
     await assertBrowserPageUnprotected(page, signal, { timeoutMs: BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS });
   }
+  if (run.reviewedAt && run.reviewedAt !== page.url()) {
+    throw new StepRefused(APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  }
+  delete run.reviewedAt;
   entry.attempted = true;
   const options = {
     effect: effect === 'submit' ? 'write' : 'read',
