@@ -8,7 +8,7 @@ import { serveWordpress, wordpress } from '../peers/wordpress.ts';
 
 const editorjs = await findOptionalPeer(npmPeer('@editorjs/editorjs', '2.31.7'));
 
-const LETTER = 'I have recieved <b>all</b>. We meet.';
+const LETTER = 'I have <b>recieved</b> it. We meet.';
 const PATIENT = { timeout: 90_000, interval: 200 };
 
 type World = Awaited<ReturnType<typeof openWritingPage>>;

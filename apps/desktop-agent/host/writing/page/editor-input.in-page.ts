@@ -190,7 +190,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     if (!replacement && (await isDeletedByKey(field))) return;
     const event = { bubbles: true, cancelable: true, composed: true };
     const items = way && replacement.includes('\n') ? lists.asItems(replacement, field.element) : undefined;
-    const isInBlock = text.isBlock(field) && replacement.includes('\n');
+    // What is pasted there may become a block, or lose its format.
+    const isInBlock = text.isBlock(field);
     if (field.kind === 'contenteditable' && !(items && way === 'typed') && !isInBlock) {
       const clipboardData = new DataTransfer();
       if (markup) releaseShift(field);
