@@ -68,7 +68,7 @@ const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 const TELLS_WITHIN_MS = 5_000;
 
 interface LeftByMove {
-  readonly scrolled?: ReturnType<typeof readScroll> | undefined;
+  readonly spot?: ReturnType<typeof readSpot> | undefined;
   readonly storage?: SessionStorage | undefined;
 }
 
@@ -182,9 +182,9 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     // The engine holds back every question until the next document is there, and its site may never answer.
     if (live.awaitsDocument) await view.stop().catch(ignoreGone);
     const reading = Promise.all([
-      live.frames.main.call(readScroll, []).catch(() => undefined),
+      live.frames.main.call(readSpot, []).catch(() => undefined),
       view.sessionStorage(Number.MAX_SAFE_INTEGER).catch(() => undefined),
-    ]).then(([scrolled, storage]) => ({ scrolled, storage }));
+    ]).then(([spot, storage]) => ({ spot, storage }));
     return Promise.race([reading, pause(TELLS_WITHIN_MS, {}, { ref: false })]);
   }
 
@@ -192,7 +192,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     const next = parts.ownWindow(window);
     if (next === own) return { reloaded: false };
     const history = await live.past.read();
-    const { scrolled, storage } = await readPage();
+    const { spot, storage } = await readPage();
     const left = { own, ...state.current };
     state.change({ visible: false, focused: false, loading: false, url: '' });
     live.frames.reset();
@@ -215,7 +215,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     await live.past.inherit(history);
     if (storage) await view.returnSessionStorage(storage);
     await view.load(left.url);
-    if (scrolled) await live.frames.main.call(restoreScroll, [scrolled]).catch(() => {});
+    if (spot) await live.frames.main.call(returnToSpot, [spot]).catch(() => {});
     return { reloaded: true };
   }
 
@@ -303,11 +303,17 @@ function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameVi
   return { partition, background, transparent: background === 'transparent' };
 }
 
-/** These run in the page. */
-function readScroll(): { x: number; y: number } {
-  return { x: scrollX, y: scrollY };
+/** These run in the page: how far it is scrolled, and in which of its fields the person was. */
+function readSpot(): { x: number; y: number; field: number; name: string | null | undefined } {
+  const { activeElement } = document;
+  const fields = [...document.querySelectorAll('input, textarea, [contenteditable]')];
+  const field = fields.indexOf(activeElement ?? document.body);
+  return { x: scrollX, y: scrollY, field, name: fields[field]?.getAttribute('name') };
 }
 
-function restoreScroll({ x, y }: { x: number; y: number }): void {
+function returnToSpot({ x, y, field, name }: ReturnType<typeof readSpot>): void {
   scrollTo({ left: x, top: y, behavior: 'instant' });
+  const same = document.querySelectorAll<HTMLElement>('input, textarea, [contenteditable]')[field];
+  const isFree = (document.activeElement ?? document.body) === document.body;
+  if (same && isFree && same.getAttribute('name') === name) same.focus({ preventScroll: true });
 }

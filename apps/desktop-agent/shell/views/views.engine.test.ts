@@ -372,6 +372,17 @@ test('a view goes to another window with its history', async () => {
   expect(page.view.state.closed).toBe(true);
 });
 
+test('whoever was in a field is there again when its page has come to another window', async () => {
+  await using page = await openView();
+  const { view } = page;
+  await view.load(`${site.origin}/written`);
+  await view.call(() => document.querySelector<HTMLElement>('[placeholder]')?.focus(), []);
+  const other = await started.shell.windows.open({ title: 'Other', page: { partition: 'ui' } });
+  await view.moveTo(other);
+  expect(await view.call(() => document.activeElement?.getAttribute('placeholder'), [])).toBe('Your name');
+  await other.close();
+});
+
 test('what a site keeps for the tab goes with it to another window, before its scripts run', async () => {
   await using page = await openView();
   const { view } = page;
