@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
-import { openAsk, visit } from '../ask/ask-fixture.ts';
+import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
+import { echoAnswers, openAsk, visit } from '../ask/ask-fixture.ts';
 import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
+import type { TestApplication } from '../fixture/application.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { openAddress } from '../skills/agents-page.ts';
@@ -296,12 +298,10 @@ test('an automation that was asked for by voice can be refused by the next words
   await expect.poll(runs).toEqual(['approval_refused']);
 });
 
-test('a "yes" that is written down after the press on "Approve" tells what comes of the step', async ({
-  application,
-  service,
-}) => {
+/** Whoever has asked Ask by voice to order something was asked for a yes. The order arrives when it is let. */
+async function orderByVoice(application: TestApplication, service: HostedService) {
   const arrived = Promise.withResolvers<void>();
-  await using shop = await startTestSite({
+  const shop = await startTestSite({
     '/': '<title>Shop</title><form method="post" action="/order"><button>Order</button></form>',
     '/order': async (_, response) => {
       await arrived.promise;
@@ -321,13 +321,46 @@ test('a "yes" that is written down after the press on "Approve" tells what comes
   const question = expect.stringContaining('I need your approval');
   await expect.poll(speaker.answers).toEqual([question]);
   await expect.poll(speaker.isHeard).toBe(true);
-  await speaker.utter();
-  await page.getByRole('button', { name: 'Approve' }).click();
-  await expect.poll(() => shop.requests.some(({ url }) => url === '/order')).toBe(true);
-  written.resolve({ result: 'Yes' });
-  await page.getByText('Working on it').first().waitFor();
-  arrived.resolve();
+  return {
+    ...{ page, speaker, question },
+    /** The step is approved before these words are written down, and ends after that. */
+    async approveWhileSaying(words: string, approve: () => Promise<unknown>) {
+      await speaker.utter();
+      await approve();
+      await expect.poll(() => shop.requests.some(({ url }) => url === '/order')).toBe(true);
+      written.resolve({ result: words });
+      await page.getByText('Working on it').first().waitFor();
+      arrived.resolve();
+    },
+    [Symbol.asyncDispose]: () => shop[Symbol.asyncDispose](),
+  };
+}
+
+test('a "yes" that is written down after the press on "Approve" tells what comes of the step', async ({
+  application,
+  service,
+}) => {
+  await using order = await orderByVoice(application, service);
+  const { page, speaker, question } = order;
+  await order.approveWhileSaying('Yes', () => page.getByRole('button', { name: 'Approve' }).click());
   await expect.poll(speaker.answers).toEqual([question, 'It is ordered.']);
+});
+
+test('what is said to Ask while its step is done for another window is asked after that', async ({
+  application,
+  service,
+}) => {
+  await using order = await orderByVoice(application, service);
+  const { page, speaker, question } = order;
+  echoAnswers(service);
+  await order.approveWhileSaying('Make it two', () =>
+    page.evaluate(async () => {
+      const { proposals } = await window.OrvanApi.json('/api/proposals?threadId=');
+      const body = { approvalToken: proposals[0]?.approvalToken ?? '', remember: false };
+      void window.OrvanApi.json('/api/permissions/grant', { method: 'POST', body });
+    }),
+  );
+  await expect.poll(speaker.answers).toEqual([question, 'Well, Make it two']);
 });
 
 test('Auto Browse opens pages, asks about them, and stops when told to', async ({ launch, service }) => {

@@ -1,4 +1,5 @@
 // Speaking with Ask about the page beside it. The conversation, its reviews and its history stay Ask's own.
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import type { AskTask } from '../../../contracts/ask/session.ts';
 import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
@@ -7,7 +8,13 @@ import { surfaceState } from '../../core/surface-state.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../../tasks/contract.ts';
 import type { createCaptureLayout } from './capture-layout.ts';
-import { requestVoiceApprovalDecision, voiceApprovalOutcome } from './spoken-approval.ts';
+import {
+  endOfStep,
+  isDecided,
+  isUnderWay,
+  requestVoiceApprovalDecision,
+  voiceApprovalOutcome,
+} from './spoken-approval.ts';
 import type { VoicePanel } from './voice-mode.ts';
 
 const COMPOSER = 'browser-assistant-form';
@@ -116,7 +123,13 @@ export function createAskConversation(
         if (result && isCurrent()) tell(result);
         return;
       }
-      if (reply !== 'other') {
+      const approvalToken = resultApprovalToken(task.result);
+      const isDecidedElsewhere = reply === 'expired' && isDecided(approvalToken);
+      if (isDecidedElsewhere) {
+        if (isUnderWay(approvalToken) && beginsWithNo(transcript)) page.turns.stopApprovedWork(task.id);
+        await endOfStep(approvalToken);
+        if (!isCurrent()) return;
+      } else if (reply !== 'other') {
         const owner: ApprovalEntry = { task, messages: [...messages], viewId, startedAt };
         const approvals = feature('pageChatApproval');
         const published =

@@ -1,5 +1,5 @@
 // A conversation of its own: each utterance is a turn of one task, and after the answer the microphone opens again.
-import { isOneOf, isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
@@ -18,7 +18,13 @@ import {
   resultApprovalToken,
   resultNeedsApproval,
 } from '../../tasks/contract.ts';
-import { approvalTurnResult, requestVoiceApprovalDecision } from './spoken-approval.ts';
+import {
+  approvalTurnResult,
+  endOfStep,
+  isDecided,
+  isUnderWay,
+  requestVoiceApprovalDecision,
+} from './spoken-approval.ts';
 import type { VoicePanel } from './voice-mode.ts';
 
 type TurnStatus = 'working' | 'completed' | 'needs_input' | 'approval_required' | 'blocked';
@@ -95,7 +101,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   ): Promise<TaskResult | undefined> {
     const userMessageId = userMessageIdFor({ hasMessage: true });
     const pending = pendingApproval;
-    if (pending && (decision || !isUnderWay())) {
+    if (pending && (decision || !isUnderWay(tokenOfStep()))) {
       const question = { result: pending, threadId, transcript: utterance, userMessageId, isCurrent };
       const reply = decision ?? (await requestVoiceApprovalDecision(question));
       if (reply === 'stale') return undefined;
@@ -103,34 +109,20 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
         const granted = await grantPendingApproval(window.OrvanApi.request, resultApprovalToken(pending));
         if (!isCurrent()) return undefined;
         if (!('proposal' in granted)) return approvalTurnResult(reply, pending, granted);
-      } else if (reply !== 'other' && !(reply === 'expired' && isDecided())) {
+      } else if (reply !== 'other' && !(reply === 'expired' && isDecided(tokenOfStep()))) {
         return approvalTurnResult(reply, pending);
       }
     }
-    if (isUnderWay()) {
+    if (isUnderWay(tokenOfStep())) {
       if (beginsWithNo(utterance)) page.turns.stopApprovedWork(threadId);
-      await endOfStep();
+      await endOfStep(tokenOfStep());
       if (!isCurrent()) return undefined;
     }
     pendingApproval = undefined;
     return ask(utterance, userMessageId);
   }
 
-  const standingOfStep = () => proposals.get(pendingApproval ? resultApprovalToken(pendingApproval) : '');
-
-  /** Whether the step that waited for a word was decided by a press elsewhere. */
-  const isDecided = () => !isOneOf(standingOfStep()?.state ?? 'waits', ['waits', 'expired']);
-
-  /** Whether it was approved there, and is being carried out. */
-  const isUnderWay = () => standingOfStep()?.state === 'runs';
-
-  /** What is said beside the step is asked once it has ended: before, nobody could tell what has come of it. */
-  async function endOfStep(): Promise<void> {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const stop = proposals.subscribe(() => isUnderWay() || resolve());
-    if (isUnderWay()) await promise;
-    stop();
-  }
+  const tokenOfStep = () => (pendingApproval ? resultApprovalToken(pendingApproval) : '');
 
   async function ask(message: string, userMessageId: string | null): Promise<TaskResult> {
     const response = await window.OrvanApi.request('/api/agent-turn', {
@@ -237,7 +229,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
 
   /** A step that was discarded on its card, or decided elsewhere, waits for no word any more. */
   function followProposal(): void {
-    const standing = standingOfStep();
+    const standing = proposals.get(tokenOfStep());
     if (!standing || standing.state === 'waits' || task?.status === 'working') return;
     const isAsking = panel.state() === 'approval_required';
     if (standing.state === 'runs') {
@@ -257,7 +249,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     run: (transcript: string) => run(transcript),
     approve,
     /** The result whose step waits for a word or a press. */
-    proposal: () => (task?.status === 'working' || isUnderWay() ? undefined : pendingApproval),
+    proposal: () => (task?.status === 'working' || isUnderWay(tokenOfStep()) ? undefined : pendingApproval),
     cancelContinuation,
     hasBegun: () => messages.length > 0,
     task: () => task,

@@ -4,7 +4,7 @@ import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
-import { type ApprovalOutcome, resultApprovalToken } from '../../tasks/contract.ts';
+import { type ApprovalOutcome, proposals, resultApprovalToken } from '../../tasks/contract.ts';
 
 const DECISIONS = ['approve', 'reject', 'other'] as const;
 
@@ -44,6 +44,21 @@ export async function requestVoiceApprovalDecision(question: SpokenReplyQuestion
   } catch {
     return isCurrent() ? 'unclear' : 'stale';
   }
+}
+
+/** Whether the step that waited for a word was decided by a press elsewhere. */
+export const isDecided = (approvalToken: string) =>
+  !isOneOf(proposals.get(approvalToken)?.state ?? 'waits', ['waits', 'expired']);
+
+/** Whether it was approved there, and is being carried out. */
+export const isUnderWay = (approvalToken: string) => proposals.get(approvalToken)?.state === 'runs';
+
+/** What is said beside the step is asked once it has ended: before, nobody could tell what has come of it. */
+export async function endOfStep(approvalToken: string): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const stop = proposals.subscribe(() => isUnderWay(approvalToken) || resolve());
+  if (isUnderWay(approvalToken)) await promise;
+  stop();
 }
 
 /** What a reply has come to, as the execution that is shown and spoken. */
