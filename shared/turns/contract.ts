@@ -69,6 +69,11 @@ export interface TurnsContract extends AreaContract {
       body: { threadId: string; windowId: string; count: number };
       result: { ok: true };
     };
+    /** Answers once it is understood what was said in the task, and whether an approval given before that still counts. */
+    'POST /api/permissions/hear-words': {
+      body: { threadId: string; windowId: string };
+      result: Ok<{ isHeard: boolean }>;
+    };
     /** Keeps what is being changed in a proposal, for the next message, other windows and the next start. */
     'POST /api/permissions/draft': {
       body: { approvalToken: string; draft: ProposalDraft };

@@ -53,6 +53,14 @@ export const createPermissionGrantRoutes: RouteFactory = (services) => {
       );
       sendJson(reply, 200, { ok: true });
     },
+    async 'POST /api/permissions/hear-words'(request, reply) {
+      const { threadId, windowId } = readJsonRequest(request);
+      const isHeard = await services.proposals.isAllHeard(
+        validateThreadId(threadId),
+        validateThreadId(windowId),
+      );
+      sendJson(reply, 200, { ok: true, isHeard });
+    },
     async 'POST /api/permissions/draft'(request, reply) {
       const { approvalToken, draft } = readJsonRequest(request);
       await services.proposals.keepDraft(textOf(approvalToken), readDraft(draft));

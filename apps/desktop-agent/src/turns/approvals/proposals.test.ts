@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
@@ -165,6 +166,34 @@ test('nothing is approved that a message may change which a window still keeps b
   // A window that is gone no longer says so.
   now += 10_001;
   expect(await proposals.take(approvalToken)).not.toBeNull();
+});
+
+test('what waits beside the proposals is approved once it is understood what was said before, in any window', async () => {
+  const proposals = start();
+  let heard: boolean | undefined;
+  const press = () => {
+    heard = undefined;
+    return proposals.isAllHeard('thread-1', 'window-2').then((isHeard) => (heard = isHeard));
+  };
+  // What the window itself keeps back waits for this decision.
+  proposals.expectWords('thread-1', 'window-2', 1);
+  expect(await press()).toBe(true);
+
+  proposals.expectWords('thread-1', 'window-1', 1);
+  const pressed = press();
+  await setTimeout(150);
+  proposals.expectWords('thread-1', 'window-2', 0);
+  const words = proposals.hear('thread-1', 'Leave out the paper');
+  await setTimeout(150);
+  expect(heard).toBeUndefined();
+  words.isAbout([]);
+  expect(await pressed).toBe(true);
+  words.end(true);
+
+  const failed = proposals.hear('thread-1', 'And the plants');
+  const again = press();
+  failed.end(false);
+  expect(await again).toBe(false);
 });
 
 test('a page that the next message works on ends what was approved there, and does not have it planned anew', async () => {

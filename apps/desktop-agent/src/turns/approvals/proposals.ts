@@ -46,6 +46,11 @@ export interface Proposals {
    * may change.
    */
   expectWords(threadId: string, windowId: string, count: number): void;
+  /**
+   * Resolves once it is understood what the person has said in the thread, for what waits there and is no proposal. False
+   * when nobody knows whether they still want it. What that window itself keeps back waits for the very decision.
+   */
+  isAllHeard(threadId: string, windowId: string): Promise<boolean>;
   /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
   hear(threadId: string, message: string): Reply;
   /**
@@ -421,6 +426,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
       replies.expect(threadId, windowId, count);
       forgetNotHeard(threadId);
     },
+
+    isAllHeard: replies.leaveAll,
 
     hear(threadId, message) {
       const { isAbout, end: endReply } = replies.begin(threadId);

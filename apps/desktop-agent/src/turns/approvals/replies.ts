@@ -1,3 +1,5 @@
+import { setTimeout } from 'node:timers/promises';
+
 import type { PendingTask } from '#shared/turns/execution.ts';
 
 /** A message that the person has sent and that is not understood yet. It may change what waits for their approval. */
@@ -29,6 +31,8 @@ export interface Replies {
   isAnyAbout(threadId: string, isOfTask: (task: PendingTask) => boolean): boolean;
   /** Waits until every message of the thread is understood, and tells whether something may still be done as it was shown. */
   leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
+  /** The same for all tasks at once, with what other windows than this one keep back. False when they go on keeping it. */
+  leaveAll(threadId: string, windowId: string): Promise<boolean>;
 }
 
 interface Expected {
@@ -38,6 +42,9 @@ interface Expected {
 
 /** The window may be gone by then, and what it kept is no message any more. */
 const LONGEST_WAY_MS = 10_000;
+/** What is kept for longer waits for the person themselves. */
+const LONGEST_KEPT_MS = 30_000;
+const LOOK_AGAIN_MS = 100;
 
 export function createReplies(now: () => number): Replies {
   const threads = new Map<string, Set<OpenReply>>();
@@ -54,8 +61,17 @@ export function createReplies(now: () => number): Replies {
     return [...(expected.get(threadId) ?? [])].filter(([, { until }]) => until > now());
   }
 
+  async function leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean> {
+    const left = openIn(threadId).map(async ({ about, isDone }) => {
+      const tasks = await about;
+      return tasks && !tasks.some(isOfTask) ? true : isDone;
+    });
+    return (await Promise.all(left)).every(Boolean);
+  }
+
   return Object.freeze({
     expect,
+    leave,
     isAnyExpected: (threadId) => expectedIn(threadId).length > 0,
 
     begin(threadId) {
@@ -84,12 +100,13 @@ export function createReplies(now: () => number): Replies {
     isAnyOpen: (threadId) => threads.has(threadId),
     isAnyAbout: (threadId, isOfTask) => openIn(threadId).some(({ tasks }) => tasks?.some(isOfTask)),
 
-    async leave(threadId, isOfTask) {
-      const left = openIn(threadId).map(async ({ about, isDone }) => {
-        const tasks = await about;
-        return tasks && !tasks.some(isOfTask) ? true : isDone;
-      });
-      return (await Promise.all(left)).every(Boolean);
+    async leaveAll(threadId, windowId) {
+      const until = now() + LONGEST_KEPT_MS;
+      while (expectedIn(threadId).some(([other]) => other !== windowId)) {
+        if (now() > until) return false;
+        await setTimeout(LOOK_AGAIN_MS);
+      }
+      return leave(threadId, () => true);
     },
   } satisfies Replies);
 }

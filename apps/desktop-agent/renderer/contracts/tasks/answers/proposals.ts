@@ -25,6 +25,11 @@ export interface ProposalsFeature {
    * one that is about to be sent: no window may approve what they may change.
    */
   expectWords(threadId: string, countWaiting: () => number, isOneSent?: boolean): void;
+  /**
+   * Waits until it is understood what was said in the task, here or elsewhere. False when nobody knows whether that changes
+   * what was approved meanwhile.
+   */
+  isAllHeard(threadId: string): Promise<boolean>;
   /** What stays of the question. Undefined as long as it waits. */
   decision(asked: Pick<MessageAction, 'permission' | 'approvalPreview'>): ProposalDecision | undefined;
   /** Says no for good. False when it is not known whether that has arrived. */

@@ -44,6 +44,7 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
     return replies.shift();
   };
   const onDecided = vi.fn();
+  const isAllHeard = vi.fn(async () => true);
   const sources = {
     api: {
       json,
@@ -68,8 +69,9 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
   };
   return {
     ...sources,
-    ...createRunConversation(sources, { owner: () => ({ taskId: 't', epoch: 0 }), onDecided }),
+    ...createRunConversation(sources, { owner: () => ({ taskId: 't', epoch: 0 }), onDecided, isAllHeard }),
     onDecided,
+    isAllHeard,
     posted,
     asked,
   };
@@ -257,6 +259,21 @@ test('a press counts once it is understood what was said before it', async () =>
   expect(await pressAfter(answer.changed)).toBe(0);
   expect(await pressAfter(answer.refused)).toBe(0);
   expect(await pressAfter(answer.agreed)).toBe(1);
+});
+
+test('a press counts as long as nothing said elsewhere before it is left open', async () => {
+  const { drive, posted, taskLifecycle, isAllHeard, onDecided } = converse([done]);
+  const { openInlineTaskApproval } = taskLifecycle;
+  isAllHeard.mockImplementationOnce(async () => {
+    expect(onDecided).not.toHaveBeenCalled();
+    return false;
+  });
+  await drive(invitation('t'));
+  expect(openInlineTaskApproval.mock.calls.map(([{ detail }]) => detail)).toEqual([
+    expect.not.stringContaining('Not approved yet'),
+    expect.stringContaining('Not approved yet'),
+  ]);
+  expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
 });
 
 test('Calendar is connected through its setbacks, and the run then goes on', async () => {

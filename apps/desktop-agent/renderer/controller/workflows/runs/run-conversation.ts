@@ -51,6 +51,8 @@ export interface RunTurn {
   readonly onGoingOn?: (stop: () => void) => () => void;
   /** The user has decided what a card asks, which goes with that. A no by the button is told by the run itself. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
+  /** Whether an approval still counts after what was said before it, perhaps in another window. */
+  readonly isAllHeard?: () => Promise<boolean>;
   /** The conversation has something newer to approve, too. */
   readonly isSecond?: boolean;
 }
@@ -187,7 +189,11 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     return (await connectGoogle({ ...sources, ask, isCurrent: isOpen }, options)) ? {} : null;
   }
 
-  async function approve(run: WorkflowRun, pending: PendingApproval): Promise<Resumption | NewerRun | null> {
+  async function approve(
+    run: WorkflowRun,
+    pending: PendingApproval,
+    isUnheard = false,
+  ): Promise<Resumption | NewerRun | null> {
     const approvalToken = pending.token;
     const chosen: {
       inputs?: JsonRecord;
@@ -230,6 +236,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     const card = approvalCard(run, pending, {
       isSecond: turn.isSecond === true,
+      isUnheard,
       onEdit: (inputs) => Object.assign(chosen, { inputs }),
       onAlternate: () => Object.assign(chosen, { changeAccount: true }),
       onRefuse: () => Object.assign(chosen, { refused: true }),
@@ -239,6 +246,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const isPressed = await taskLifecycle.openInlineTaskApproval(card);
     // What was said before the press may refuse or change it.
     const isApproved = isPressed && (await (lastReply ?? true));
+    const isStillMeant = !isApproved || (await (turn.isAllHeard?.() ?? true));
     isAsking = false;
     // The run tells how it went on.
     if (chosen.isDecided) return {};
@@ -261,6 +269,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       return chosen.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
     }
     if (chosen.refused) return { refused: true, approvalToken };
+    if (!isStillMeant) return isOnScreen() ? approve(run, pending, true) : null;
     if (!isApproved) return null;
     turn.onDecided?.(true, deeds, card);
     return { approved: true, approvalToken };

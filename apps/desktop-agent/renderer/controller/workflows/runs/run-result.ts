@@ -27,6 +27,7 @@ const STEP_STATUS = {
   failed: 'blocked',
 } as const;
 
+const UNHEARD = 'Not approved yet: a message of yours may change this, and has not been answered.';
 const SECOND =
   'This was asked before, and waits beside the newer one above. Approve both only if you want both; Cancel gives this one up.';
 
@@ -106,6 +107,8 @@ export function approvalCard(
   { confirmation, steps, review }: PendingApproval,
   ways: {
     readonly isSecond: boolean;
+    /** It was approved, but something else was said before that. */
+    readonly isUnheard: boolean;
     onEdit(inputs: JsonRecord): void;
     onAlternate(): void;
     onRefuse(): void;
@@ -124,7 +127,7 @@ export function approvalCard(
     `${names} will change external accounts. Approve these actions for this run only.`;
   return {
     title: confirmation?.title || deedsOf({ steps }) || `Approve ${run.workflowName}`,
-    detail: ways.isSecond ? `${SECOND} ${detail}` : detail,
+    detail: [ways.isUnheard && UNHEARD, ways.isSecond && SECOND, detail].filter(Boolean).join(' '),
     review: review ?? workflowApprovalReview(run),
     confirmLabel: confirmation?.confirmLabel || 'Approve',
     tone: confirmation?.tone,

@@ -30,6 +30,10 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
     {
       ...turn,
       onDecided: (...decided) => keepDecision(page, turn.owner().taskId, ...decided),
+      async isAllHeard() {
+        const { taskId } = turn.owner();
+        return !taskId || feature('proposals').isAllHeard(taskId);
+      },
       onGoingOn: (stop) => letRunGoOn(page, turn.owner().taskId, stop),
     },
   );

@@ -69,6 +69,10 @@ function createProposals(): ProposalsFeature {
     isRunning: (threadId) => hasOne(threadId, 'runs'),
     runningTurns: (threadId) => inState(threadId, 'runs').map(({ turnId }) => turnId),
     expectWords,
+    async isAllHeard(threadId) {
+      const body = { threadId, windowId };
+      return (await window.OrvanApi.json('/api/permissions/hear-words', { method: 'POST', body })).isHeard;
+    },
     decision: ({ permission, approvalPreview }) =>
       decisionOn(known.get(textOf(permission?.approvalToken)), subjectOf(permission), approvalPreview),
     isRefusedHere: (approvalToken) => refusedHere.has(approvalToken),
