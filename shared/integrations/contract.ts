@@ -25,6 +25,24 @@ export interface JiraCredentialInput {
 
 type CodexAnswer = Ok<CodexStatus> | { readonly ok: false; readonly message: string };
 
+/** An invitation that waits for its approval, as it was stored. Whoever sends it checks what each member holds. */
+export type InvitationPlan = {
+  readonly [Name in
+    | 'accountEmail'
+    | 'action'
+    | 'conflictPolicy'
+    | 'draft'
+    | 'eventId'
+    | 'preparedAt'
+    | 'reviewedConflicts'
+    | 'version']?: unknown;
+};
+
+/** The same for mails. */
+export type MailPlan = {
+  readonly [Name in 'accountEmail' | 'action' | 'fingerprint' | 'messages' | 'version']?: unknown;
+};
+
 export interface IntegrationsContract extends AreaContract {
   methods: {
     getMediaPlayback(): readonly MediaPlaybackEntry[];
@@ -90,8 +108,8 @@ export interface IntegrationsContract extends AreaContract {
     'POST /api/play-music': { body: { query?: string; service?: MediaProvider }; result: TaskExecution };
   };
   execution: {
-    calendarApiPlan?: JsonRecord | null;
-    gmailApiPlan?: JsonRecord | null;
+    calendarApiPlan?: InvitationPlan | null;
+    gmailApiPlan?: MailPlan | null;
     requiredPermissions?: string[];
     /** What the service answered for a write, by which it can be found there. */
     evidence?: JsonRecord;

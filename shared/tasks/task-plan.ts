@@ -1,5 +1,6 @@
 import { isFilledText, isOneOf, isRecord, type JsonRecord, matches } from '../checks.ts';
 import { type ActionName, actionFrom } from '../turns/action-names.ts';
+import type { TaskInputs } from '../turns/plan.ts';
 import { taskPlanReferenceError } from './task-plan-references.ts';
 
 export const TASK_PLAN_SCHEMA_VERSION = 1;
@@ -27,7 +28,7 @@ export interface TaskPlanStep {
   /** Steps whose outputs it needs. */
   dependsOn: string[];
   /** May refer to the outputs of those steps. */
-  input: JsonRecord;
+  input: TaskInputs;
 }
 
 export interface TaskPlanOptions {

@@ -3,7 +3,7 @@ import type { Declared } from '../contracts/contracts.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { ActionId, ApprovableId } from './action-definitions.ts';
 import type { ActionName } from './action-names.ts';
-import type { PlannedTask } from './plan.ts';
+import type { PlannedTask, TaskInputs } from './plan.ts';
 import type { PreviewKind, ProposalSubject } from './proposal.ts';
 import type { Reason } from './reasons.ts';
 
@@ -70,12 +70,12 @@ export interface TaskExecution extends Declared<'execution'> {
   hasEarlierSteps?: boolean;
   approvalPreview?: { kind?: PreviewKind; [extra: string]: unknown };
   /** What runs after the approval, where no plan does: the action that asked, with the inputs that were shown. */
-  approvedStep?: { readonly action: ActionId; readonly parameters: JsonRecord };
+  approvedStep?: { readonly action: ActionId; readonly parameters: TaskInputs };
 
   /** Of a task of several steps: its plan, what the steps gave, and how to go on after an approval. */
   taskPlan?: TaskPlan;
   outputs?: JsonRecord;
-  taskPlanContinuation?: JsonRecord | null;
+  taskPlanContinuation?: TaskInputs | null;
 }
 
 /** The task and turn that a set-up or hand-off belongs to. */

@@ -66,6 +66,8 @@ type ActionInput =
   | 'range'
   | 'reportInstructions'
   | 'request'
+  | 'requires_current_data'
+  | 'requiresEmailColumn'
   | 'reviewGoal'
   | 'revision'
   | 'scope'
@@ -77,14 +79,17 @@ type ActionInput =
   | 'sourcePath'
   | 'sourceText'
   | 'sourceUrl'
+  | 'sourceWebsiteUrl'
   | 'targetAudience'
+  | 'text'
   | 'timeZone'
+  | 'timezone'
   | 'url'
   | 'visual'
   | 'workspaceRun';
 
 /** Whatever an action may be told. */
-export type TaskInputs = { readonly [Name in keyof PlannedTask | ActionInput]?: unknown };
+export type TaskInputs = { [Name in keyof PlannedTask | ActionInput]?: unknown };
 
 /** What was decided on this device about the way to run a plan. The planner may only recommend. */
 export interface AppliedExecutionPolicy {

@@ -1,5 +1,7 @@
 // The durable record of one execution of a composed workflow. Only the runtime's run engine changes it.
+
 import { type JsonRecord, membersOf, textOf } from '../checks.ts';
+import type { InvitationPlan } from '../integrations/contract.ts';
 import type { RiskLevel } from '../risk-levels.ts';
 import type { Reason } from '../turns/reasons.ts';
 import type { InputSchema, WorkflowAuthoring, WorkflowConfirmation, WorkflowStep } from './definition.ts';
@@ -172,7 +174,7 @@ export function runToTryAgain(execution: unknown): string {
 export interface ApprovalPreparation {
   /** It holds only while the step's inputs have this digest. */
   readonly inputsHash: string;
-  readonly calendarApiPlan: JsonRecord;
+  readonly calendarApiPlan: InvitationPlan;
   readonly message: string;
   readonly review: readonly ReviewRow[];
 }

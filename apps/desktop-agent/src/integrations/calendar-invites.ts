@@ -1,4 +1,5 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import type { InvitationPlan } from '#shared/integrations/contract.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { ApiPreparationResult } from './google/oauth-config.ts';
 
@@ -6,17 +7,17 @@ import type { ApiPreparationResult } from './google/oauth-config.ts';
 export interface CalendarInvites {
   googleWorkspaceApisDisabled(): boolean | Promise<boolean>;
   /** Null unless the task has a title, a guest, a start and a duration. */
-  calendarInviteDraftFields(task: JsonRecord): object | null;
-  prepareGoogleCalendarInvite(invitation: JsonRecord): Promise<ApiPreparationResult>;
+  calendarInviteDraftFields(task: TaskInputs): object | null;
+  prepareGoogleCalendarInvite(invitation: TaskInputs): Promise<ApiPreparationResult>;
   checkGoogleCalendarInviteAvailability(
-    plan: JsonRecord,
+    plan: InvitationPlan,
     options: InviteOptions,
   ): Promise<InviteAvailability>;
   /** Null for a plan without valid fields. */
-  googleCalendarInvitationReview(plan: JsonRecord): InvitationReview | null;
+  googleCalendarInvitationReview(plan: InvitationPlan): InvitationReview | null;
   /** Makes the inputs of an invitation of a `request` in the user's own words; passes other inputs through. */
   extractCalendarInviteWorkflowInputs(
-    inputs: JsonRecord,
+    inputs: TaskInputs,
     options: {
       readonly context: {
         readonly originalRequest?: string;
@@ -58,7 +59,7 @@ export interface InvitationReview {
 }
 
 export type PreparedInputs =
-  | { readonly ok: true; readonly inputs: JsonRecord }
+  | { readonly ok: true; readonly inputs: TaskInputs }
   | {
       readonly ok: false;
       readonly message: string;

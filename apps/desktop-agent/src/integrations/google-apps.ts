@@ -1,6 +1,6 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import type { InvitationPlan, MailPlan } from '#shared/integrations/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { CapturePage, ReadBrowserPageSource, RunPlanStep } from '../browser/contract.ts';
 import type { PlannerPageEvidence } from '../planner/conversation/planner-page-source.ts';
@@ -14,7 +14,7 @@ export interface GoogleApps {
     run(
       runtime: BrowserRuntime | null,
       action: 'get_calendar_meetings',
-      parameters: JsonRecord,
+      parameters: TaskInputs,
       options: { readonly forceRefresh: boolean; readonly allowSemanticExtraction: boolean },
     ): Promise<TaskExecution>;
     markUsed(): void;
@@ -28,10 +28,10 @@ export interface GoogleApps {
   readonly planSteps: Readonly<Record<string, RunPlanStep>>;
   /** Completes a freshly planned invitation. Any other plan is given back as it came. */
   prepareCalendarInviteSourcePlan(planned: PlannedTurn, turn: InviteSourceTurn): Promise<SourcedPlan>;
-  runGoogleCalendarInvitePlan(plan: JsonRecord, options?: InviteOptions): Promise<TaskExecution>;
+  runGoogleCalendarInvitePlan(plan: InvitationPlan, options?: InviteOptions): Promise<TaskExecution>;
   /** The same for a conversation, where the invitation is reviewed anew when its time has been taken since. */
-  sendReviewedInvitation(plan: JsonRecord): Promise<TaskExecution>;
-  sendReviewedMail(plan: JsonRecord): Promise<TaskExecution>;
+  sendReviewedInvitation(plan: InvitationPlan): Promise<TaskExecution>;
+  sendReviewedMail(plan: MailPlan): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
   reviseCalendarApproval(revision: {
     readonly approvalToken: string;

@@ -1,7 +1,7 @@
-import { type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import type { EmailBatchField } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
-import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { actionDefinition } from './action-catalog.ts';
 
 /** What a task must still say before its action can run. */
@@ -18,12 +18,12 @@ export function missingRequiredActionFields(task: unknown): string[] {
 }
 
 /** Music may be asked for in the words of a search. */
-function fallback({ action, query }: JsonRecord, field: string): unknown {
+function fallback({ action, query }: TaskInputs, field: string): unknown {
   return actionFrom(action) === 'play_music' && field === 'music_query' ? query : undefined;
 }
 
 /** Either the messages themselves, or what they are made from. */
-function missingBatchFields(task: JsonRecord): EmailBatchField[] {
+function missingBatchFields(task: TaskInputs): EmailBatchField[] {
   if (Array.isArray(task.messages)) return task.messages.length ? [] : ['messages'];
   const required: EmailBatchField[] = ['subject', 'body', 'url_or_query'];
   if (task.requiresEmailColumn) required.push('emailColumn');

@@ -1,4 +1,4 @@
-import type { JsonRecord, UnreadMembers } from '#shared/checks.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
@@ -20,8 +20,7 @@ export function browserRecoveryTask(pending: PendingTask | null): PlannedTask | 
   const task = retainedTask(pending);
   if (task?.action !== 'sandboxed_browser_steps' || task.providerRouteChoice !== 'browser') return null;
   if (pending?.action !== 'task_plan') return task;
-  const input: UnreadMembers<PlannedTask> = waitingStep(pending)?.input ?? {};
-  return input.providerRouteChoice === 'browser' ? task : null;
+  return waitingStep(pending)?.input?.providerRouteChoice === 'browser' ? task : null;
 }
 
 /** What waits: of a task of several steps the step that it stopped at. */

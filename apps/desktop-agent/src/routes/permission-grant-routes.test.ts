@@ -83,7 +83,12 @@ test('leave for a step without a plan is kept for its next try, or for longer wh
 });
 
 test('what follows an approved step may need leave again', async () => {
-  const next = { ok: false, reason: 'permission_required', permission, gmailApiPlan: { to: 'ada' } } as const;
+  const next = {
+    ok: false,
+    reason: 'permission_required',
+    permission,
+    gmailApiPlan: { messages: [] },
+  } as const;
   const { ask, grant } = await openTurnThatAsks({ taskPlanContinuation: {} }, next);
   const { approvalToken } = await ask();
   const { execution } = (await grant(approvalToken)).body;
@@ -110,7 +115,12 @@ test('a plan that a new message goes on with knows what was approved before', as
 test("the user's own agent stays with a task through its approvals", async () => {
   const profile = { name: 'Dinner Pal', description: 'Cooks', instructions: 'No nuts.', boundaries: 'None' };
   const agent = { id: 'agent-1', source: 'personal', revision: 2, profile };
-  const next = { ok: false, reason: 'permission_required', permission, gmailApiPlan: { to: 'ada' } } as const;
+  const next = {
+    ok: false,
+    reason: 'permission_required',
+    permission,
+    gmailApiPlan: { messages: [] },
+  } as const;
   const turn = await openTurnThatAsks({ taskPlanContinuation: {} }, undefined, () => ({
     agentsAndSkills: {
       ...noAgentsAndSkills,

@@ -1,6 +1,6 @@
 // Prepares an invitation, checks its time, and creates it once. A lost reply is settled by reading, never by sending.
-import { join } from 'node:path';
 
+import { join } from 'node:path';
 import {
   readVersionedStore,
   updateVersionedStore,
@@ -8,6 +8,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { InvitationPlan } from '#shared/integrations/contract.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -146,7 +147,7 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
     }
   }
 
-  async function checkGoogleCalendarInviteAvailability(plan: JsonRecord, options: InviteOptions = {}) {
+  async function checkGoogleCalendarInviteAvailability(plan: InvitationPlan, options: InviteOptions = {}) {
     const invitation = readInvitation(plan);
     if (!invitation) return AVAILABILITY_UNAVAILABLE;
     const { availability } = await lookAtTime(invitation, options);
@@ -155,7 +156,7 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
   }
 
   async function runGoogleCalendarInvitePlan(
-    plan: JsonRecord,
+    plan: InvitationPlan,
     options: InviteOptions = {},
   ): Promise<TaskExecution> {
     if (plan.version !== 1 || plan.action !== SEND_INVITE) {

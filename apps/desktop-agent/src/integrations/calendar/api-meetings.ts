@@ -1,7 +1,9 @@
 // The meetings of a day, read with the Google grant.
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+
+import { textOf } from '#shared/checks.ts';
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { meetingJoinUrlFromText } from '#shared/web/meeting-links.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
@@ -34,7 +36,7 @@ import {
 export interface CalendarApi {
   /** Inputs: `dayOffset`, `scope`, `timeZone`. Without a grant it begins a sign-in. */
   getGoogleCalendarMeetingsWithApi(
-    inputs: JsonRecord,
+    inputs: TaskInputs,
     options?: { readonly preferMcp?: boolean; readonly now?: number },
   ): Promise<CalendarMeetingsResult>;
   /** A whole local day from the grant that there is. It never begins a sign-in. */
@@ -67,7 +69,7 @@ export function createCalendarApi(
   }
 
   async function readMeetings(
-    inputs: JsonRecord,
+    inputs: TaskInputs,
     preferMcp: boolean,
     now: number,
   ): Promise<CalendarMeetingsResult> {

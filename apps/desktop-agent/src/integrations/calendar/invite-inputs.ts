@@ -13,7 +13,7 @@ import {
   withoutAbsent,
 } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
-import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTask, PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { InviteContext } from '../../hosted/ai/operations/calendar.ts';
 import type { CapturedPlan } from '../../planner/connections/cross-app-source.ts';
@@ -31,7 +31,14 @@ type Said = Partial<Pick<InviteSourceTurn, 'message' | 'conversationMessages'>>;
 
 type Invite = Extract<AIReply<'extractCalendarInviteInputs'>, { readonly status: 'ready' }>;
 
-const OPEN_FIELDS = ['title', 'attendees', 'startsAt', 'durationMinutes', 'timeZone', 'addGoogleMeet'];
+const OPEN_FIELDS: readonly (keyof TaskInputs)[] = [
+  'title',
+  'attendees',
+  'startsAt',
+  'durationMinutes',
+  'timeZone',
+  'addGoogleMeet',
+];
 
 export function createInviteInputs(
   ai: Pick<HostedAI, 'prepareCalendarInviteInputsWithBackend'>,
@@ -47,12 +54,12 @@ export function createInviteInputs(
       plannedAction(planned) === SEND_INVITE && isOneOf(planned.status, ['ready', 'needs_input']);
     if (!planned.task || !isOwnTask || !isInvitation) return { planned };
 
-    const given: JsonRecord = planned.task;
+    const given: TaskInputs = planned.task;
     const unresolved = OPEN_FIELDS.filter(
       (field) => planned.missing_fields?.includes(field) && given[field] == null,
     );
     const task = draftOf(planned, turn, unresolved);
-    const ready = (inputs: JsonRecord): SourcedPlan => ({
+    const ready = (inputs: TaskInputs): SourcedPlan => ({
       planned: {
         ...planned,
         status: 'ready',
@@ -84,12 +91,12 @@ export function createInviteInputs(
   }
 
   /** A draft that is whole stays as it is. */
-  async function prepareCalendarInviteTask(task: JsonRecord, said: Said = {}): Promise<PreparedInputs> {
+  async function prepareCalendarInviteTask(task: TaskInputs, said: Said = {}): Promise<PreparedInputs> {
     return calendarInviteDraftFields(task) ? { ok: true, inputs: task } : extractTask(task, said);
   }
 
   async function extractTask(
-    task: JsonRecord,
+    task: TaskInputs,
     { message, conversationMessages = [] }: Said,
   ): Promise<PreparedInputs> {
     const source = sourceToSend(task.source);
@@ -131,7 +138,7 @@ export function createInviteInputs(
   }
 
   async function extractCalendarInviteWorkflowInputs(
-    inputs: JsonRecord,
+    inputs: TaskInputs,
     { context }: { readonly context?: InviteContext } = {},
   ): Promise<PreparedInputs> {
     const request = textOf(inputs.request).trim();
@@ -163,14 +170,20 @@ export function createInviteInputs(
 }
 
 /** The earlier draft under what was planned now, without what the planner has called open again. */
-function draftOf(planned: PlannedTurn, turn: InviteSourceTurn, unresolved: readonly string[]): JsonRecord {
+function draftOf(
+  planned: PlannedTurn,
+  turn: InviteSourceTurn,
+  unresolved: readonly (keyof TaskInputs)[],
+): TaskInputs {
   const { pendingTask, planningSource, activeBrowserUrl, activeBrowserPage } = turn;
   const waiting = planned.relationship === 'continue_pending' ? retainedTask(pendingTask ?? null) : null;
-  const earlier: JsonRecord = waiting?.action === SEND_INVITE ? waiting : {};
+  const earlier: TaskInputs = waiting?.action === SEND_INVITE ? waiting : {};
   const given = Object.fromEntries(Object.entries(planned.task ?? {}).filter(([, value]) => value != null));
   const content = plannedTextForOthers(planned) || textOf(earlier.content);
-  const task: JsonRecord = { ...earlier, ...given, content, action: SEND_INVITE, approvedStateChange: false };
-  const withZone = unresolved.includes('timeZone') ? ['timezone', 'startsAt'] : [];
+  const task: TaskInputs = { ...earlier, ...given, content, action: SEND_INVITE, approvedStateChange: false };
+  const withZone: readonly (keyof TaskInputs)[] = unresolved.includes('timeZone')
+    ? ['timezone', 'startsAt']
+    : [];
   for (const field of [...unresolved, ...withZone]) delete task[field];
   const isStillOpen =
     planningSource?.sourceUrl === activeBrowserUrl && activeBrowserPage?.url() === activeBrowserUrl;

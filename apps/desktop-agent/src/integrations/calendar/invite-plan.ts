@@ -1,8 +1,9 @@
 // An invitation as it is reviewed, and whether its time is free.
-import { createHash, randomBytes } from 'node:crypto';
 
+import { createHash, randomBytes } from 'node:crypto';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
-import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { InvitationPlan } from '#shared/integrations/contract.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
@@ -59,7 +60,7 @@ export function questionAboutTime({ timeZone, startsAt }: CalendarInviteTiming) 
 }
 
 /** Each plan draws its own event id, so that a new request never meets the event of an earlier one. */
-export function googleCalendarInvitePlan(draft: InviteDraft, accountEmail: string | null): JsonRecord {
+export function googleCalendarInvitePlan(draft: InviteDraft, accountEmail: string | null): InvitationPlan {
   const trimmed = (value: unknown) => textOf(value).trim();
   return {
     version: 1,
@@ -80,7 +81,7 @@ export function googleCalendarInvitePlan(draft: InviteDraft, accountEmail: strin
   };
 }
 
-export function readInvitation(plan: JsonRecord): Invitation | null {
+export function readInvitation(plan: InvitationPlan): Invitation | null {
   const draft = membersOf(plan.draft as Unread<SettledInvite>);
   const fields = calendarInviteDraftFields(draft);
   const eventId = textOf(plan.eventId ?? deterministicEventId(draft));
@@ -112,7 +113,7 @@ function deterministicEventId({ title, attendees, startsAt, durationMinutes }: I
   return createHash('sha256').update(JSON.stringify(meeting)).digest('hex').slice(0, 40);
 }
 
-export function googleCalendarInvitationReview(plan: JsonRecord): InvitationReview | null {
+export function googleCalendarInvitationReview(plan: InvitationPlan): InvitationReview | null {
   const invitation = readInvitation(plan);
   if (!invitation) return null;
   const { title, attendees, durationMinutes, description, addGoogleMeet, timing, reviewedConflicts } =
@@ -145,7 +146,7 @@ export function invitationSubject(title: string, toWhom: readonly string[]): Pro
 }
 
 /** Shows a plan to the user and asks for leave to send it. */
-export function invitationApprovalRequest(plan: JsonRecord, event: InvitationReview, message: string) {
+export function invitationApprovalRequest(plan: InvitationPlan, event: InvitationReview, message: string) {
   const requests = [{ method: 'CREATE', path: 'Primary calendar event', body: plan.draft }];
   return {
     ok: false,

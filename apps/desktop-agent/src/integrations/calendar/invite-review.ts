@@ -1,7 +1,8 @@
 // Brings an invitation before the user: the first time, and again after they have edited it.
 
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { membersOf, pick, textOf } from '#shared/checks.ts';
+import type { InvitationPlan } from '#shared/integrations/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -35,7 +36,7 @@ const EXPIRED = refusal(
 /** Checks a prepared plan's time, and asks for leave with the overlaps that were found. */
 export async function reviewInvitation(
   invites: ApiInvites,
-  plan: JsonRecord,
+  plan: InvitationPlan,
   request: string,
 ): Promise<TaskExecution> {
   const availability = await invites.checkGoogleCalendarInviteAvailability(plan, { preferMcp: true });
@@ -52,7 +53,10 @@ export async function reviewInvitation(
  * Sends what was approved. When its time has been taken since, it is shown once more, with the new overlap. When it
  * could not be sent for now, it is shown as it was: asking for it anew would lose what the person changed in it.
  */
-export async function sendReviewedInvitation(invites: ApiInvites, plan: JsonRecord): Promise<TaskExecution> {
+export async function sendReviewedInvitation(
+  invites: ApiInvites,
+  plan: InvitationPlan,
+): Promise<TaskExecution> {
   const execution = await invites.runGoogleCalendarInvitePlan(plan);
   const message = textOf(execution.message);
   if (execution.reason === 'calendar_conflicts_changed') return reviewInvitation(invites, plan, message);

@@ -1,7 +1,7 @@
 // The one road to the user's meetings: it keeps answers for a while, and lets one read run at a time.
+
 import type { CalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import {
   type CalendarCacheNote,
@@ -11,6 +11,7 @@ import {
 } from '#shared/integrations/calendar.ts';
 import type { GoogleStatus } from '#shared/integrations/google.ts';
 import { createSequence } from '#shared/sequence.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { hostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
@@ -44,7 +45,7 @@ export interface CalendarServiceOptions {
   readonly setConnection: (connected: boolean, accountHint: string | null) => Promise<unknown>;
   /** `interactive` for what the person has just asked for. */
   readonly ensurePolicy: (access: { readonly interactive: boolean }) => Promise<unknown>;
-  readonly normalizeQuery: (parameters: JsonRecord) => Promise<CalendarQuery>;
+  readonly normalizeQuery: (parameters: TaskInputs) => Promise<CalendarQuery>;
   readonly now?: () => number;
 }
 
@@ -152,7 +153,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
 
   async function run(
     runtime: BrowserRuntime | null,
-    parameters: JsonRecord,
+    parameters: TaskInputs,
     { forceRefresh = false, background = false, ...wishes }: CalendarRunOptions = {},
   ): Promise<CalendarMeetingsResult> {
     await preparePolicy({ interactive: !background });

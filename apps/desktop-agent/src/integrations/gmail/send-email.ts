@@ -1,7 +1,9 @@
 // The actions `send_email` and `send_email_batch`.
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { MailPlan } from '#shared/integrations/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
@@ -45,7 +47,7 @@ export function createSendEmail({
     return { ...campaign, action, ...(campaign.choices && { pendingTask: asking }) };
   };
 
-  async function withGrant(input: JsonRecord, { action, parameters }: ActionRequest): Promise<TaskExecution> {
+  async function withGrant(input: TaskInputs, { action, parameters }: ActionRequest): Promise<TaskExecution> {
     const { plan, needsLogin, authorizationUrl, reason, message } = await sending.prepareGmailSend(input);
     if (needsLogin) {
       return googleWorkspaceAccessRequest(action, 'Gmail', ['gmail'], authorizationUrl);
@@ -77,19 +79,19 @@ export function createSendEmail({
 }
 
 /** Sends what was approved. As long as nothing of it could be sent it waits as it is: asked for anew it would be written anew. */
-export async function sendReviewedMail(sending: GmailSending, plan: JsonRecord): Promise<TaskExecution> {
+export async function sendReviewedMail(sending: GmailSending, plan: MailPlan): Promise<TaskExecution> {
   const execution = await sending.runGmailSendPlan(plan);
   if (!canStillRun(execution)) return execution;
   const { loginService, requiredPermissions } = execution;
   return { ...reviewRequest(plan, textOf(execution.message)), loginService, requiredPermissions };
 }
 
-function nameOf({ messages }: JsonRecord): string {
+function nameOf({ messages }: MailPlan): string {
   const count = listOf(messages).length;
   return count === 1 ? 'this email' : `${count} separate emails`;
 }
 
-function reviewRequest(plan: JsonRecord, message: string): TaskExecution {
+function reviewRequest(plan: MailPlan, message: string): TaskExecution {
   const messages = listOf(plan.messages);
   const action = messages.length === 1 ? 'send_email' : 'send_email_batch';
   return {

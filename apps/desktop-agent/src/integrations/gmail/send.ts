@@ -2,9 +2,11 @@
 
 import { createHash } from 'node:crypto';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
-import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { MailPlan } from '#shared/integrations/contract.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { currentExecution } from '../../execution/scope.ts';
@@ -42,18 +44,22 @@ export function emailAddressOf(value: unknown): string {
 }
 
 /** A message to several people goes to each of them by itself. */
-function forEachOne(message: JsonRecord): JsonRecord[] {
+function forEachOne(message: TaskInputs): TaskInputs[] {
   const named = message.recipient || message.email;
   const people = Array.isArray(named) ? named : textOf(named).split(/[,;]/);
   return people.length > 1 ? people.map((recipient) => ({ ...message, recipient })) : [message];
 }
 
 /** The input is one message, or has them as `messages`. */
-export function normalizeGmailMessages(input: JsonRecord, productPolicy: Policy): Checked {
+export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy): Checked {
   const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
     productPolicy.requireFeatureProductPolicy('workspaceOperations');
   const refuse = (reason: Reason, message: string) => ({ ok: false, reason, message }) as const;
-  const given = (Array.isArray(input.messages) ? input.messages.map(membersOf) : [input]).flatMap(forEachOne);
+  const given = (
+    Array.isArray(input.messages)
+      ? input.messages.map((one) => membersOf(one as Unread<TaskInputs>))
+      : [input]
+  ).flatMap(forEachOne);
   if (given.length === 0)
     return refuse('gmail_messages_required', 'Add at least one email message before sending.');
   if (given.length > maxBatchMessages) {
@@ -116,7 +122,7 @@ function gmailSendPlan(messages: readonly GmailMessage[], accountEmail: string |
 }
 
 export function createGmailSending(account: GoogleAccount, productPolicy: Policy, rootDir: string) {
-  async function prepareGmailSend(input: JsonRecord): Promise<ApiPreparationResult> {
+  async function prepareGmailSend(input: TaskInputs): Promise<ApiPreparationResult> {
     const { mode, configured } = account.config();
     if (mode === 'disabled') return GOOGLE_WORKSPACE_DISABLED;
     const checked = normalizeGmailMessages(input, productPolicy);
@@ -135,7 +141,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
     return { available: true, valid: true, needsLogin: true, authorizationUrl: url, message };
   }
 
-  async function runGmailSendPlan(approved: JsonRecord): Promise<TaskExecution> {
+  async function runGmailSendPlan(approved: MailPlan): Promise<TaskExecution> {
     const { action } = approved;
     if (approved.version !== 1 || !isOneOf(action, ['send_email', 'send_email_batch'])) {
       throw new Error('The approved Gmail API action is invalid.');

@@ -1,6 +1,6 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { knownActionId } from '../../planner/action-catalog.ts';
 
 const PLANS = [
@@ -16,7 +16,7 @@ const PLANS = [
 /** Notes of an action that asks for leave what it was told, so that its approval runs just that. A plan says it itself. */
 export function withApprovedStep(
   execution: TaskExecution,
-  { action: asked, parameters }: { readonly action: ActionName; readonly parameters: JsonRecord },
+  { action: asked, parameters }: { readonly action: ActionName; readonly parameters: TaskInputs },
 ): TaskExecution {
   const action = knownActionId(asked);
   const hasPlan = execution.approvedStep || PLANS.some((plan) => execution[plan]);

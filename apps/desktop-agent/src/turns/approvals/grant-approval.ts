@@ -1,10 +1,11 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { isOneOf, type JsonRecord } from '#shared/checks.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
@@ -115,7 +116,7 @@ async function runApproval(
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
   let isConfirmed = false;
-  let task: JsonRecord | null = plans.taskPlanContinuation;
+  let task: TaskInputs | null = plans.taskPlanContinuation;
   const rest = () => restNote(task, isConfirmed);
   // Who stops after that need not be told to check.
   const stopped = () => stoppedAfter(subject.what, actionOf(approval), rest());

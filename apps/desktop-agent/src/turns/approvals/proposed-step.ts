@@ -1,8 +1,10 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { InvitationPlan, MailPlan } from '#shared/integrations/contract.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
@@ -24,20 +26,20 @@ export interface StepPlans {
   readonly providerPlan: JsonRecord | null;
   readonly codexPlan: JsonRecord | null;
   readonly wordpressPlan: JsonRecord | null;
-  readonly calendarApiPlan: JsonRecord | null;
-  readonly gmailApiPlan: JsonRecord | null;
+  readonly calendarApiPlan: InvitationPlan | null;
+  readonly gmailApiPlan: MailPlan | null;
   readonly dynamicApiPlan: JsonRecord | null;
   readonly sandboxPlan: SandboxBrowserPlan | null;
   /** The action that asked for leave, for a step without a plan of its own. */
   readonly approvedStep: ApprovedStep | null;
   readonly inlineApiApprovalContext: JsonRecord | null;
-  readonly taskPlanContinuation: JsonRecord | null;
+  readonly taskPlanContinuation: TaskInputs | null;
 }
 
 /** An action with its inputs as they were shown. */
 export interface ApprovedStep {
   readonly action: ActionId;
-  readonly parameters: JsonRecord;
+  readonly parameters: TaskInputs;
 }
 
 /** Secrets that the user typed into the message. They serve its step and lie nowhere but in memory. */

@@ -1,6 +1,7 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import type { WithBrowserPageLock } from '../../browser/types.ts';
 import {
@@ -80,7 +81,7 @@ function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep)
  * A step may need the user once more, or have done only a part. The steps after it then go on waiting. Any other failure
  * has ended them.
  */
-function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | null): TaskExecution {
+function withRestOfTask(execution: TaskExecution, continuation: TaskInputs | null): TaskExecution {
   if (!continuation) return execution;
   if (!waitsForUser(execution) && !execution.pendingTask) {
     const progress = taskPlanProgress(continuation);
@@ -96,7 +97,8 @@ function withRestOfTask(execution: TaskExecution, continuation: JsonRecord | nul
 
 /** The task to which a step belongs that has come so far. */
 function restOfTask(stepTask: JsonRecord, continuation: JsonRecord): PendingTask {
-  const step = membersOf(continuation.pendingStep);
+  const { pendingStep: stopped }: TaskInputs = continuation;
+  const step = membersOf(stopped);
   const pendingStep = { ...step, task: { ...membersOf(step.task), ...stepTask } };
   return { ...continuation, pendingStep, action: 'task_plan' };
 }
@@ -181,7 +183,7 @@ async function runBrowserPlan(
 
 async function continueTaskPlan(
   approval: ProposedStep,
-  continuation: JsonRecord,
+  continuation: TaskInputs,
   execution: TaskExecution,
   { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,
 ): Promise<TaskExecution> {

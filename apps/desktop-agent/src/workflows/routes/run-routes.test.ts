@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { CalendarInvites } from '../../integrations/contract.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
@@ -80,15 +80,20 @@ test('an invitation is asked for in words, shown exactly, and sent as it was sho
     prepareGoogleCalendarInvite: async ({ title }) => ({
       available: true,
       valid: true,
-      plan: { title, eventId: ++plans },
+      plan: { draft: { title }, eventId: ++plans },
     }),
     checkGoogleCalendarInviteAvailability: async () => ({
       ok: true,
       conflicts: [busy],
       warning: 'It overlaps.',
     }),
-    googleCalendarInvitationReview: ({ title }) => ({
-      ...{ title: String(title), attendees: ['a@x.io'], accountEmail: 'me@x.io', durationMinutes: 30 },
+    googleCalendarInvitationReview: ({ draft }) => ({
+      ...{
+        title: textOf(membersOf(draft).title),
+        attendees: ['a@x.io'],
+        accountEmail: 'me@x.io',
+        durationMinutes: 30,
+      },
       ...{ startsAt: busy.startsAt, timeZone: 'Europe/Oslo', conflicts: [busy] },
     }),
   };
@@ -116,7 +121,7 @@ test('an invitation is asked for in words, shown exactly, and sent as it was sho
   });
   expect((await resume(edited, approval(edited))).status).toBe('completed');
   expect(runGoogleCalendarInvitePlan.mock.calls.map(([plan]) => plan)).toEqual([
-    { title: 'Dinner', eventId: 2, reviewedConflicts: [busy] },
+    { draft: { title: 'Dinner' }, eventId: 2, reviewedConflicts: [busy] },
   ]);
   expect(execute).not.toHaveBeenCalled();
 

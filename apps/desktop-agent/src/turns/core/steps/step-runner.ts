@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
 import { textForOthers } from '../../../planner/text-for-others.ts';
@@ -25,7 +25,7 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
   return async ({ id, capability, input, verification, approvalRequired }, dependencies) => {
     const message = textOf(input.command || input.description) || taskPlan.goal;
     if (capability === 'direct_answer') {
-      const { requires_current_data: isOfToday }: UnreadMembers<PlannedTurn> = input;
+      const { requires_current_data: isOfToday } = input;
       const isInformed = Object.keys({ ...dependencies, ...completedOutputs }).length > 0;
       const evidence = { goal: taskPlan.goal, dependencies, priorEvidence: completedOutputs };
       return answerQuestion({
