@@ -139,14 +139,12 @@ export function limitsWithin<Ceilings extends Readonly<Record<string, number>>>(
 }
 
 /** The named members that a record has of its own, whatever they hold. */
-export function pick<Field extends string>(
-  record: object,
+export function pick<Value extends object, Field extends keyof Value & string>(
+  record: Value,
   fields: readonly Field[],
-): { [Name in Field]?: unknown } {
-  const own = record as JsonRecord;
-  return Object.fromEntries(
-    fields.filter((field) => Object.hasOwn(own, field)).map((field) => [field, own[field]]),
-  ) as { [Name in Field]?: unknown };
+): Partial<Pick<Value, Field>> {
+  const own = fields.filter((field) => Object.hasOwn(record, field)).map((field) => [field, record[field]]);
+  return Object.fromEntries(own) as Partial<Pick<Value, Field>>;
 }
 
 /** The record without members that are undefined, so that what was left out stays out. */

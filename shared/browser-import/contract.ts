@@ -7,6 +7,9 @@ import type { CHROME_IMPORT_LIMITS, ImportedBookmark, ImportedHistoryRecord } fr
 
 export * from './records.ts';
 
+/** Browsers from which people can take their data along. */
+export type ImportBrowserId = 'chrome' | 'comet' | 'dia' | 'edge' | 'safari';
+
 export interface DomainScore {
   readonly domain: string;
   readonly title: string;

@@ -1,5 +1,6 @@
 import { textOf } from '../checks.ts';
 import { hyphenated } from '../hyphenated.ts';
+import type { KnownWorkflowId } from './known-ids.ts';
 
 interface PublicWorkflow {
   readonly slug: string;
@@ -11,7 +12,7 @@ const LONGEST_SLUG = 120;
 /** Workflows that are known under another name than their own. */
 const PRESENTATIONS: ReadonlyMap<string, PublicWorkflow> = new Map([
   [
-    'default.engineering-performance-report',
+    'default.engineering-performance-report' satisfies KnownWorkflowId,
     { slug: 'jira-engineering-insights', name: 'Jira Engineering Insights' },
   ],
 ]);

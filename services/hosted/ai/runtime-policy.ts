@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 
 import type { RequireAccess } from '../accounts/require-access.ts';
 import type { Routes } from '../http/route.ts';
@@ -10,7 +11,7 @@ export function runtimePolicyRoutes(
 ): Routes {
   return {
     'GET /ai/runtime-policy': requireAccess(({ query }) => {
-      const isJobSearch = query.get('agentId') === 'orvanta.job_search';
+      const isJobSearch = query.get('agentId') === ('orvanta.job_search' satisfies KnownAgentId);
       // No domain: they are lists, not sites to search.
       const sources = jobSources().map((name) => ({ name, domain: null }));
       const limits = isJobSearch && { jobSearch: { ...jobSearch, sources } };

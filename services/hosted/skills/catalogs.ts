@@ -1,7 +1,9 @@
 // The ready-made workflows and the built-in agents.
+
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AgentCatalogEntry, AgentEntrypoint } from '#shared/catalog/agent-catalog.ts';
 import type { AgentInteraction } from '#shared/catalog/agent-interactions.ts';
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { WorkflowDefinition } from '#shared/catalog/workflow-definition.ts';
 import type { WorkflowInputSchema } from '#shared/catalog/workflow-input-display.ts';
@@ -113,7 +115,7 @@ const movieNight = workflow(
 export const workflows: readonly WorkflowCatalogEntry[] = [
   {
     ...socialPosts,
-    ...{ category: 'Everyday', priority: 30, agentId: 'orvanta.social_content' },
+    ...{ category: 'Everyday', priority: 30, agentId: 'orvanta.social_content' satisfies KnownAgentId },
     browserSuggestion: { scope: 'content_page', label: 'Turn this page into posts' },
   },
   { ...marketReport, category: 'Everyday', priority: 20 },

@@ -2,12 +2,13 @@ import type { AgentCatalogEntry } from '../agent-catalog.ts';
 import type { AgentInteraction } from '../agent-interactions.ts';
 import type { CatalogSource } from '../catalog-contract.ts';
 import type { CommunityAgentCatalogEntry } from '../community-agent-catalog.ts';
+import type { KnownAgentId } from '../known-ids.ts';
 import type { WorkflowCatalogEntry } from '../workflow-catalog.ts';
 
 const publisher = { id: 'orvanta', name: 'Orvanta', type: 'first_party' } as const;
 
 const jobSearchAgent: AgentCatalogEntry = {
-  id: 'orvanta.job_search',
+  id: 'orvanta.job_search' satisfies KnownAgentId,
   version: '1.0.0',
   publisher,
   name: 'Job search',

@@ -1,6 +1,8 @@
 // Which browsers can be imported on which system, and where they keep their data.
+
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
+import type { ImportBrowserId } from '#shared/browser-import/contract.ts';
 
 /** The system that browsers are looked for on. */
 export interface HostSystem {
@@ -10,7 +12,7 @@ export interface HostSystem {
 }
 
 export interface ImportBrowser {
-  readonly id: string;
+  readonly id: ImportBrowserId;
   readonly name: string;
   readonly engine: 'chromium' | 'safari';
   /** For each system its places, the present one first. */

@@ -74,7 +74,7 @@ const SWITCHES = ['enabled', 'notify', 'insights'] satisfies (keyof CookieContro
 const CHOICES = ['consent', 'blockCookies'] satisfies (keyof CookieControlsPatch)[];
 
 /** Types are no check: what isn't of the right kind stays as it was. */
-function readPatch(patch: object): CookieControlsPatch {
+function readPatch(patch: CookieControlsPatch): CookieControlsPatch {
   const ofKind = (kind: string) => (entry: [string, unknown]) =>
     entry[1] !== null && typeof entry[1] === kind;
   return Object.fromEntries([

@@ -105,8 +105,10 @@ export interface JiraProjects {
 }
 
 /** The saved documents of the `publishing` area. What is gone, or an image that has changed, fails to load. */
+type LoadedDocument = Readonly<Record<'id' | 'path' | 'revision' | 'title' | 'body' | 'html', string>>;
+
 export interface ContentDocuments {
-  loadContentDocument(id: string): Promise<Readonly<Record<'revision' | 'title' | 'body' | 'html', string>>>;
+  loadContentDocument(id: string): Promise<LoadedDocument>;
   saveContentDocument(input: JsonRecord): Promise<{ readonly id: string }>;
   loadContentImage(asset: JsonRecord): Promise<Uint8Array>;
 }

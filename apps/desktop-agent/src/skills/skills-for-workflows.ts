@@ -1,6 +1,8 @@
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { SubmissionReply, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import type { BrowserLocks } from '../browser/contract.ts';
@@ -25,10 +27,13 @@ export interface SkillsForWorkflows {
   submitWorkflowForReview(submission: JsonRecord): Promise<SubmissionReply>;
 }
 
+/** What a skill is told: as an action, or for a question to the AI. */
+export type SkillInputs = TaskInputs & AnyFacts;
+
 export interface SkillCall {
   readonly skill: SkillManifest;
   /** With the bindings resolved. */
-  readonly inputs: JsonRecord;
+  readonly inputs: SkillInputs;
   readonly run: WorkflowRun;
   readonly step: WorkflowStep;
   /** Null when the browser could not be started, or the skill needs none. */

@@ -1,6 +1,10 @@
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 /** Finds and connects any app, in a task of its own. */
 export function openConnectionAgent(): void {
-  void window.orvanBrowser?.internalAction?.({ type: 'launch-agent', agentId: 'orvanta.mcp_connection' });
+  void window.orvanBrowser?.internalAction?.({
+    type: 'launch-agent',
+    agentId: 'orvanta.mcp_connection' satisfies KnownAgentId,
+  });
 }
 
 /** The same for an app that is chosen already. */

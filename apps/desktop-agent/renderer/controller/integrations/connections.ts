@@ -1,5 +1,6 @@
 // The ways to the Connections page and to the connection agent, and back to the request that needed them.
-import { membersOf, textOf } from '#shared/checks.ts';
+
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TurnOwner } from '#shared/turns/execution.ts';
 import { CONTINUE_AFTER_CONNECTING, type ConnectionSelection } from '#shared/turns/request.ts';
@@ -10,6 +11,7 @@ import type {
   InterruptedRequest,
   SignInTarget,
 } from '../../contracts/integrations/connecting.ts';
+import type { PendingIntegrationWorkflow } from '../../contracts/integrations/connection-workflow.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
 import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
@@ -81,7 +83,9 @@ export function wireConnectionsPage(page: PageParts): void {
   function showPending(stored: string | null): void {
     if (!isShown || !stored) return;
     localStorage.removeItem(PENDING_KEY);
-    const { integration, runId, workflowName } = membersOf(parseJson(stored));
+    const { integration, runId, workflowName } = membersOf(
+      parseJson(stored) as Unread<PendingIntegrationWorkflow>,
+    );
     const id = textOf(runId);
     feature('connectionWorkflow').renderPending(
       { integration: textOf(integration), runId: id, workflowName: textOf(workflowName) || 'Workflow' },

@@ -4,7 +4,7 @@ import type { TaskLaunchOptions } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
-const RELAYED_OPTIONS = [
+const RELAYED_OPTIONS: readonly (keyof TaskLaunchOptions)[] = [
   'entrySurface',
   'forceTaskChatOpen',
   'personalAgentId',

@@ -1,3 +1,5 @@
+import type { Reason } from '#shared/turns/reasons.ts';
+import type { TurnStatus } from '#shared/turns/result.ts';
 import type { BrowserFallbackFeature } from '../../contracts/tabs/pages/browser-fallback.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { brandText } from '../utilities/brand-text.ts';
@@ -12,6 +14,9 @@ export interface InterruptedTaskView {
   readonly getBrowserFallbackFeature: () => Pick<BrowserFallbackFeature, 'render' | 'clear'>;
 }
 
+type EarlierReason = 'aborted' | 'credentials_required' | 'user_cancelled';
+
+/** Also by reasons of earlier versions, which the history has kept. */
 const LABELS: Readonly<Record<string, readonly unknown[]>> = Object.freeze({
   Cancelled: ['cancelled', 'user_cancelled', 'request_cancelled', 'aborted'],
   'Needs setup': [
@@ -21,7 +26,7 @@ const LABELS: Readonly<Record<string, readonly unknown[]>> = Object.freeze({
     'credentials_required',
     'integration_setup_required',
   ],
-});
+} satisfies Record<string, readonly (Reason | TurnStatus | EarlierReason)[]>);
 
 /** Says in the place of a page why there is none: the task ended without a usable result. */
 export function showInterruptedTaskStatus(result: TaskResult, view: InterruptedTaskView): void {

@@ -104,7 +104,7 @@ export function createInvitationRevision({
     const { taskPlanContinuation } = approval.plans;
     const rest = taskPlanContinuation && {
       ...taskPlanContinuation,
-      ...pick(pendingTask ?? {}, ['taskPlan', 'pendingStep']),
+      ...(pendingTask && pick(pendingTask, ['taskPlan', 'pendingStep'])),
     };
     const { command } = approval;
     const execution = await attachApprovalChallenge(

@@ -16,7 +16,15 @@ export interface CalendarSnapshotEntry {
   readonly result: CalendarMeetingsResult;
 }
 
-const KEPT_FIELDS = ['ok', 'action', 'title', 'meetings', 'accountCount', 'accounts', 'source'];
+const KEPT_FIELDS: readonly (keyof CalendarMeetingsResult)[] = [
+  'ok',
+  'action',
+  'title',
+  'meetings',
+  'accountCount',
+  'accounts',
+  'source',
+];
 
 const STORE: VersionedStoreOptions<{ entries: Record<string, unknown> }> = {
   version: 1,

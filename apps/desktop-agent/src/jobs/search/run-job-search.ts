@@ -1,6 +1,8 @@
 // One search, whoever asks for it: from the person's background and wishes to a list of jobs.
+
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import {
   isFilledText,
   isOneOf,
@@ -47,7 +49,7 @@ import {
 import { type FailureFacts, failureFacts, jobLeads, researchJobSources } from './research-jobs.ts';
 import { formatJobSearchResults } from './results-markdown.ts';
 
-export const JOB_SEARCH_AGENT = 'orvanta.job_search';
+export const JOB_SEARCH_AGENT = 'orvanta.job_search' satisfies KnownAgentId;
 const BILLED_AS = 'agent.orvanta.job_search';
 
 export interface JobSearchTools {

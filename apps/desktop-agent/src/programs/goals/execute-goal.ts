@@ -1,4 +1,5 @@
 import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -35,7 +36,9 @@ const observed = (kind: string, error: unknown) => ({ kind, error: textOf(error)
 /** Has a program written for a goal and previews it. What would write comes back as a request for approval. */
 export function executeDynamicApiGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOptions = {}) {
   const execute = () => executeGoal(tools, { ...goal, goal: goal.goal.trim() }, options);
-  return withAgentAIContext(goal.report ? 'orvanta.jira_insights' : null, execute, { inherit: true });
+  return withAgentAIContext(goal.report ? ('orvanta.jira_insights' satisfies KnownAgentId) : null, execute, {
+    inherit: true,
+  });
 }
 
 async function executeGoal(

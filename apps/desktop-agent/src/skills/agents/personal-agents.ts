@@ -133,7 +133,7 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         const typed = partialProfile(fields);
         const before = shown === undefined ? profile : partialProfile(shown);
         const merged = mergeProfiles(before, { ...profile, ...typed }, profile);
-        return { ...profile, ...(pick(merged, Object.keys(typed)) as Profile) };
+        return { ...profile, ...pick(merged, Object.keys(typed) as (keyof Profile)[]) };
       }),
 
     /** A message of a preview is only kept: the page then runs it as a turn of the draft. */

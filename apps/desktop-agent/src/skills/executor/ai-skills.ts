@@ -26,12 +26,12 @@ import {
   formatSocialContentMarkdown,
   normalizeSocialContent,
 } from '../reports/result-formats.ts';
-import type { SkillExecutionResult } from '../skills-for-workflows.ts';
+import type { SkillExecutionResult, SkillInputs } from '../skills-for-workflows.ts';
 
 export type AISkillTools = Pick<RuntimeServices, 'ai' | 'productPolicy'>;
 
 interface AISkill {
-  ask(inputs: JsonRecord, tools: AISkillTools): Promise<SkillReply>;
+  ask(inputs: SkillInputs, tools: AISkillTools): Promise<SkillReply>;
   /** Without an output of its own, the data is the output. */
   present(data: JsonRecord, tools: AISkillTools, reply: SkillReply): Presented | Promise<Presented>;
 }
@@ -41,7 +41,7 @@ type SkillReply = { readonly [Name in 'ok' | 'data' | 'error']?: unknown };
 
 /** Holds `present` to the data that `ask` gets. */
 function skillOf<Reply extends SkillReply>(skill: {
-  ask(inputs: JsonRecord, tools: AISkillTools): Promise<Reply>;
+  ask(inputs: SkillInputs, tools: AISkillTools): Promise<Reply>;
   present(
     data: NonNullable<Reply['data']> extends Unread<infer Data> ? UnreadMembers<Data> : JsonRecord,
     tools: AISkillTools,
@@ -144,7 +144,7 @@ export function independentAISkill({ risk, action }: SkillManifest): boolean {
 
 export async function executeBackendSkill(
   skill: AISkill,
-  inputs: JsonRecord,
+  inputs: SkillInputs,
   tools: AISkillTools,
 ): Promise<SkillExecutionResult> {
   const reply = await skill.ask(inputs, tools);

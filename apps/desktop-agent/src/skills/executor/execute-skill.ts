@@ -1,9 +1,10 @@
-import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
 import { knownActionId } from '../../planner/action-catalog.ts';
@@ -13,7 +14,7 @@ import {
   type SkillRouteResolution,
 } from '../../planner/skills/skill-route.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { SkillCall, SkillExecutionResult } from '../skills-for-workflows.ts';
+import type { SkillCall, SkillExecutionResult, SkillInputs } from '../skills-for-workflows.ts';
 import { type AISkillTools, backendAISkill, executeBackendSkill, SOCIAL_CONTENT } from './ai-skills.ts';
 
 export interface SkillExecutorTools
@@ -136,7 +137,7 @@ async function repurposeSocialContent(
 async function executeMcpSkill(
   { connectedProviders, redirectUrl }: SkillExecutorTools,
   { name, action, provider, risk }: SkillManifest,
-  inputs: JsonRecord,
+  inputs: SkillInputs,
 ): Promise<SkillExecutionResult> {
   const service = provider === 'jira' ? 'Jira' : provider || name;
   const query = textOf(inputs.query || inputs.description || inputs.command).trim();
@@ -156,7 +157,7 @@ async function executeMcpSkill(
   };
   const task = { ...inputs, action, service, description: name, originalCommand: message };
   const turn = await connectedProviders.resolveConnectedProviderTurn({
-    planned: { status: 'ready', goal, task },
+    planned: { status: 'ready', goal, task: task as PlannedTask },
     ...{ message, userRequest: message, redirectUrl, activeUrl: null },
     allowUnavailableFallback: true,
   });

@@ -1,5 +1,9 @@
 // The browsers on this computer that the first run can bring data over from.
-import type { ImportableProfile, SafariFolderChoice } from '#shared/browser-import/contract.ts';
+import type {
+  ImportableProfile,
+  ImportBrowserId,
+  SafariFolderChoice,
+} from '#shared/browser-import/contract.ts';
 import { isOneOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type {
@@ -200,7 +204,7 @@ const FIRST_EXPORT_STEP: Readonly<Record<string, string>> = {
   chrome: 'In Chrome, open Google Password Manager → Settings → Export passwords.',
   edge: 'In Edge, open the menu → Passwords, then the password menu → Export passwords.',
   safari: 'On your Mac, open Passwords, unlock it, then choose File → Export All Passwords to File.',
-};
+} satisfies { readonly [Id in ImportBrowserId]?: string };
 
 export function passwordExportSteps(browserId: string): readonly string[] {
   return [

@@ -1,3 +1,4 @@
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { agentDocumentUrl } from '#shared/web/agent-document-url.ts';
 import type { AgentCatalogState } from '../../../contracts/skills/personal-agents.ts';
 import { SurfaceButton } from '../../core/surface-button.tsx';
@@ -18,7 +19,7 @@ const BUILT_IN_AGENT_RUN_IDS: Readonly<Record<string, `agent-${string}-run`>> = 
   'orvanta.social_content': 'agent-social-run',
   'orvanta.jira_insights': 'agent-jira-run',
   'orvanta.movie_night': 'agent-movie-night-run',
-};
+} satisfies { readonly [Id in KnownAgentId]: `agent-${string}-run` };
 
 /** The Agents page: what comes with the product, and what people have built. */
 export function AgentsPanel() {

@@ -33,7 +33,7 @@ export function editDraft(opened: PersonalAgentDraft) {
       fields().filter((name) => differ(textOf(before[name]), textOf(draft.profile[name]))),
     type(changed: Fields, shown: Fields): void {
       isLeft = false;
-      before = { ...pick(shown, Object.keys(changed)), ...before };
+      before = { ...pick(shown, Object.keys(changed) as Field[]), ...before };
       typed = { ...typed, ...changed };
     },
     leave(): void {

@@ -1,4 +1,5 @@
 // The task in which the connection agent talks with the user, and keeps how far it has come.
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { FoundMcpServer, SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
@@ -17,7 +18,7 @@ const NO_WEBSITES = ['search', 'orvanta', 'chatgpt'];
 
 const SLOW_MS = 5000;
 
-const AGENT_ID = 'orvanta.mcp_connection';
+const AGENT_ID = 'orvanta.mcp_connection' satisfies KnownAgentId;
 const AGENT_NAME = 'MCP Connection Agent';
 
 export type Stage =

@@ -1,3 +1,4 @@
+import type { KnownWorkflowId } from '#shared/catalog/known-ids.ts';
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { AgentBriefDetails } from '../../../contracts/tasks/task-turn.ts';
 
@@ -7,7 +8,7 @@ const WORKFLOW_AGENTS: Readonly<Record<string, string>> = Object.freeze({
   'default.engineering-performance-report': 'Jira Engineering Insights',
   'default.employee-onboarding': 'HR Onboarding & Offboarding',
   'default.employee-offboarding': 'HR Onboarding & Offboarding',
-});
+} satisfies { readonly [Id in KnownWorkflowId]: string });
 
 /** Whom an answer speaks for. */
 export function agentNameForExecution(execution: unknown): string {

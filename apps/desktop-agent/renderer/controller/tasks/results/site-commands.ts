@@ -1,17 +1,5 @@
 import { membersOf } from '#shared/checks.ts';
-import type { SiteUrlConfigGlobal, SiteUrlKey, SiteUrlTable } from '../../../contracts/globals/utilities.ts';
-
-/** Where each service lets the user give access. */
-const AUTHORIZATION_SITES: Readonly<Record<string, SiteUrlKey>> = Object.freeze({
-  atlassianAdmin: 'atlassianAdmin',
-  gmail: 'gmailInbox',
-  googleWorkspaceAdmin: 'googleWorkspaceAdmin',
-  jira: 'atlassianHome',
-  slack: 'slackHome',
-  spotify: 'spotifyHome',
-  stripe: 'stripeHome',
-  youtubeMusic: 'youtubeMusicHome',
-});
+import type { SiteUrlConfigGlobal, SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 
 /** Commands that open one of the sites whose addresses come from the service. */
 export function createSiteCommands(sites: SiteUrlTable, config: SiteUrlConfigGlobal) {
@@ -26,11 +14,5 @@ export function createSiteCommands(sites: SiteUrlTable, config: SiteUrlConfigGlo
     }
   }
 
-  return Object.freeze({
-    openCommand,
-    authUrlForTarget(target: string): string {
-      const key = Object.hasOwn(AUTHORIZATION_SITES, target) ? AUTHORIZATION_SITES[target] : undefined;
-      return (key && sites[key]) ?? '';
-    },
-  });
+  return Object.freeze({ openCommand });
 }

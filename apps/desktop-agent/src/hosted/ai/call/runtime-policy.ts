@@ -1,3 +1,4 @@
+import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { isNumberWithin, type JsonRecord, matches, membersOf } from '#shared/checks.ts';
 import { both, having, list, type Shape, text, whole } from '#shared/shapes.ts';
 import {
@@ -37,7 +38,7 @@ export interface RuntimePolicyTools {
   readonly hostedSession: Pick<HostedSession, 'getLocalIdentityHeaders'>;
 }
 
-const JOB_SEARCH_AGENT = 'orvanta.job_search';
+const JOB_SEARCH_AGENT = 'orvanta.job_search' satisfies KnownAgentId;
 const TIMEOUT_MS = 15_000;
 const REVISION = /^[0-9a-f]{64}$/;
 

@@ -5,7 +5,7 @@ import type { ContentDocuments } from '../../neighbours.ts';
 import { UNSAFE_KEYS } from './arguments.ts';
 import { ownMember } from './results.ts';
 
-const DOCUMENT_FIELDS = ['id', 'path', 'revision', 'title', 'body', 'html'];
+const DOCUMENT_FIELDS = ['id', 'path', 'revision', 'title', 'body', 'html'] as const;
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
