@@ -1,11 +1,21 @@
 // The decisions of a browser task: its next step, and the review of a step, of a question and of a completion.
 
 import { createHash } from 'node:crypto';
+import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts';
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { isSameMessage } from '#shared/ai/told-words.ts';
 import type { BrowserToolName } from '#shared/browser/task.ts';
 
-import { isRecord, type JsonRecord, listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { checkForm, choiceIn, describeErrors } from '../model/fit-form.ts';
 import { mapMembers } from '../model/prompt.ts';
@@ -28,10 +38,12 @@ import {
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
 
+type Context = Unread<BrowserDecisionFacts>;
+
 export function browserDecisionGuide({ facts }: OperationQuestion): OperationGuide<'browserMCPDecision'> {
-  const { kind, context } = membersOf(facts);
+  const { kind, context }: AnyFacts = membersOf(facts);
   if (kind !== 'review') return nextStep;
-  const { status } = membersOf(membersOf(context).proposal);
+  const { status } = membersOf(membersOf(context as Context).proposal);
   if (status === 'complete') return completionReview;
   return status === 'blocked' ? questionReview : actionReview;
 }
@@ -100,8 +112,13 @@ function earlierPage({ url, snapshot, inspections, fieldObservations }: JsonReco
  * The members of the context are facts of their own, so that the person's words stand apart from what pages say. What
  * a step and its review have in common comes first, and in the same order.
  */
-function show({ context, canvasImages }: JsonRecord): JsonRecord {
-  const { actionCache: _, observationId: _id, executionBudget: _budget, ...facts } = membersOf(context);
+function show({ context, canvasImages }: AnyFacts): JsonRecord {
+  const {
+    actionCache: _,
+    observationId: _id,
+    executionBudget: _budget,
+    ...facts
+  } = membersOf(context as Context);
   const { taskContext, tools, proposal, url, snapshot, observationHistory, journal, ...rest } = facts;
   const { latestUserMessage, conversation, ...task } = membersOf(taskContext);
   const { status, tool, arguments: args, effect, message: purpose } = membersOf(proposal);
@@ -241,11 +258,11 @@ status blocked, when it cannot be done here, or a value or choice is missing tha
   keepWhole: ['tools', 'completionFeedback'],
   mayQuote: true,
   withoutJson: answerInWords,
-  finish: (written, { context }) => ({ result: proposalOf(written, membersOf(context)) }),
+  finish: (written, { context }) => ({ result: proposalOf(written, membersOf(context as Context)) }),
 });
 
 /** An answer in plain words, proven by the element that has most of them. Without one it may only announce a step. */
-function answerInWords(message: string, { context }: JsonRecord): Written<typeof stepForm> | undefined {
+function answerInWords(message: string, { context }: AnyFacts): Written<typeof stepForm> | undefined {
   const said = new Set(fold(message).split(' '));
   const scoreOf = ({ role, text }: Shown) => {
     const shared = new Set(fold(text).split(' ')).intersection(said);
@@ -253,7 +270,10 @@ function answerInWords(message: string, { context }: JsonRecord): Written<typeof
     const telling = [...shared].map((word) => (/\d/.test(word) ? 3 : word.length > 3 ? 1 : 0));
     return role === 'button' ? 0 : telling.reduce((sum, one) => sum + one, 0 as number);
   };
-  const shown = shownIn(textOf(membersOf(context).snapshot)).map((one) => ({ ...one, score: scoreOf(one) }));
+  const shown = shownIn(textOf(membersOf(context as Context).snapshot)).map((one) => ({
+    ...one,
+    score: scoreOf(one),
+  }));
   const best = shown.reduce((one, other) => (other.score > one.score ? other : one), {
     score: 1,
     reference: '',
@@ -266,7 +286,7 @@ function answerInWords(message: string, { context }: JsonRecord): Written<typeof
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
 function proposalOf(
   written: Written<typeof stepForm>,
-  context: JsonRecord,
+  context: BrowserDecisionFacts,
 ): WrittenReply<'browserMCPDecision'> {
   const { status, reason, tool: named, proof = [], results = [], asks = false } = written;
   const message = written.message || reason;
@@ -436,7 +456,7 @@ ${BATCH} stands for all the actions in it. It and browser_set_fields may only ed
   keepWhole: ['proposal'],
   finish({ reason, effect, verdict, question = '' }, { context }) {
     if (verdict === 'ask' && !question.trim()) throw new UnfitReply('ask needs question.');
-    const { proposal, batchReviewVersion } = membersOf(context);
+    const { proposal, batchReviewVersion } = membersOf(context as Context);
     const { effect: proposed, arguments: edits } = membersOf(proposal);
     const allowed = verdict === 'allow';
     const result = {

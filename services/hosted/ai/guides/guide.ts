@@ -1,3 +1,4 @@
+import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts';
 import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
 import type { MemberPath, WrittenReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
@@ -6,6 +7,16 @@ import type { Form } from './form.ts';
 
 /** What an operation is told, with the jobs that this service has read from public lists. */
 export type Facts = AnyFacts & { readonly listings?: unknown };
+
+/** What guides show to a model: what the operation is told, or what `show` makes of it. */
+type ShownFact =
+  | keyof AnyFacts
+  | keyof BrowserDecisionFacts
+  | 'actions'
+  | 'feedback'
+  | 'proposedCall'
+  | 'task'
+  | 'userRequest';
 
 /** How a model answers an operation. `../README.md` shows how to write one. */
 export interface Guide<Value, Made extends OperationResult = OperationResult> {
@@ -22,18 +33,18 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   /** What the model sees of the facts, when that is not all of them as they came. */
   readonly show?: (facts: Facts) => JsonRecord;
   /** The shown facts that say what the person wants, when not `ORDERS`. All others are marked as data. */
-  readonly orders?: readonly string[];
+  readonly orders?: readonly ShownFact[];
   /**
    * What several guides about the same data say alike. It stands before the data, and the rest of the guide behind it:
    * a server then reads both only once for all of them.
    */
   readonly common?: string;
   /** Facts that stand before the conversation, because they stay the same while it goes on. */
-  readonly early?: readonly string[];
+  readonly early?: readonly ShownFact[];
   /** Facts that stand behind all others, because they belong to this guide alone or are new each time. */
-  readonly late?: readonly string[];
+  readonly late?: readonly ShownFact[];
   /** Members, at any depth, that must not be shortened for a model with a small context. */
-  readonly keepWhole?: readonly string[];
+  readonly keepWhole?: readonly ShownFact[];
   /** A long text may go somewhere as it stands. The model then only quotes where it begins and ends. */
   readonly mayQuote?: true;
   /** A model that takes no pictures cannot do this at all. */
@@ -68,7 +79,14 @@ export type OperationGuide<Operation extends AIOperation = AIOperation> = GuideT
 export type OperationGuides = { readonly [Operation in AIOperation]?: OperationGuide<Operation> };
 
 /** The facts in which operations usually carry the person's own words. */
-export const ORDERS = ['goal', 'instructions', 'instruction', 'command', 'request', 'message'];
+export const ORDERS: readonly ShownFact[] = [
+  'goal',
+  'instructions',
+  'instruction',
+  'command',
+  'request',
+  'message',
+];
 
 /** Whether the text goes into a file, a mail or an app as it stands. */
 export const hasDependentSteps = (facts: Facts): boolean =>

@@ -45,8 +45,9 @@ function pictureAddress(text: string): string | undefined {
  */
 export function promptMessages(material: Material): ChatMessage[] {
   const { guide, facts, pictures, personalAgent } = material;
-  const { early = [], late = [] } = guide;
-  const orders = guide.orders ?? ORDERS;
+  const early: readonly string[] = guide.early ?? [];
+  const late: readonly string[] = guide.late ?? [];
+  const orders: readonly string[] = guide.orders ?? ORDERS;
   const conversation = earlierTurns(facts, orders);
   const data = Object.entries(facts).filter(
     ([name, value]) => name !== 'conversationMessages' && !orders.includes(name) && !isEmpty(value),

@@ -21,6 +21,7 @@ const MOST_QUOTED = 8;
 export function shorten(material: Material, share = 0.5): Material | null {
   const { guide, facts } = material;
   const orders = guide.orders ?? ORDERS;
+  const keepWhole: readonly string[] = guide.keepWhole ?? [];
   const wanted = orders.map((name) => (typeof facts[name] === 'string' ? facts[name] : '')).join('\n');
   const shorter = shortenMembers(facts, orders);
   return JSON.stringify(shorter).length < JSON.stringify(facts).length
@@ -36,7 +37,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
   }
 
   function shortenValue(value: unknown, name = ''): unknown {
-    if (guide.keepWhole?.includes(name)) return value;
+    if (keepWhole.includes(name)) return value;
     if (isRecord(value)) return shortenMembers(value);
     if (Array.isArray(value)) {
       const isLongHistory = HISTORIES.includes(name) && value.length > 2;

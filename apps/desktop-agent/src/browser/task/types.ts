@@ -1,7 +1,8 @@
 // What a browser task is given, and what it asks of and hears from the AI.
+
 import type { Page } from 'playwright-core';
 import type { InferOutput } from 'valibot';
-
+import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts';
 import type { BrowserReview, BrowserStep } from '#shared/ai/replies/browser-decisions.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type {
@@ -10,6 +11,7 @@ import type {
   CollectedResult,
   CompletionEvidenceItem,
 } from '#shared/browser/task.ts';
+import type { None } from '#shared/contracts/contracts.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { CanvasCalculation, CanvasEntry } from '../canvas/canvas-input.ts';
 import type { NamedImage } from '../evidence/completion-evidence.ts';
@@ -165,6 +167,8 @@ export interface BrowserDecisionContext {
   readonly batchReviewVersion?: 1;
   readonly tools: readonly OfferedTool[];
 }
+
+export type EveryFactIsKnown = None<Exclude<keyof BrowserDecisionContext, keyof BrowserDecisionFacts>>;
 
 /** How an action came out that concerns the hosted service's cache. */
 export interface CacheFeedback {

@@ -1,0 +1,33 @@
+/** What is told with a question about the next step on a page. The application sends no others, and the guide reads no others. */
+export type BrowserDecisionFacts = {
+  readonly [Name in
+    | 'actionCache'
+    | 'batchReviewVersion'
+    | 'calculation'
+    | 'canvasAttempt'
+    | 'canvases'
+    | 'canvasImages'
+    | 'canvasInputProvenance'
+    | 'collectedResults'
+    | 'commitmentAttempted'
+    | 'completionEvidence'
+    | 'completionEvidenceContract'
+    | 'completionFeedback'
+    | 'executionBudget'
+    | 'fieldState'
+    | 'fieldStateTruncated'
+    | 'goal'
+    | 'journal'
+    | 'lastToolResult'
+    | 'observationHistory'
+    | 'observationId'
+    | 'proposal'
+    | 'readOnly'
+    | 'requiresCommit'
+    | 'snapshot'
+    | 'snapshotScope'
+    | 'snapshotTruncated'
+    | 'taskContext'
+    | 'tools'
+    | 'url']?: unknown;
+};
