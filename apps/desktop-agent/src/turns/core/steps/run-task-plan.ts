@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds, resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import {
@@ -7,7 +7,7 @@ import {
   PLANNABLE_ACTION_IDS,
 } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { parsePlannedGoal, parsePlannedTask } from '#shared/turns/plan.ts';
+import { type PlannedTask, parsePlannedGoal, parsePlannedTask, type TaskInputs } from '#shared/turns/plan.ts';
 import { barrierDependencies, runDependencySteps } from '../../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../../execution/request-cancellation.ts';
 import {
@@ -91,9 +91,12 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   };
 }
 
+/** A task that waits, as it was kept. */
+type Waiting = Unread<PlannedTask>;
+
 /** How far a task had come when it stopped. Null for a record that is none. */
 export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
-  const { taskPlan, outputs, completedOutputs, originalCommand, saidSince } = membersOf(record);
+  const { taskPlan, outputs, completedOutputs, originalCommand, saidSince } = membersOf(record as Waiting);
   if (!isRecord(taskPlan)) return null;
   return {
     // It is checked as a whole before it runs.
@@ -108,7 +111,7 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
 /** The same once the step at which it had stopped is done. Null when that was no step of a longer task. */
 export function progressAfter(continuation: unknown, execution: TaskExecution): TaskPlanProgress | null {
   const stopped = taskPlanProgress(continuation);
-  const { id } = membersOf(membersOf(continuation).pendingStep);
+  const { id } = membersOf(membersOf(continuation as Waiting).pendingStep);
   if (!stopped || typeof id !== 'string') return null;
   return { ...stopped, outputs: { ...stopped.outputs, [id]: stepOutput(execution) } };
 }
@@ -171,7 +174,9 @@ export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id
 /** Names what follows on the step at which a task waits. Empty for a task that has no other steps. */
 export function restNote(task: unknown, isStepDone = false): string {
   const progress = taskPlanProgress(task);
-  return progress ? leftOutNote(progress, membersOf(membersOf(task).pendingStep).id, isStepDone) : '';
+  return progress
+    ? leftOutNote(progress, membersOf(membersOf(task as Waiting).pendingStep).id, isStepDone)
+    : '';
 }
 
 /** Null when a step before it did not give what this one needs. */
@@ -189,7 +194,7 @@ function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs
 }
 
 /** Whoever works by a description knows only what it says: what the step needs and doesn't refer to follows it. */
-function informedDescription(step: TaskPlanStep, input: JsonRecord, outputs: JsonRecord): JsonRecord {
+function informedDescription(step: TaskPlanStep, input: TaskInputs, outputs: JsonRecord): TaskInputs {
   const description = textOf(input.description);
   // An answer gets all that was found, and guests read what was written for them.
   if (!description || step.capability === 'direct_answer' || isReadByOthers(step.capability)) return {};
