@@ -1,4 +1,4 @@
-import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
+import type { AIOperation, AIOperationFacts, AnyFacts } from '#shared/ai/operations.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { membersOf, withoutAbsent } from '#shared/checks.ts';
@@ -28,7 +28,11 @@ const SETTLED_ANSWERS = {
       billingCapability: quality === 'high' ? 'image_generation_large' : 'image_generation_standard',
     },
   }),
-} satisfies { [Operation in AIOperation]?: (facts: AnyFacts) => OperationResult<WrittenReply<Operation>> };
+} satisfies {
+  [Operation in AIOperation]?: (
+    facts: AIOperationFacts<Operation>,
+  ) => OperationResult<WrittenReply<Operation>>;
+};
 
 /** The operations that need no guide. Pictures come from a model of their own. */
 export type SettledOperation = keyof typeof SETTLED_ANSWERS | 'generateImageWithAI';

@@ -1,4 +1,4 @@
-import type { AnyFacts } from '#shared/ai/operations.ts';
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import {
   isOneOf,
   type JsonRecord,
@@ -54,6 +54,7 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly keepsRest?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
+type Facts = AIOperationFacts<'planConversationTurn'>;
 
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
@@ -62,7 +63,7 @@ const OF_OWN_ACCOUNT: readonly GuidedAction[] = ['send_email', 'send_email_batch
 
 /** Plans with the actions that the application offers this time. */
 export function planningGuide(question: OperationQuestion): OperationGuide<'planConversationTurn'> {
-  const facts = membersOf(question.facts);
+  const facts: Facts = membersOf(question.facts);
   const offered = listOf(facts.actionCatalog).map((entry) => textOf(membersOf(entry).action));
   const actions = [...new Set([ANSWER, ...offered])].filter(isGuided);
   const isPossible = ({ reply }: Example<Plan>) =>
@@ -88,11 +89,11 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
 }
 
 /** The planner sees neither page, screen nor files, so with one of them at hand it cannot answer by itself. */
-function mayAnswer({ activePageContext, screenContext, availableAttachments }: AnyFacts): boolean {
+function mayAnswer({ activePageContext, screenContext, availableAttachments }: Facts): boolean {
   return !activePageContext && !screenContext && listOf(availableAttachments).length === 0;
 }
 
-function purpose(actions: readonly GuidedAction[], facts: AnyFacts): string {
+function purpose(actions: readonly GuidedAction[], facts: Facts): string {
   const rules = [
     mayAnswer(facts)
       ? `When one or two plain sentences from general knowledge or the conversation are the whole answer, give only answer. For anything longer, and for lists, code or formulas, plan ${ANSWER}: the text is written afterwards.`
@@ -133,7 +134,7 @@ function purpose(actions: readonly GuidedAction[], facts: AnyFacts): string {
 }
 
 /** Has only the members that can apply to this turn. */
-function planForm(actions: readonly GuidedAction[], facts: AnyFacts) {
+function planForm(actions: readonly GuidedAction[], facts: Facts) {
   const open = actions.filter((action) => ACTION_GUIDES.get(action)?.effect === 'depends');
   const step = record({
     'id?': told(remark, 'A short name, when a later step needs this one.'),
@@ -195,14 +196,14 @@ function planForm(actions: readonly GuidedAction[], facts: AnyFacts) {
 }
 
 /** All that waits, in the order in which the person was asked. The application tells of it with the newest. */
-function waitingList({ pendingTask }: AnyFacts): TaskInputs[] {
+function waitingList({ pendingTask }: Facts): TaskInputs[] {
   const { alsoWaiting, ...newest } = membersOf(pendingTask as Unread<PlannedTask>);
   const waiting = [...listOf(alsoWaiting).map(membersOf), newest];
   return waiting.toSorted((one, other) => Number(one.waitingId) - Number(other.waitingId));
 }
 
-const isOneOfSeveral = (facts: AnyFacts) => waitingList(facts).length > 1;
-const waitingId = (facts: AnyFacts) =>
+const isOneOfSeveral = (facts: Facts) => waitingList(facts).length > 1;
+const waitingId = (facts: Facts) =>
   choiceAmong(
     'an id in waiting',
     waitingList(facts).map(({ waitingId }) => textOf(waitingId)),
@@ -211,7 +212,7 @@ const waitingId = (facts: AnyFacts) =>
 /** What only the application itself needs of a task that waits. */
 const KEPT_FOR_LATER = new Set(['goal', 'aiTaskId', 'approvedStateChange', 'enforcedRisk']);
 
-function withWaitingList(facts: AnyFacts): JsonRecord {
+function withWaitingList(facts: Facts): JsonRecord {
   if (!isOneOfSeveral(facts)) return facts;
   const { pendingTask: _, pendingMissingFields: _missing, ...others } = facts;
   return {
@@ -342,7 +343,7 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
-function finishPlan(written: Plan, facts: AnyFacts, actions: readonly GuidedAction[]): PlanResult {
+function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[]): PlanResult {
   const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
@@ -471,12 +472,12 @@ function asOfSeveral(plan: Plan): Plan {
 }
 
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
-function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: AnyFacts): boolean {
+function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: Facts): boolean {
   return Boolean(pendingTask) && refuses_pending === undefined && !refuses && beginsWithNo(textOf(message));
 }
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
-function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: AnyFacts) {
+function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: Facts) {
   const waiting = waitingList(facts)
     .flatMap((task) => [task.action, ...openSteps(task).map(({ capability }) => capability)])
     .map(asOne);
@@ -491,11 +492,11 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
 const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
 /** What is still to be done of the longer task that the plan takes the place of. */
-function openStepsGoneOnWith(plan: Plan, facts: AnyFacts): TaskInputs[] {
+function openStepsGoneOnWith(plan: Plan, facts: Facts): TaskInputs[] {
   return openSteps(tasksGoneOnWith(plan, facts).find(hasRest) ?? {});
 }
 
-function tasksGoneOnWith({ relationship, replaces }: Plan, facts: AnyFacts): TaskInputs[] {
+function tasksGoneOnWith({ relationship, replaces }: Plan, facts: Facts): TaskInputs[] {
   if (relationship !== 'continue_pending') return [];
   return waitingList(facts).filter(
     ({ waitingId: id }) => !isOneOfSeveral(facts) || replaces?.includes(textOf(id)),
@@ -503,12 +504,12 @@ function tasksGoneOnWith({ relationship, replaces }: Plan, facts: AnyFacts): Tas
 }
 
 /** Of several tasks that it takes the place of, the application goes on with the newest. */
-function earlierPlan(plan: Plan, facts: AnyFacts): EarlierPlan {
+function earlierPlan(plan: Plan, facts: Facts): EarlierPlan {
   return planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
 }
 
 /** A single step, also one beside the task that waits, may work with what the finished steps of that task gave. */
-function withFinishedTexts(step: Step, plan: Plan, facts: AnyFacts): Step {
+function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   if (!step.input) return step;
   const earlier = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? membersOf(facts.pendingTask));
   const needs = step.needs?.filter((id) => earlier.finished.includes(id));
@@ -531,18 +532,18 @@ function planOf({ taskPlan, outputs, completedOutputs }: TaskInputs): EarlierPla
 }
 
 /** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */
-function namesakesAmong({ mcpConnections }: AnyFacts): string[] {
+function namesakesAmong({ mcpConnections }: Facts): string[] {
   const names = listOf(mcpConnections).map((app) => labelWithoutAddress(textOf(membersOf(app).label)));
   return [...new Set(names.filter((name, index) => name && names.indexOf(name) !== index))];
 }
 
-function labelsOf(name: string, { mcpConnections }: AnyFacts): string[] {
+function labelsOf(name: string, { mcpConnections }: Facts): string[] {
   const labels = listOf(mcpConnections).map((app) => textOf(membersOf(app).label));
   return labels.filter((label) => labelWithoutAddress(label) === name);
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */
-function withAppLabel(step: Step, { mcpConnections }: AnyFacts): Step {
+function withAppLabel(step: Step, { mcpConnections }: Facts): Step {
   const isMeant = (name: string) =>
     name !== '' && providerIdentity(name) === providerIdentity(step.service ?? '');
   const apps = listOf(mcpConnections).map((app) => {
@@ -555,7 +556,7 @@ function withAppLabel(step: Step, { mcpConnections }: AnyFacts): Step {
   return app?.label && others.length === 0 ? { ...step, service: app.label } : step;
 }
 
-function namesConnectedApp({ service }: Step, { mcpConnections }: AnyFacts): boolean {
+function namesConnectedApp({ service }: Step, { mcpConnections }: Facts): boolean {
   const names = listOf(mcpConnections)
     .map(membersOf)
     .flatMap(({ label, domain, aliases }) => [label, domain, ...listOf(aliases)]);

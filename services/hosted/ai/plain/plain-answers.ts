@@ -1,4 +1,4 @@
-import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
+import type { AIOperation, AIOperationFacts, AnyFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
@@ -41,7 +41,7 @@ const NOT_POSSIBLE: OperationFailure = {
   error: { message: NO_MODEL, code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-function planPlainly(facts: AnyFacts): PlanResult {
+function planPlainly(facts: AIOperationFacts<'planConversationTurn'>): PlanResult {
   const destination = namedDestination(textOf(facts.message));
   if (destination) {
     const data = conversationPlan({
