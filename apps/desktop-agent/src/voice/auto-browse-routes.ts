@@ -1,3 +1,5 @@
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import type { AIReply } from '#shared/ai/replies/replies.ts';
 import {
   isFilledText,
   isOneOf,
@@ -6,9 +8,12 @@ import {
   listOf,
   membersOf,
   textOf,
+  type Unread,
+  type UnreadMembers,
 } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { TRACED_EVENTS } from '#shared/voice/auto-browse.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
+import { type AutoBrowseContext, TRACED_EVENTS } from '#shared/voice/auto-browse.ts';
 import type { Runtime } from '../area.ts';
 import { pauseUnlessCancelled, resolveNativeBrowserPage } from '../browser/contract.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
@@ -63,7 +68,7 @@ export function createAutoBrowseRoutes({
         if (!message) {
           return sendJson(reply, 400, { ok: false, error: 'I didn’t hear an Auto Browse command.' });
         }
-        const facts = plannerFacts(membersOf(body.context));
+        const facts = plannerFacts(membersOf(body.context as Unread<AutoBrowseContext>));
         trace('planner_requested', { transcriptLength: message.length, ...countsOf(facts) });
         await ensureHostedAccess(hostedServices, { interactive: true });
         const plan = await ai.planConversationTurn({ message, ...facts });
@@ -124,7 +129,7 @@ function reportedDetails(details: JsonRecord): JsonRecord {
   return reported;
 }
 
-function plannerFacts(context: JsonRecord) {
+function plannerFacts(context: UnreadMembers<AutoBrowseContext>) {
   const { currentTabId, currentUrl, workspaceId } = context;
   return {
     pendingTask: null,
@@ -154,7 +159,7 @@ function plannerFacts(context: JsonRecord) {
     apiConnections: [],
     mcpConnections: [],
     currentPlayer: null,
-  };
+  } satisfies AIOperationFacts<'planConversationTurn'>;
 }
 
 function countsOf({ openTabs, spaces, currentTabId, workspaceId }: ReturnType<typeof plannerFacts>) {
@@ -171,10 +176,10 @@ function countsOf({ openTabs, spaces, currentTabId, workspaceId }: ReturnType<ty
   };
 }
 
-function planFlags(plan: JsonRecord): JsonRecord {
-  const planned = [plan.data, plan.task].find(isRecord) ?? plan;
+function planFlags(plan: AIReply<'planConversationTurn'>): JsonRecord {
+  const planned: JsonRecord = [plan.data, membersOf<unknown>(plan).task].find(isRecord) ?? plan;
   const task = isRecord(planned.task) ? planned.task : planned;
-  const has = (name: string) => Boolean(task[name] ?? planned[name]);
+  const has = (name: keyof TaskInputs) => Boolean(task[name] ?? planned[name]);
   return {
     source: plan.source,
     action: planned.action ?? task.action,

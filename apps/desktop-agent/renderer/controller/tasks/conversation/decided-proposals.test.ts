@@ -74,6 +74,7 @@ function openPage() {
       conversationMessages: () => [],
       appendRespondingMessage: () => {},
       removeTransientWorkingMessage: () => {},
+      placeOfReader: () => null,
     },
     conversationChanges: { catchUp: () => caughtUp.promise, expectOutcome: () => () => {} },
     outputs: { capture: () => ({ isAlive: () => true, isProjected: () => true, append }) },
