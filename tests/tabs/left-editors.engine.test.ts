@@ -67,7 +67,7 @@ test.each(correctedIn)('words corrected in %s come back between the formats of t
     ['the the', 'the'],
     ['ats', 'et'],
     ['on tomorow', 'tomorrow'],
-    ['Bob', 'So long, Bob'],
+    ['Bob', 'So long,'],
   ] as const) {
     await inEditor(`const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
       while (nodes.nextNode() && !nodes.currentNode.data.includes('${old}'));
@@ -77,8 +77,11 @@ test.each(correctedIn)('words corrected in %s come back between the formats of t
     await view.insertText(fresh);
     await expect.poll(markup).toContain(fresh.split(' ')[0]);
   }
+  await view.press({ key: 'Enter' });
+  await view.insertText('Rob');
+  await expect.poll(markup).toContain('Rob');
   const written = await markup();
-  await expect.poll(stage.leftPages, { timeout: 20_000 }).toContain('So long');
+  await expect.poll(stage.leftPages, { timeout: 20_000 }).toMatch(/So long,\\nR/);
 
   insideOf(stage.shell)
     .sessions.session(view)
@@ -89,7 +92,7 @@ test.each(correctedIn)('words corrected in %s come back between the formats of t
   await stage.loaded(url);
   await expect.poll(markup).toContain('tomorow');
   await view.evaluate('search.focus()');
-  await expect.poll(markup).toMatch(/So.*long/);
+  await expect.poll(markup).toContain('Rob');
   // Whoever writes beside it meanwhile keeps the keyboard.
   await view.press({ key: 'x' });
   await expect.poll(markup).toBe(written);

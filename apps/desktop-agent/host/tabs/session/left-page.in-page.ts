@@ -99,6 +99,8 @@ export function tellWhatIsLeft(
   const FORMATTED = `${FORMATS}, span[style], p + p`;
   /** Editors that take in several changes in one go. Others hear of the next selection only when they have drawn. */
   const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable, .jodit-wysiwyg';
+  /** Editors in which only a blank line parts two paragraphs. */
+  const PARTED_BY_BLANK_LINES = '.ck-editor__editable';
   /** Editors that would put a pasted word beside the formats around it. */
   const TYPED_INTO = '.codex-editor *';
   const LOOKS_AFTER_MS = 60;
@@ -611,7 +613,8 @@ export function tellWhatIsLeft(
     for (const { start, end, text } of words?.toReversed() ?? []) {
       if (!isQuick && !(await isReady())) break;
       select(editor, before.slice(0, start), before.slice(0, end));
-      isTaken = paste(editor, text) || isTaken;
+      const pasted = editor.matches(PARTED_BY_BLANK_LINES) ? text.replaceAll('\n', '\n\n') : text;
+      isTaken = paste(editor, pasted) || isTaken;
       wanted = `${wanted.slice(0, start)}${text}${wanted.slice(end)}`;
     }
     if (words && !isQuick) await comesToShow(editor, wanted);
