@@ -18,6 +18,8 @@ export interface ReportedKey extends KeyPress {
   readonly leadsAway?: boolean;
   /** Pressed again before anything was typed, it acts at once. */
   readonly repeats?: boolean;
+  /** Pressed by automation, which the keyboard was lent to for it. */
+  readonly isOfLoan?: boolean;
 }
 
 /** Set while what the person types is not meant for the page that has the keyboard. */
@@ -56,6 +58,7 @@ export function watchKeys(
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
   let lastStrayAt = 0;
+  let pressOfLoan: Event | undefined;
   /** Finds out whether the page has used the last key. The next one must not come before that is known. */
   let settleLast = () => {};
 
@@ -107,6 +110,7 @@ export function watchKeys(
     isAutoRepeat: event.repeat,
     taken,
     rule,
+    ...(event === pressOfLoan && { isOfLoan: true }),
   });
 
   const report = (press: ReportedKey) => end.send(channel, press);
@@ -126,7 +130,9 @@ export function watchKeys(
     const loan = loans[loanName];
     if (!loan || !isLent()) return false;
     if (event.location === pressedAgain && !modifier.test(event.key)) return false;
+    if (event === pressOfLoan) return false;
     if (event.key !== loan.key) return true;
+    pressOfLoan = event;
     if (event.type === 'keydown') loan.key = null;
     return false;
   }

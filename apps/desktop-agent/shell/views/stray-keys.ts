@@ -39,9 +39,3 @@ export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): 
   // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.
   else if (at === 'view' || stroke.key !== catcher.loan.key) catcher.strokes.push(stroke);
 }
-
-/** Pressed by automation in a tab while the person has the keyboard elsewhere, so it is no wish of theirs. */
-export function isKeyOfLoan(live: LiveView, { key }: Pick<StrayKey, 'key'>): boolean {
-  const catcher = catchers.get(live.own);
-  return live.view !== live.own.window.page && catcher?.live === live && catcher.loan.key === key;
-}

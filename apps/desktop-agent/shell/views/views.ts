@@ -17,7 +17,7 @@ import { createPopups, type Popups } from './popups.ts';
 import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
-import { hearStrayKey, isKeyOfLoan } from './stray-keys.ts';
+import { hearStrayKey } from './stray-keys.ts';
 import { beginTypingAhead, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 import { noteClick, noteKey } from './writing.ts';
@@ -80,7 +80,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
-    if (live && !isKeyOfLoan(live, press)) live.events.emit('key', press);
+    // Automation works in tabs alone. What it presses there is no wish of a person who has the keyboard elsewhere.
+    const isPersons = !press.isOfLoan || live?.view === live?.own.window.page;
+    if (live && isPersons) live.events.emit('key', press);
     if (live) keys.pressed(live, press);
   });
   hub.on(PAGE_CHANNEL, ({ view, frame }, report) => {
