@@ -165,6 +165,7 @@ export function create(host: Host): HostArea<AppWindows> {
 function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: WindowListeners) {
   const { areas, shell, settings } = host;
   const { events } = host.bridge;
+  const { frontend } = host.processes;
   const offered: Partial<OfferedCommands> = {};
   const selectedIn = (window: ShellWindow | undefined) => areas.tabs.selectedIn(window);
   let shortcuts: readonly Shortcut[] = [];
@@ -176,6 +177,7 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
     focusedWindow: () => shell.windows.focused,
     tabs: () => areas.tabs,
     events,
+    frontend,
   });
   const keys = createKeyRouter({
     workspace,

@@ -180,7 +180,7 @@ export async function receiveTyping(
   if (hasKeyboard && !onlyKeeps) await returnToFrame(live);
   if (!isLatest()) return hasKeyboard;
   if (first && hasKeyboard) await pressKey(live, first, 'again');
-  const isReady = await getsReady;
+  const isReady = await keepUntil(getsReady, live, isLatest);
   if (isLatest()) await handOn(hasKeyboard && isReady ? live : sourceOf(typing, live), typing, isLatest);
   return hasKeyboard;
 }
@@ -221,6 +221,17 @@ export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<voi
       }
     }
   };
+}
+
+/** A window that is just opening may take longer than pages keep their keys. */
+async function keepUntil<Result>(
+  ready: Promise<Result>,
+  live: LiveView,
+  isLatest: () => boolean,
+): Promise<Result> {
+  const { within } = KEYBOARD_LIMIT_MS;
+  const renewing = setInterval(() => isLatest() && void ask(live, keepKeysProgram(within)), within / 2);
+  return ready.finally(() => clearInterval(renewing));
 }
 
 function sourceOf({ source, keepers }: TypingAhead, otherwise: LiveView): LiveView {

@@ -75,14 +75,11 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
       place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window),
   });
   /** What is typed next is the task. */
-  const newTask = (chords: Chord[], request: (from: ShellWindow) => void): Shortcut => ({
+  const newTask = (chords: Chord[], request: (from: ShellWindow) => Promise<void>): Shortcut => ({
     chords,
     take: () => 'before-page',
     leadsAway: true,
-    run({ window }) {
-      request(window);
-      return typeInto(window, '#start-command');
-    },
+    run: ({ window }) => typeInto(window, '#start-command', request(window)),
   });
   const { toggleSidebar } = offered;
 

@@ -58,6 +58,7 @@ function open(
   const { view, press } = fakeView(window!);
   const tab = { view, userVisible: true } as Tab;
   const clock = { now: 0 };
+  const frontend = { isNavigationReady: () => true };
   const events = {
     pushToWindow: (to: ShellWindow, ...message: unknown[]) =>
       done.push(to === window ? message : ['elsewhere']),
@@ -73,6 +74,7 @@ function open(
     focusedWindow: () => undefined,
     tabs: () => tabs as never,
     events,
+    frontend,
     now: () => clock.now,
   });
   const common = { platform, commands, offered, workspace, selectedIn: () => (hasTab ? tab : undefined) };
@@ -91,7 +93,7 @@ function open(
     typedIn: router.typedIn,
     quit() {},
   });
-  return { done, press, clock, tab, router, menu };
+  return { done, press, clock, frontend, tab, router, menu };
 }
 
 const strip = (command: object) => ['orvan-browser:tab-command', command];
@@ -179,6 +181,16 @@ test('each kind of new task is accepted once in a quarter of a second', () => {
   for (clock.now of [0, 100, 300]) press('control+n');
   press('control+shift+p');
   expect(done.flat()).toEqual(['orvan-task:new', 'orvan-task:new', 'orvan-task:new-private']);
+});
+
+test('a new task that is asked for while its window opens waits until the page can hear of it', async () => {
+  const { done, press, frontend } = open('linux');
+  frontend.isNavigationReady = () => false;
+  press('control+n');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(done).toEqual([]);
+  frontend.isNavigationReady = () => true;
+  await expect.poll(() => done).toEqual([['orvan-task:new']]);
 });
 
 test('closed tabs come back as often as the key is pressed, and only one for a key that is held', () => {

@@ -1,13 +1,18 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
+import type { Frontend } from '../../processes/frontend.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
 
 /** A held key, or one that arrives by two roads, acts once within this time. */
 const REPEAT_LIMIT_MS = 250;
+/** A window may take that long to open on a busy machine. */
+const OPENING_LIMIT_MS = 30_000;
+const LOOK_AGAIN_MS = 20;
 
 export const HISTORY = { url: 'orvanta://history', title: 'History' };
 export const DOWNLOADS = { url: 'orvanta://downloads', title: 'Downloads' };
@@ -25,8 +30,9 @@ export interface ShellCommands {
   requestNewBrowserTab(from?: ShellWindow): Promise<void>;
   requestNewIncognitoBrowserTab(from?: ShellWindow): Promise<void>;
   requestAddressBox(from?: ShellWindow): Promise<void>;
-  requestNewTask(from?: ShellWindow): void;
-  requestNewPrivateTask(from?: ShellWindow): void;
+  /** Settles when the window's page has been asked, which waits until it can hear of it. */
+  requestNewTask(from?: ShellWindow): Promise<void>;
+  requestNewPrivateTask(from?: ShellWindow): Promise<void>;
   requestReopenBrowserTab(from?: ShellWindow): void;
   requestBrowserHistory(from?: ShellWindow): void;
   requestBrowserDownloads(from?: ShellWindow): void;
@@ -51,6 +57,7 @@ export function createShellCommands(parts: {
   readonly focusedWindow: () => ShellWindow | undefined;
   readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly frontend: Pick<Frontend, 'isNavigationReady'>;
   readonly now?: () => number;
 }): ShellCommands {
   const { workspace, now = () => performance.now() } = parts;
@@ -69,13 +76,22 @@ export function createShellCommands(parts: {
     };
   }
 
-  function throttledCommand(run: (window: ShellWindow) => void) {
+  function newTask(channel: 'orvan-task:new' | 'orvan-task:new-private') {
     let acceptedAt = Number.NEGATIVE_INFINITY;
-    return command((window) => {
-      if (now() - acceptedAt < REPEAT_LIMIT_MS) return;
+    return async (from?: ShellWindow): Promise<void> => {
+      const window = activateCommandWindow(from);
+      if (!window || now() - acceptedAt < REPEAT_LIMIT_MS) return;
       acceptedAt = now();
-      run(window);
-    });
+      // What was typed before it, while the window opens, comes first.
+      if (!parts.frontend.isNavigationReady(window)) await untilOpen(window);
+      if (!window.state.closed) pushToWindow(window, channel);
+    };
+  }
+
+  async function untilOpen(window: ShellWindow): Promise<void> {
+    const end = performance.now() + OPENING_LIMIT_MS;
+    const isOver = () => window.state.closed || performance.now() > end;
+    while (!parts.frontend.isNavigationReady(window) && !isOver()) await sleep(LOOK_AGAIN_MS);
   }
 
   /** Replays the page's own key. A message could arrive after what the person types next; a key cannot. */
@@ -106,8 +122,8 @@ export function createShellCommands(parts: {
     requestNewIncognitoBrowserTab: (from) =>
       requestShellAddressEntry(from, 'orvan-browser:new-incognito-tab'),
     requestAddressBox,
-    requestNewTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new')),
-    requestNewPrivateTask: throttledCommand((window) => pushToWindow(window, 'orvan-task:new-private')),
+    requestNewTask: newTask('orvan-task:new'),
+    requestNewPrivateTask: newTask('orvan-task:new-private'),
     requestReopenBrowserTab: command((window) =>
       pushToWindow(window, 'orvan-browser:tab-command', { action: 'reopen' }),
     ),

@@ -34,10 +34,13 @@ function returnToField(text: string | undefined): boolean {
   return document.activeElement === field;
 }
 
-/** Gives the window's page the keyboard, and what was typed meanwhile as soon as the person can write in this field. */
-export function typeInto({ page }: ShellWindow, field: string): Promise<boolean> {
-  const ready = page.call(whenWriting, [field, LIMIT_MS], { timeoutMs: LIMIT_MS });
-  return page.receiveTyping(undefined, ready);
+/**
+ * Gives the window's page the keyboard, and what was typed meanwhile as soon as it has been `asked` for this field and the
+ * person can write in it.
+ */
+export function typeInto({ page }: ShellWindow, field: string, asked?: Promise<void>): Promise<boolean> {
+  const write = () => page.call(whenWriting, [field, LIMIT_MS], { timeoutMs: LIMIT_MS });
+  return page.receiveTyping(undefined, asked ? asked.then(write) : write());
 }
 
 /**

@@ -20,7 +20,12 @@ function bindKeys(
     pushToWindow: (_: unknown, __: unknown, document?: unknown) => open(document as { url: string }),
   };
   const common = { platform: 'linux' as const, workspace, events };
-  const commands = createShellCommands({ ...common, focusedWindow: () => window, tabs: () => tabs });
+  const commands = createShellCommands({
+    ...common,
+    focusedWindow: () => window,
+    tabs: () => tabs,
+    frontend: { isNavigationReady: () => true },
+  });
   const shortcuts = browserShortcuts({
     ...common,
     commands,
