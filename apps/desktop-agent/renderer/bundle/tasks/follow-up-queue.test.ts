@@ -9,13 +9,17 @@ beforeEach(() => void vi.stubGlobal('navigator', {}));
 function openQueue(ran: string[] = []) {
   const sessions = new Map<string, TaskTabSession>([['a', { interactionEpoch: 0 }]]);
   const result: TaskResult = { status: 'completed' };
-  const state = { currentId: 'a', isWorking: true, isShown: true, isUndecided: false, result };
+  const state = {
+    ...{ currentId: 'a', isWorking: true, isShown: true, isUndecided: false, isBeforeGreeting: false },
+    result,
+  };
   const queue = createFollowUpQueue({
     task: {
       currentId: () => state.currentId,
       isShown: () => state.isShown,
       isWorking: () => state.isWorking,
       isUndecided: () => state.isUndecided,
+      isBeforeGreeting: () => state.isBeforeGreeting,
       session: (taskId) => sessions.get(taskId) ?? null,
       result: () => state.result,
     },
@@ -149,6 +153,19 @@ it.each([
   expect(queue.drain()).toBe(true);
   await settled();
   expect(ran).toEqual(['one']);
+});
+
+it('gives an agent that greets what was first written to it, and nothing when it asks for what an action lacks', async () => {
+  const { queue, state, ran } = openQueue();
+  state.isBeforeGreeting = true;
+  for (const message of ['Baker', 'in Rome']) queue.enqueue('a', message);
+  Object.assign(state, { isWorking: false, isBeforeGreeting: false });
+  state.result = { status: 'needs_input', execution: { reason: 'workflow_input_required' } };
+  expect([queue.drain(), queue.waitsForAnswer('a')]).toEqual([false, true]);
+  state.result = { status: 'needs_input', execution: { action: 'job_search_chat' } };
+  expect([queue.drain(), queue.waitsForAnswer('a')]).toEqual([true, false]);
+  await settled();
+  expect(ran).toEqual(['Baker']);
 });
 
 it.each([

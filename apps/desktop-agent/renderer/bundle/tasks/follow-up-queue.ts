@@ -21,8 +21,13 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   const isSeen = (taskId: string) => task.currentId() === taskId && task.isShown();
   function mayRun(taskId: string, waiting: Waiting): boolean {
     if (isDisposed || waitingFor(taskId) !== waiting) return false;
+    return isSeen(taskId) ? !waitsForAnswer(taskId) : goesOnUnseen(task.result(taskId));
+  }
+
+  function waitsForAnswer(taskId: string): boolean {
     const result = task.result(taskId);
-    return isSeen(taskId) ? !asksInWords(result) : goesOnUnseen(result);
+    const isAnswer = waitingFor(taskId)?.entries[0]?.answersGreeting === true && !result?.execution?.reason;
+    return !isAnswer && asksInWords(result);
   }
 
   function nextOf(taskId: string, { entries }: Waiting): QueuedFollowUp | undefined {
@@ -66,7 +71,8 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
       if (isDisposed || !session) return false;
       const waiting = waitingFor(taskId) ?? { entries: [], draining: false };
       session.followUps = waiting;
-      const entry = { message, options, awaitsDecision };
+      const answersGreeting = waiting.entries.length === 0 && task.isBeforeGreeting(taskId);
+      const entry = { message, options, awaitsDecision, answersGreeting };
       waiting.entries.push(entry);
       // It has had its turn, and waits for the decision alone.
       if (!awaitsDecision) joinLine(entry, taskId, () => drain(taskId));
@@ -76,7 +82,7 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
     drain,
     askAlone,
     waiting: (taskId: string) => waitingFor(taskId)?.entries ?? [],
-    waitsForAnswer: (taskId: string) => asksInWords(task.result(taskId)),
+    waitsForAnswer,
     takeBack(taskId: string) {
       const taken = waitingFor(taskId)?.entries.splice(0) ?? [];
       for (const entry of taken) leaveLine(entry);

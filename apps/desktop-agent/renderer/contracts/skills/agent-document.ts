@@ -22,6 +22,8 @@ export interface AgentDocumentFeature {
   open(url: string): Promise<boolean>;
   /** Starts the agent of a task's document, also once more. */
   activate(taskId: string, options?: { readonly retry?: boolean }): Promise<void>;
+  /** Whether the first turn of the task is still to come, and is its agent's. */
+  isBeginning(taskId: string): boolean;
 }
 
 /** What the window does for the agents in its tabs. */

@@ -32,6 +32,8 @@ export interface QueuedFollowUp {
   readonly options: TaskTurnOptions;
   /** On its page something waits for the person's approval, and would be lost. */
   readonly awaitsDecision?: boolean;
+  /** An agent had only been opened: what it greets with is a question to which this is the answer. */
+  readonly answersGreeting?: boolean;
 }
 
 export interface FollowUpQueue {
@@ -58,6 +60,8 @@ export interface FollowUpQueueSources {
     readonly isWorking: (taskId: string) => boolean;
     /** Whether a step of it waits for approval. */
     readonly isUndecided: (taskId: string) => boolean;
+    /** Whether an agent was opened in it, and has not said anything yet. */
+    readonly isBeforeGreeting: (taskId: string) => boolean;
     readonly session: (taskId: string) => TaskTabSession | null;
     /** How its last turn ended. */
     readonly result: (taskId: string) => TaskResult | null;

@@ -9,6 +9,7 @@ function openTask({
   isWorking = false,
   isRunning = false,
   isConnecting = false,
+  isBeginning = false,
   canAnswer = null as boolean | null,
   hasRun = false,
 }) {
@@ -16,6 +17,7 @@ function openTask({
     taskHasPendingTurn: () => isWorking,
     isRunning: () => isRunning,
     isWaiting: () => false,
+    isBeginning: () => isBeginning,
     canAnswer: () => canAnswer,
   };
   vi.stubGlobal('OrvanRenderer', { getFeature: () => features });
@@ -70,11 +72,18 @@ test('words that the running turn has asked for do not wait for its end', async 
 test.each([
   ['a step runs that another window approved', { isRunning: true }],
   ['an app is being connected', { isConnecting: true }],
+  ['an agent has only been opened', { isBeginning: true }],
 ])('what is asked while %s waits for its end', async (_, task) => {
-  const { page, runAgentTurn, enqueue } = openTask(task);
+  const { page, runAgentTurn, enqueue } = openTask({ currentExecution: { needsUserInput: true }, ...task });
   await askNext(page, 'Wait, do not send it');
   expect(enqueue).toHaveBeenCalledWith('task', 'Wait, do not send it', {});
   expect(runAgentTurn).not.toHaveBeenCalled();
+});
+
+test('the first turn of an agent does not wait for itself', async () => {
+  const { page, runAgentTurn } = openTask({ isBeginning: true, currentExecution: { needsUserInput: true } });
+  await askNext(page, 'Find jobs', { execute: vi.fn() });
+  expect(runAgentTurn).toHaveBeenCalledOnce();
 });
 
 test('what is asked just after another window has asked waits, also before this one has heard of that', async () => {

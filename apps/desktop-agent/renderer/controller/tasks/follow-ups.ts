@@ -38,7 +38,9 @@ export async function askNext(
   // Behind a turn that waits for these very words, they would wait for ever.
   if (currentTaskId && !given.execute && feature('taskInput').canAnswer(currentTaskId, message))
     return page.turns.runAgentTurn(message, options);
-  const isWorking = currentTaskId !== null && (isLineTaken || isBusy(page, currentTaskId));
+  // The first turn of an agent is no follow-up.
+  const isAgentFirst = !given.execute && currentTaskId !== null && isAgentBeginning(currentTaskId);
+  const isWorking = currentTaskId !== null && (isLineTaken || isAgentFirst || isBusy(page, currentTaskId));
   const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
   // A card that has come back below a later question is not what a "no" is meant for.
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
@@ -108,6 +110,8 @@ const isBusy = (page: PageParts, taskId: string) =>
   hasPendingTurn(page, taskId) ||
   feature('proposals').isRunning(taskId) ||
   page.connections.isConnecting(taskId);
+
+const isAgentBeginning = (taskId: string) => feature('agentDocument').isBeginning(taskId);
 
 const asksUser = (answer: ReturnType<PageParts['stores']['task']['snapshot']>['currentExecution']) =>
   answer?.needsUserInput === true || answer?.reason === 'permission_required';
@@ -230,8 +234,12 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
       task: {
         currentId: () => task.snapshot().currentTaskId,
         isShown: () => page.browser.selectedTaskStays(),
-        isWorking: (taskId) => isBusy(page, taskId),
+        isWorking: (taskId) => isAgentBeginning(taskId) || isBusy(page, taskId),
         isUndecided: (taskId) => feature('proposals').isWaiting(taskId),
+        isBeforeGreeting(taskId) {
+          const { agentDocument, snapshot } = tabs.get(taskId) ?? {};
+          return agentDocument !== undefined && !snapshot?.messages?.some(({ role }) => role === 'assistant');
+        },
         session: (taskId) => tabs.session(taskId),
         result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
       },

@@ -37,12 +37,19 @@ function openLauncher(answer: object = resolved) {
 
 test('each opening has a tab of its own, in which the agent is begun once', async () => {
   const { launcher, tabs, documents } = openLauncher();
+  const isBeginning = () => launcher.isBeginning('task-0000');
+  let wasBeginning = false;
+  tabs.resolveAgent.mockImplementationOnce(async () => {
+    wasBeginning = isBeginning();
+    return resolved;
+  });
   await Promise.all([
     launcher.open(`orvanta://agents/${COOKIES}`),
     launcher.open(`orvanta://agents/${COOKIES}`),
   ]);
   await launcher.activate('task-0000');
   await vi.waitFor(() => expect(tabs.run).toHaveBeenCalledTimes(2));
+  expect([wasBeginning, isBeginning()]).toEqual([true, false]);
   await launcher.activate('task-0000');
   expect(tabs.resolveAgent).toHaveBeenCalledTimes(2);
   expect(documents()).toMatchObject([
@@ -64,6 +71,7 @@ test('an agent that was not prepared as it says is offered again, and waits for 
   await launcher.open(`orvanta://agents/${COOKIES}`);
   await vi.waitFor(() => expect(tabs.showFailure).toHaveBeenCalledOnce());
   expect(documents()).toMatchObject([{ started: false, error: 'This agent is unavailable.' }]);
+  expect(launcher.isBeginning('task-0000')).toBe(false);
   await launcher.activate('task-0000');
   expect(tabs.resolveAgent).toHaveBeenCalledOnce();
   tabs.resolveAgent.mockResolvedValue(resolved);

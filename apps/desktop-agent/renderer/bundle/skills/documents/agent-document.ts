@@ -10,7 +10,8 @@ import type {
   AgentTabs,
 } from '../../../contracts/skills/agent-document.ts';
 
-type Launcher = Pick<AgentDocumentFeature, 'open'> & Partial<Pick<AgentDocumentFeature, 'activate'>>;
+type Launcher = Pick<AgentDocumentFeature, 'open'> &
+  Partial<Pick<AgentDocumentFeature, 'activate' | 'isBeginning'>>;
 
 const TAB_TAKEN = 'This agent tab is unavailable.';
 const UNAVAILABLE = 'This agent is unavailable.';
@@ -27,6 +28,7 @@ export function createAgentDocument(): AgentDocumentFeature {
     },
     open: async (url) => (await launcher?.open(url)) ?? false,
     activate: async (taskId, options) => launcher?.activate?.(taskId, options),
+    isBeginning: (taskId) => launcher?.isBeginning?.(taskId) ?? false,
   };
 }
 
@@ -68,7 +70,7 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
   async function activate(taskId: string, { retry = false } = {}): Promise<void> {
     const document = documentOf(taskId);
     if (!document || starting.has(taskId)) return;
-    if (document.started && !wasInterrupted(taskId)) return;
+    if (document.started && !isBeforeFirstTurn(taskId)) return;
     if (!document.started && document.error && !retry) return;
     starting.add(taskId);
     try {
@@ -87,8 +89,13 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
     }
   }
 
-  /** The task was left, or its window reloaded, before the agent's first turn. */
-  function wasInterrupted(taskId: string): boolean {
+  function isBeginning(taskId: string): boolean {
+    const document = documentOf(taskId);
+    return document !== undefined && !document.error && isBeforeFirstTurn(taskId);
+  }
+
+  /** An agent that was started has been interrupted then: the task was left, or its window reloaded. */
+  function isBeforeFirstTurn(taskId: string): boolean {
     const snapshot = tabs.get(taskId)?.snapshot;
     return (
       actionFrom(membersOf(snapshot?.result?.execution).action) === 'agent_document' && !snapshot?.lastTurnId
@@ -106,7 +113,7 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
     if (isCurrent()) await tabs.run(resolved, taskId);
   }
 
-  return { open, activate };
+  return { open, activate, isBeginning };
 }
 
 /** The runtime must have prepared what the agent says it is begun with. */

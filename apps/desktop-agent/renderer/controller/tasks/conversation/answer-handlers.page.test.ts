@@ -14,6 +14,7 @@ function openConversation(said: readonly object[]) {
     isRunning: () => false,
     isWaiting: () => false,
     canAnswer: () => null,
+    isBeginning: () => false,
     createGrantPermissionAndRetry: () => vi.fn(),
   };
   vi.stubGlobal('OrvanRenderer', { getFeature: () => features });
