@@ -294,3 +294,21 @@ test('what is typed waits no longer for a view that was put away before it had t
   await expect.poll(written, { timeout: 8_000 }).toBe('a');
   expect([await received, await kept]).toEqual([false, true]);
 });
+
+test('what is typed waits for a field also when that takes longer than pages keep their keys', async () => {
+  await using pages = await openFieldInEach();
+  const { window, sessions } = pages;
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  const written = () => window.page.evaluate('document.querySelector("input").value');
+
+  const opened = Promise.withResolvers<void>();
+  const received = window.page.receiveTyping(undefined, opened.promise);
+  await new Promise((resolve) => setTimeout(resolve, 10_500));
+  const press = { type: 'keyDown', key: 'a', text: 'a' } as const;
+  await sessions.session(window.page).send('Input.dispatchKeyEvent', press);
+  expect(await written()).toBe('');
+  opened.resolve();
+  await received;
+  await expect.poll(written).toBe('a');
+});
