@@ -312,3 +312,33 @@ test('what is typed waits for a field also when that takes longer than pages kee
   await received;
   await expect.poll(written).toBe('a');
 });
+
+test('a page of ours that is just being drawn gets the keyboard once it can keep what is typed, and if nobody else has got it by then', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+  const press = (view: PageView, key: string, how: object = { text: key }) =>
+    sessions.session(view).send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+  const led = new Promise((resolve) => letter.on('key', resolve));
+  await press(letter, 'l', { modifiers: 2, windowsVirtualKeyCode: 76 });
+  await led;
+  await press(letter, 'a');
+
+  const work = window.page.evaluate('for (const end = Date.now() + 1_200; Date.now() < end; );');
+  const received = window.page.receiveTyping(undefined, work);
+  await expect.poll(() => window.page.state.focused, { interval: 5 }).toBe(true);
+  await press(window.page, 'b');
+  await received;
+  expect(await window.page.evaluate('document.querySelector("input").value')).toBe('ab');
+
+  await letter.focus();
+  await expect.poll(() => letter.state.focused).toBe(true);
+  const more = window.page.evaluate('for (const end = Date.now() + 1_200; Date.now() < end; );');
+  const late = window.page.receiveTyping(undefined, more);
+  await letter.receiveTyping();
+  await late;
+  expect([window.page.state.focused, letter.state.focused]).toEqual([false, true]);
+});

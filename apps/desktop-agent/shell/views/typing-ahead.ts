@@ -175,7 +175,11 @@ export async function receiveTyping(
   typing.receiver = live;
   lastReceivers.set(live.own, live);
   if (!typing.keepers.has(live)) typing.keepers.set(live, 0);
-  await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  // A page that gets ready is at work. Without an answer it keeps no keys yet, and would have the latest ones first.
+  const patience = ready && KEYBOARD_LIMIT_MS.within;
+  await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within), patience);
+  // Another view may have been given the keyboard since.
+  if (patience && typing.receiver !== live) return live.view.state.focused;
   const hasKeyboard = onlyKeeps || (await takeKeyboard(live));
   if (hasKeyboard && !onlyKeeps) await returnToFrame(live);
   if (!isLatest()) return hasKeyboard;
