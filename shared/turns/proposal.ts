@@ -77,7 +77,7 @@ export interface ProposalStanding {
 /** What every window is told when a proposal is made or changes. */
 export type ProposalChange = Pick<
   ProposalStanding,
-  'approvalToken' | 'threadId' | 'turnId' | 'privateSession' | 'state' | 'note'
+  'approvalToken' | 'threadId' | 'turnId' | 'privateSession' | 'state' | 'note' | 'draft'
 >;
 
 /** What a conversation keeps of a yes and of a no. What came of a yes stands below, and may be that nobody knows. */

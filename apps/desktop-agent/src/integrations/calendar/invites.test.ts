@@ -100,6 +100,27 @@ test('what is still being changed in the card counts for the next message, also 
   ]);
 });
 
+test('what is typed in the card while the next message is planned goes on in the card that comes of it', async () => {
+  const { turn, post, get, server } = await openCalendar();
+  const first = await turn({ action, task: { ...draft, startsAt: '2027-03-01 12:00' } });
+  const { approvalToken } = membersOf(first.permission);
+  const type = (values: JsonRecord) =>
+    post('/api/permissions/draft', { approvalToken, draft: { values: { title: 'Spring', ...values } } });
+  await type({});
+  server.interfere(`GET ${EVENTS}`, async (work) => {
+    await type({ description: 'Bring a p' });
+    return work();
+  });
+  await turn({ action, task: { durationMinutes: 90 }, details: { relationship: 'continue_pending' } });
+  // The last letters are on their way when the new card comes.
+  await type({ description: 'Bring a pen.' });
+  const { proposals } = (await get('/api/proposals?threadId=thread-0001')).body;
+  expect(proposals).toMatchObject([
+    { state: 'replaced' },
+    { state: 'waits', draft: expect.objectContaining({ values: { description: 'Bring a pen.' } }) },
+  ]);
+});
+
 test('as a step of a longer task, too, guests get what the card showed, and nothing that was written for us', async () => {
   const { turn, post, approve, sentEvents } = await openCalendar();
   const step = (id: string, capability: string, input: JsonRecord) => ({

@@ -4,7 +4,7 @@ import { isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { MASK } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import type { ProposalDraft, ProposalStanding } from '#shared/turns/proposal.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
@@ -20,6 +20,10 @@ export interface Proposal {
   confirmed?: string;
   /** The same of a step under way of which nobody knows: what of its task was to follow. */
   rest?: string;
+  /** What the person's latest message took up of what they were changing in it. */
+  heardDraft?: ProposalDraft;
+  /** The same invitation as their next message has changed it. What they still change in this one counts there. */
+  newer?: Proposal;
 }
 
 export interface ThreadProposals {

@@ -201,8 +201,9 @@ export function createProposals(options: ProposalsOptions): Proposals {
     }
   }
 
-  function tell({ approvalToken, threadId, turnId, privateSession, state, note }: ProposalStanding): void {
-    announce({ approvalToken, threadId, turnId, privateSession, state, note });
+  function tell(standing: ProposalStanding, draft?: ProposalDraft): void {
+    const { approvalToken, threadId, turnId, privateSession, state, note } = standing;
+    announce({ approvalToken, threadId, turnId, privateSession, state, note, ...(draft && { draft }) });
   }
 
   function threadOf(threadId: string): ThreadProposals {
@@ -231,13 +232,27 @@ export function createProposals(options: ProposalsOptions): Proposals {
       ...(about && { about }),
       expiresAt: deadlineOf(plans, now()),
     };
-    const proposal = { standing, step };
+    const proposal: WaitingProposal = { standing, step };
     proposals.push(proposal);
-    for (const earlier of replaced) await endReplaced(earlier, step);
+    for (const earlier of replaced) {
+      if (plans.calendarApiPlan && earlier.step.plans.calendarApiPlan) earlier.newer = proposal;
+      passOnDraft(earlier, earlier.step.draft);
+      await endReplaced(earlier, step);
+    }
     await save(threadId).catch(logFailure);
     endInTime(proposal);
-    tell(standing);
+    tell(standing, proposal.step.draft);
     return { standing, isRepeated: isAskedAgain };
+  }
+
+  /** What the person has gone on changing while their message was worked on is not in what came of that. */
+  function passOnDraft({ newer, heardDraft }: Proposal, draft: ProposalDraft | undefined): boolean {
+    if (!newer || !isWaiting(newer) || !draft) return false;
+    const isLater = ([name, value]: [string, unknown]) => value !== heardDraft?.values[name];
+    const later = Object.fromEntries(Object.entries(draft.values).filter(isLater));
+    if (Object.keys(later).length === 0) return false;
+    newer.step = { ...newer.step, draft: { ...draft, values: { ...newer.step.draft?.values, ...later } } };
+    return true;
   }
 
   /** A page that the newer step has left would else be held for one that nobody can approve any more. */
@@ -469,7 +484,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
     async keepDraft(approvalToken, draft) {
       const proposal = await findWaiting(approvalToken);
-      if (!proposal) return;
+      if (!proposal) {
+        const earlier = await find(approvalToken);
+        const { newer } = earlier ?? {};
+        if (!earlier || !newer || !passOnDraft(earlier, draft)) return;
+        await save(newer.standing.threadId).catch(logFailure);
+        return tell(newer.standing, newer.step?.draft);
+      }
       proposal.step = { ...proposal.step, draft };
       await save(proposal.step.threadId).catch(logFailure);
     },
@@ -479,6 +500,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
       const proposal = threads.get(threadId)?.proposals.filter(isWaiting).findLast(belongsTo(task));
       const pendingTask = proposal && taskWithDraft(proposal.step);
       if (!pendingTask) return task;
+      proposal.heardDraft = proposal.step.draft;
       proposal.step = { ...proposal.step, pendingTask };
       return pendingTask;
     },

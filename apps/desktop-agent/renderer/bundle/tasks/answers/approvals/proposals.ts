@@ -36,6 +36,7 @@ function createProposals(): ProposalsFeature {
     const before = known.get(change.approvalToken);
     const at = before && before.state !== 'waits' ? before.at : (settledAt ?? new Date().toISOString());
     known.set(change.approvalToken, { ...change, at });
+    if (change.draft) hearProposalDraft(change.approvalToken, change.draft);
     for (const listener of [...listeners]) listener();
   }
 
@@ -60,8 +61,8 @@ function createProposals(): ProposalsFeature {
       const { proposals: standings } = await window.OrvanApi.json(path);
       for (const standing of standings) {
         const { approvalToken, settledAt, draft } = standing;
-        if (draft) hearProposalDraft(approvalToken, draft);
         if (!known.has(approvalToken)) hear(standing, settledAt);
+        else if (draft) hearProposalDraft(approvalToken, draft);
       }
     },
     get: (approvalToken) => known.get(approvalToken),
