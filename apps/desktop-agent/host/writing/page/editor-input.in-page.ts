@@ -202,7 +202,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
-      if (!placeOfSelection(field).dispatchEvent(offer)) return;
+      if (takesIn(field, edit, offer)) return;
     }
     if (markup) {
       // The browser itself types beside it.
@@ -228,6 +228,20 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     }
     if (isBeforeLetter) document.execCommand('forwardDelete');
     if (field.kind === 'contenteditable') tellOfStep();
+  }
+
+  /** Whether the editor does it by itself, within the format that stands there. */
+  function takesIn(field: FieldHandle, edit: Edit, offer: Event): boolean {
+    const isWord = edit.replacement && !edit.replacement.includes('\n') && !edit.markup;
+    const isWithin = isWord && text.goesOn(field, edit.start);
+    let isByBrowser = false;
+    const note = (event: Event) => (isByBrowser ||= event.isTrusted);
+    field.element.addEventListener('input', note);
+    const isTaken = !placeOfSelection(field).dispatchEvent(offer);
+    field.element.removeEventListener('input', note);
+    if (!isTaken || !isByBrowser || !isWithin) return isTaken;
+    // Some let the browser enter it as plain text. What is typed keeps the format.
+    return text.goesOn(field, edit.start) || !document.execCommand('undo') || !select(field, edit);
   }
 
   /** Browsers put words with a space behind a link that they would end, unless its last letter is still there. */

@@ -184,20 +184,31 @@ export function createFieldText(
     return { text, parts, blocks, breaks };
   }
 
+  function around(element: Element | null, field: FieldHandle): string {
+    if (!element || element === field.element) return '';
+    const own = PLAIN_TAGS.has(element.tagName)
+      ? ''
+      : ` ${element.tagName}${element.getAttribute('href') ?? ''}`;
+    return around(element.parentElement, field) + own;
+  }
+
+  /** Whether this letter is in the same block, link and format as the one before it. */
+  function goesOn(field: FieldHandle, at: number): boolean {
+    const parts = modelIn(field)?.parts ?? [];
+    const [before, here] = [at - 1, at].map((each) =>
+      parts.find(({ from, to }) => from <= each && each < to),
+    );
+    if (!before || !here) return false;
+    return around(before.node.parentElement, field) === around(here.node.parentElement, field);
+  }
+
   /** All but the words: which are bold or linked, and what blocks and lists they are in. */
   function shapeOf(field: FieldHandle): string {
     const { parts, blocks } = modelIn(field) ?? { parts: [], blocks: new Map<Element, number>() };
-    function around(element: Element | null): string {
-      if (!element || element === field.element) return '';
-      const own = PLAIN_TAGS.has(element.tagName)
-        ? ''
-        : ` ${element.tagName}${element.getAttribute('href') ?? ''}`;
-      return around(element.parentElement) + own;
-    }
-    const shape = Array.from(blocks, ([block, start]) => `${start}${around(block)}`);
+    const shape = Array.from(blocks, ([block, start]) => `${start}${around(block, field)}`);
     let last = '';
     for (const { node, from } of parts) {
-      const formats = around(node.parentElement);
+      const formats = around(node.parentElement, field);
       if (formats !== last) shape.push(`${from}${formats}`);
       last = formats;
     }
@@ -434,6 +445,7 @@ export function createFieldText(
     takesLines,
     read,
     shapeOf,
+    goesOn,
     isAlike,
     isRendered,
     isTickBox,
