@@ -1,4 +1,4 @@
-import { textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { plannedAction } from './planned-action.ts';
@@ -7,6 +7,11 @@ type TaskTexts = { readonly [Name in 'content' | 'description']?: unknown };
 
 /** What others read. It travels as `content`, because a task without a description is given the request as one. */
 export const textForOthers = (task: TaskTexts) => textOf(task.content ?? task.description);
+
+/** Without it, others would read the description that a step is given for us. */
+export function wordsForOthers(action: unknown, input: JsonRecord): JsonRecord {
+  return isReadByOthers(action) ? { content: textForOthers(input) } : {};
+}
 
 /** The same as a plan has it. A planner that has nothing for others repeats the goal. */
 export function plannedTextForOthers({ task, goal }: PlannedTurn): string {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
@@ -317,6 +318,34 @@ test.each<[string, ActionName]>([
   await say('Write a poem, and greet Ada');
   expect(await say('Use the poem')).toMatchObject({ status: 'completed' });
   expect(ran[1]).toMatchObject({ body: 'By me:\nFog on the hill', content: 'By me:\nFog on the hill' });
+});
+
+test.each([
+  ['nothing that was written for us', false, {}, ''],
+  ['what the person has added', true, { description: 'It blinks.' }, 'It blinks.'],
+])('others read %s in a step that had to wait', async (_, isTaskKept, changes, read) => {
+  const ran: JsonRecord[] = [];
+  const file: ExecuteAction = async ({ action, parameters }) => {
+    ran.push(parameters);
+    if (ran.length > 1) return { ok: true, action, message: 'Filed.' };
+    const pendingTask = isTaskKept ? (parameters as PlannedTask) : undefined;
+    return { ok: false, action, needsUserInput: true, message: 'Where?', pendingTask };
+  };
+  const { say, plan } = await openTestCore({ executors: { create_jira_issue: file } });
+  // What a step is for is told by its description, where it has one.
+  const both = (first: { readonly description?: string }) =>
+    taskPlan(
+      {
+        ...step('logo', 'create_jira_issue', { summary: 'Logo', ...first }),
+        verification: first.description ?? 'File an issue',
+      },
+      step('login', 'create_jira_issue', { summary: 'Login' }),
+    );
+  const { details, ...changed } = both(changes);
+  plan(both({}), { ...changed, details: { ...details, relationship: 'continue_pending' } });
+  await say('File two bugs');
+  expect(await say('There')).toMatchObject({ status: 'completed' });
+  expect(ran[1]).toMatchObject({ summary: 'Logo', content: read });
 });
 
 test('a step that is added to a longer task takes nothing over from one that is done', async () => {

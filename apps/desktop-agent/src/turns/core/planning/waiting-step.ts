@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
+import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -73,7 +74,7 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
     if (!earlier) return step;
     const known = knownInput(pending, earlier);
     const said = Object.entries(step.input ?? {}).filter(([, value]) => (value ?? '') !== '');
-    const input = { ...known, ...Object.fromEntries(said) };
+    const input = withNewText(step, known, Object.fromEntries(said));
     const output = pending.outputs?.[earlier.id];
     if (output && isDeepStrictEqual(input, known)) outputs[step.id] = output;
     return { ...step, input };
@@ -83,6 +84,13 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
   const known = { ...completedOutputs, ...pending.outputs };
   const task = { ...planned.task, taskPlan, outputs, completedOutputs: known, originalCommand };
   return { ...planned, task_plan: taskPlan, task };
+}
+
+/** What others read has a member of its own by now, which would hide a new description. */
+function withNewText({ capability }: TaskPlanStep, known: JsonRecord, said: JsonRecord): JsonRecord {
+  const { description = known.description } = said;
+  const isNew = description !== known.description && 'content' in known && isReadByOthers(capability);
+  return { ...known, ...(isNew && { content: description }), ...said };
 }
 
 /**

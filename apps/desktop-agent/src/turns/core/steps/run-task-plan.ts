@@ -10,6 +10,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { type PlannedTask, parsePlannedGoal, parsePlannedTask, type TaskInputs } from '#shared/turns/plan.ts';
 import { barrierDependencies, runDependencySteps } from '../../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../../execution/request-cancellation.ts';
+import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import {
   completedTaskPlanPresentation,
   retainedProviderPresentation,
@@ -153,7 +154,8 @@ function stoppedPlan(
   const { taskPlan } = progress;
   // Whoever does the step in another way has only words to go by.
   const words = capability !== 'direct_answer' && { description: verification };
-  const task = { ...words, ...parsePlannedTask(input), action: capability, ...execution.pendingTask };
+  const planned = { ...words, ...parsePlannedTask(input), ...wordsForOthers(capability, input) };
+  const task = { ...planned, action: capability, ...execution.pendingTask };
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const needsLeave = execution.reason === 'permission_required';
   return {

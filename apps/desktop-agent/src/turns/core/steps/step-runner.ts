@@ -1,7 +1,6 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
-import { isReadByOthers } from '#shared/turns/action-definitions.ts';
+import { textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
-import { textForOthers } from '../../../planner/text-for-others.ts';
+import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../../answers/answer-question.ts';
 import { taskEvidenceContext } from '../../answers/task-evidence-context.ts';
@@ -45,9 +44,4 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
     const planned: PlannedTurn = { status: 'ready', action: capability, task, goal };
     return executionOf(await carryOutAction({ planned, message, runtime, turn }));
   };
-}
-
-/** Without it, others would read the description that a step is given for us. */
-function wordsForOthers(capability: string, input: JsonRecord): JsonRecord {
-  return isReadByOthers(capability) ? { content: textForOthers(input) } : {};
 }
