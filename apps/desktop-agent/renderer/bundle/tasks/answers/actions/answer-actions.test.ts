@@ -112,6 +112,13 @@ test.each<[string, object | null, readonly string[]]>([
   expect(offered.map(({ label }) => label)).toEqual(labels);
 });
 
+test('what waits for a sign-in since before a restart goes on as it is, without its words being said again', () => {
+  const execution = { reason: 'oauth_restart_required', loginService: 'Gmail' } as const;
+  expect(actions.answerActionsForExecution(execution)).toMatchObject([
+    { label: 'Continue with Gmail', continuation: 'login_complete', command: 'current' },
+  ]);
+});
+
 test('after an answer by way of the website, the app that was missing can be connected', () => {
   const recoveries = [{ service: 'Jira', reason: 'provider_connection_required' }];
   const providerFallback = { route: 'browser', recoveries, notice: '' } as const;

@@ -58,7 +58,8 @@ export function authorizationRecoveryActions(
   if (state === 'restart') {
     const isNamed = execution?.recovery || execution?.loginService;
     const label = isNamed ? `Continue with ${service}` : 'Continue sign-in';
-    return [command ? { label, command, primary: true } : OPEN_CONNECTIONS];
+    // The task waits as it is. Said once more, the person's last words would change it a second time.
+    return [command ? { label, ...goOn, primary: true } : OPEN_CONNECTIONS];
   }
   const atGoogle = missingGooglePermissions(execution);
   if (!authorization && execution?.reason !== CALENDAR_LOGIN) {
