@@ -21,7 +21,7 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
 };
 
 const TOLD_AS_DONE_BY_PERSON =
-  'The person has pressed this on the page themselves, so it must not be repeated unasked';
+  'The person has pressed this on the page themselves, perhaps with other values than these, so it must not be repeated unasked';
 
 const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
 const isDone = (step: DecidedStep) => step.state === 'done' || isDoneByPerson(step);
