@@ -224,8 +224,8 @@ test('Cancel ends the run, and so may what is written in place of an answer', as
     ['resume', { runId: 'r', reply: 'Rather not', approvalToken: 'u' }],
     ['resume', { runId: 'r' }],
   ]);
-  // The turn that hears the rest of it says nothing of the run.
-  expect(onDecided.mock.calls).toEqual([[false, 'Send', expect.anything()]]);
+  // What the steps hold is told by nothing else.
+  expect(onDecided.mock.calls).toEqual(Array(2).fill([false, 'Send', expect.anything()]));
 });
 
 test('a yes in words leaves the question open, and a question lets the run wait until it is answered', async () => {

@@ -49,7 +49,7 @@ export interface RunTurn {
   readonly onResuming?: () => void;
   /** The run goes on, and `stop` ends that. Gives what to call when it has. */
   readonly onGoingOn?: (stop: () => void) => () => void;
-  /** The user has decided what a card asks, which goes with that. A no by the button is told by the run itself. */
+  /** The user has decided what a card asks, which goes with that. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** Whether an approval still counts after what was said before it, perhaps in another window. */
   readonly isAllHeard?: () => Promise<boolean>;
@@ -268,7 +268,11 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       // A no is meant for what has become of it, too.
       return chosen.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
     }
-    if (chosen.refused) return { refused: true, approvalToken };
+    if (chosen.refused) {
+      // The run tells only the names of its steps, and "Do it after all, but without the paper" means what they hold.
+      turn.onDecided?.(false, deeds, card);
+      return { refused: true, approvalToken };
+    }
     if (!isStillMeant) return isOnScreen() ? approve(run, pending, true) : null;
     if (!isApproved) return null;
     turn.onDecided?.(true, deeds, card);
