@@ -45,6 +45,7 @@ test.each([
   [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],
   [{ edits: [edit(2400)] }, 'Review proposed edit', ['Discard', 'Approve']],
   [{ edits: [edit(2400)] }, 'Replace the whole document', ['Discard', 'Approve']],
+  [{ edits: [{ find_text: 'Old', replacement_text: '' }] }, 'This text is deleted', ['Discard', 'Approve']],
   [
     { edits: [edit(2400), edit(1)] },
     '2,401 characters proposed',

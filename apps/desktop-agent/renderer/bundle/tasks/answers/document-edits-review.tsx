@@ -116,10 +116,13 @@ function kindOf({ edit_type, replace_all }: ProposedEdit): string | undefined {
 }
 
 function toEdit(edit: ProposedEdit): Edit {
+  const current = textOf(edit.find_text);
+  const written = textOf(edit.replacement_text ?? edit.replacementText);
+  const isDeletion = current !== '' && written === '';
   return {
     label: textOf(edit.description) || kindOf(edit) || 'Edit',
-    current: textOf(edit.find_text),
-    proposed: textOf(edit.replacement_text ?? edit.replacementText).trim(),
+    current,
+    proposed: isDeletion ? 'Nothing. This text is deleted.' : written.trim(),
   };
 }
 

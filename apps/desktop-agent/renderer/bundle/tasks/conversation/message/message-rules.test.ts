@@ -44,6 +44,7 @@ test.each([
   'The task is ready. This action has not run yet. Press the button below to go ahead.',
   'The task is ready. This next action still needs your approval.',
   'The task is ready. It has not been submitted.',
+  'The task is ready. Nothing was saved or sent.',
   'The task is ready. The document has not been changed.',
   'The task is ready.\n\nNothing has been sent. Approve this exact batch to continue.',
 ])('once decided, "%s" no longer says what has not happened', (text) => {

@@ -5,6 +5,7 @@ import { useProposal } from '../../answers/approvals/proposals.ts';
 const UNTIL_DECIDED = [
   'Nothing has been sent',
   'Nothing has been saved or sent',
+  'Nothing was saved or sent',
   'Nothing has changed yet',
   'It has not been submitted',
   'The document has not been changed',
