@@ -29,12 +29,11 @@ export function completedTaskPlanPresentation(
   outputs: JsonRecord,
   finalAnswer: unknown,
 ): TaskPlanPresentation {
-  const needed = new Set(steps.flatMap(({ dependsOn }) => dependsOn));
   const outputsOf = (chosen: TaskPlan['steps']) => chosen.map(({ id }) => outputs[id]).filter(Boolean);
-  const lastOutputs = outputsOf(steps.filter(({ id }) => !needed.has(id)));
+  const lastOutputs = outputsOf(lastSteps(steps));
   const message =
     textOf(membersOf(finalAnswer).message) ||
-    lastOutputs.map(outputText).filter(Boolean).join('\n\n') ||
+    textsOf(lastOutputs) ||
     `Completed all ${steps.length} planned steps with verified results.`;
 
   const written = outputsOf(steps.filter(({ approvalRequired }) => approvalRequired));
@@ -48,6 +47,20 @@ export function completedTaskPlanPresentation(
     nextActions: sanitizeNextActions(target.nextActions),
   };
 }
+
+/** What a task that ends early has found out for the user. What they approved was told when it was done. */
+export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): string {
+  const found = lastSteps(steps).filter(({ approvalRequired }) => !approvalRequired);
+  return textsOf(found.map(({ id }) => outputs[id]));
+}
+
+/** Those whose results no other step was to work with. */
+function lastSteps(steps: TaskPlan['steps']): TaskPlan['steps'] {
+  const needed = new Set(steps.flatMap(({ dependsOn }) => dependsOn));
+  return steps.filter(({ id }) => !needed.has(id));
+}
+
+const textsOf = (outputs: readonly unknown[]) => outputs.map(outputText).filter(Boolean).join('\n\n');
 
 function outputText(output: unknown): string {
   if (typeof output === 'string') return output;

@@ -22,13 +22,14 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   failed: () => 'Approved, but it was not completed.',
   refused: (proposal) =>
     [
-      withName(refusedNote(proposal), proposal),
-      proposal.page === 'has_noted' && PAGE_HAS_NOTED,
+      [withName(refusedNote(proposal), proposal), proposal.page === 'has_noted' && PAGE_HAS_NOTED]
+        .filter(Boolean)
+        .join(' '),
       // The task ends with the no, and its card has named only the one step.
       restNote(proposal.step?.plans.taskPlanContinuation),
     ]
       .filter(Boolean)
-      .join(' '),
+      .join('\n\n'),
   replaced: () => 'The earlier proposal was not carried out: the task has gone on since.',
   expired: ({ page }) =>
     page === 'pressed'

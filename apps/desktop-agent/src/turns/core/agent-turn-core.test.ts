@@ -745,15 +745,18 @@ test('a step whose input was not found is not begun', async () => {
   expect(await say('Note the price')).toMatchObject({ status: 'blocked', execution });
 });
 
-test('a task that ends at a failed step names what else was not done', async () => {
+test('a task that ends at a failed step tells what it has found out, and names what else was not done', async () => {
   const { say, plan, service } = await openTestCore();
   const ask = step('ask', 'direct_answer', { description: 'What does it cost?' });
   const content = '$steps.ask.output.price';
   const save = step('save', 'create_workspace_file', { path: 'p.txt', content }, ['ask']);
-  plan(taskPlan(ask, save, step('list', 'create_workspace_file', { path: 'list.txt', content: 'Milk' })));
+  const list = step('list', 'create_workspace_file', { path: 'list.txt', content: 'Milk' });
+  plan(taskPlan(step('age', 'direct_answer', { description: 'How old is it?' }), ask, save, list));
   service.reply('answerWithOpenAI', answer('Nobody knows.'));
-  const left = 'The rest of this task was not done either: Create local file “list.txt”.';
-  expect((await say('Note the price, and make a list')).assistantMessage).toContain(left);
+  const { assistantMessage } = await say('How old is it? Note the price, and make a list');
+  expect(assistantMessage).toMatch(
+    /^Nobody knows\.\n\nAn earlier .*\n\nThe rest of this task was not done either: Create local file “list.txt”\./,
+  );
 });
 
 test.each([

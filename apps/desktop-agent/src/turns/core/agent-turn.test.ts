@@ -194,7 +194,7 @@ test('who refuses one step of several is told what else was not done', async () 
   const { approvalToken } = membersOf(membersOf((await say('Do all three')).execution).permission);
   const { body } = await post('/api/permissions/refuse', { approvalToken });
   expect(membersOf(body.proposal).note).toBe(
-    'Proposal discarded. No changes were made. The rest of this task was not done either: Create local file “b.txt”, “Name the capital of Peru”. Ask again for what you still want.',
+    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done either: Create local file “b.txt”, “Name the capital of Peru”. Ask again for what you still want.',
   );
 });
 

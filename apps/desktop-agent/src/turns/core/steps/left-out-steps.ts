@@ -20,10 +20,7 @@ export function leftOutNote(
   endedAt: unknown,
   isStepDone = false,
 ): string {
-  // An answer is told with the end of the task, unless it was only written for another step.
-  const isUntold = ({ id, capability }: TaskPlanStep) =>
-    capability === 'direct_answer' && !steps.some(({ dependsOn }) => dependsOn.includes(id));
-  const left = steps.filter((one) => one.id !== endedAt && (!(one.id in outputs) || isUntold(one)));
+  const left = steps.filter(({ id }) => id !== endedAt && !(id in outputs));
   if (left.length === 0) return '';
   const names = left.map(nameOf).join(', ');
   return isStepDone

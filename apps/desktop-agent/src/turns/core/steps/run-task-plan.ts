@@ -13,6 +13,7 @@ import { throwIfRequestCancelled } from '../../../execution/request-cancellation
 import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import {
   completedTaskPlanPresentation,
+  foundText,
   retainedProviderPresentation,
 } from '../../answers/provider-presentation.ts';
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
@@ -169,16 +170,22 @@ function stoppedPlan(
 /** A step that has failed ends the task. One that waits, perhaps with only a part done, does not. */
 export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id: unknown): TaskExecution {
   if (execution.ok || execution.pendingTask || waitsForUser(execution)) return execution;
-  const message = [execution.message, leftOutNote(progress, id)].filter(Boolean).join('\n\n');
+  const { taskPlan, outputs } = progress;
+  const found = foundText(taskPlan, outputs);
+  const message = [found, execution.message, leftOutNote(progress, id)].filter(Boolean).join('\n\n');
   return { ...execution, message };
 }
 
-/** Names what follows on the step at which a task waits. Empty for a task that has no other steps. */
+/**
+ * Tells what a task had found out before the step at which it waits, and names what follows on that. Empty for a task
+ * that has no other steps.
+ */
 export function restNote(task: unknown, isStepDone = false): string {
   const progress = taskPlanProgress(task);
-  return progress
-    ? leftOutNote(progress, membersOf(membersOf(task as Waiting).pendingStep).id, isStepDone)
-    : '';
+  if (!progress) return '';
+  const { id } = membersOf(membersOf(task as Waiting).pendingStep);
+  const found = foundText(progress.taskPlan, progress.outputs);
+  return [found, leftOutNote(progress, id, isStepDone)].filter(Boolean).join('\n\n');
 }
 
 /** Null when a step before it did not give what this one needs. */
