@@ -13,6 +13,7 @@ import {
 } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
+import { withWaitingSteps } from '../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 import { type ActionExecutors, findExecutor } from '../executors/action-executor.ts';
 import { explainMissingAnswer } from '../results/ai-failure.ts';
@@ -76,7 +77,8 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   /** Null when it takes clicking on the open page to answer. */
   async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<Answer | null> {
     const { message, planned, taskEvidence, hasDependentSteps, turn } = question;
-    const { conversationMessages, screenContext, evidenceCache, responseMode } = turn;
+    const { screenContext, evidenceCache, responseMode } = turn;
+    const conversationMessages = withWaitingSteps(turn);
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
     const requiresCurrentData = planned.requires_current_data === true;
     const used = hasDependentSteps && { hasDependentSteps };

@@ -1,9 +1,12 @@
+import { withShown } from '#shared/ai/told-words.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { isSameTask } from '../approvals/proposals.ts';
+import type { AgentTurnOptions } from '../core/types.ts';
+import type { SaidMessage } from './sanitize-conversation.ts';
 
 /** Something that waits for the person when their message comes: a proposed step, a question, a step of an automation. */
 export interface WaitingTask {
@@ -48,6 +51,23 @@ export function toldPendingTask(pendingTask: PendingTask | null, waiting: Waitin
   if (!pendingTask || others.length === 0) return pendingTask;
   const alsoWaiting = others.map((one) => ({ ...resumableTask(one.task), ...nameOf(one) }));
   return { ...pendingTask, ...nameOf(waiting.at(-1)), alsoWaiting } as PendingTask;
+}
+
+/** The conversation for who only answers in words, and is told of no waiting task: with what the person was shown. */
+export function withWaitingSteps({
+  conversationMessages = [],
+  waiting = [],
+}: Partial<Pick<AgentTurnOptions, 'conversationMessages' | 'waiting'>>): readonly SaidMessage[] {
+  const shown = waiting.map(({ task }) => proposalIn(task)).filter(Boolean);
+  if (shown.length === 0) return conversationMessages;
+  const text = withShown('This was put before the person, and has not been done.', shown);
+  return [...conversationMessages, { role: 'assistant', text }];
+}
+
+/** Undefined for a question of an app, which the conversation holds. */
+function proposalIn({ pendingStep, ...task }: PlannedTask): unknown {
+  if (pendingStep?.task) return proposalIn(pendingStep.task);
+  return task.proposedCall ?? (task.connectedProvider ? undefined : task);
 }
 
 const nameOf = ({ waitingId, inRun }: Partial<WaitingTask> = {}) => ({

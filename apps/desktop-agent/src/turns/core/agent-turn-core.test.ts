@@ -745,6 +745,22 @@ test('a step whose input was not found is not begun', async () => {
   expect(await say('Note the price')).toMatchObject({ status: 'blocked', execution });
 });
 
+test('who asks about a step that waits for approval is answered by what it holds', async () => {
+  const { say, plan, told, service } = await openTestCore();
+  plan({ status: 'ready', action: 'direct_answer', details: { relationship: 'related_request' } });
+  service.reply('answerWithOpenAI', answer('It thanks Rosa.'));
+  const note = { action: 'create_workspace_file', path: 'rosa.txt', content: 'Dear Rosa' } as const;
+  const pendingStep = { id: 'save', task: note };
+  const mail = { service: 'Post', tool: 'send_mail', arguments: { body: 'Dear Kim' } };
+  const waiting = [
+    { action: 'task_plan', pendingStep } as const,
+    { action: 'sandboxed_browser_steps', connectedProvider: true, proposedCall: mail } as const,
+  ].map((task, at) => ({ waitingId: String(at), task }));
+  await say('What do they say?', { waiting });
+  const [facts] = told('answerWithOpenAI');
+  expect(JSON.stringify(facts?.conversationMessages)).toMatch(/not been done.*Dear Rosa.*Dear Kim/);
+});
+
 test('a task that ends at a failed step tells what it has found out, and names what else was not done', async () => {
   const { say, plan, service } = await openTestCore();
   const ask = step('ask', 'direct_answer', { description: 'What does it cost?' });
