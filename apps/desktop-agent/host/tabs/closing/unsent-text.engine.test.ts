@@ -412,6 +412,57 @@ test('an answer comes back into the mail that it quotes, whose formats stay, and
   await expect.poll(read).toEqual(written);
 });
 
+test('a text comes back into a block that is named anew each time, and over what the page makes of another text', async () => {
+  await using site = await startTestSite({
+    '/post': `<!doctype html><title>Post</title><input id="name"><input id="address"><p contenteditable>One</p><p contenteditable>Two</p>
+      <script>
+        for (const block of document.querySelectorAll('p')) block.id = 'block-' + crypto.randomUUID();
+        const [name, address] = document.querySelectorAll('input');
+        let isOwn = false;
+        address.onchange = () => (isOwn = true);
+        name.onkeyup = name.onchange = () => isOwn || (address.value = name.value.toLowerCase());
+      </script>`,
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/post`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const { view } = tab;
+  const read = () =>
+    view.evaluate(`[...document.querySelectorAll('input, p')].map((one) => one.value ?? one.textContent)`);
+  await view.focus();
+  const comeTo = (place: number) =>
+    view.evaluate(`{
+      const field = document.querySelectorAll('input, p')[${place}];
+      field.focus();
+      if (field.select) field.select();
+      else getSelection().collapse(field, 1); }`);
+  await comeTo(0);
+  await view.insertText('CHOI');
+  await view.press({ key: 'R' });
+  await comeTo(1);
+  await view.insertText('singers');
+  await comeTo(3);
+  await view.insertText(' and three');
+  const written = ['CHOIR', 'singers', 'One', 'Two and three'];
+  await expect.poll(read).toEqual(written);
+  await expect.poll(stage.leftPages).toMatch(/singers.*and three/s);
+
+  for (const _ of ['once', 'and again']) {
+    const crash = insideOf(stage.shell).sessions.session(view).send('Page.crash');
+    crash.catch(() => {});
+    await expect.poll(() => view.state.crashed).toBe(true);
+    expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
+    await stage.loaded(url);
+    await expect.poll(read, { timeout: 30_000 }).toEqual(written);
+    // The page hears of the texts only now.
+    await comeTo(2);
+    await view.press({ key: 'ArrowRight' });
+    await expect.poll(read).toEqual(written);
+  }
+});
+
 test('a slider that was moved comes back, and nobody is asked about it', async () => {
   // Pages often set them by a script.
   const player = `<!doctype html><title>Player</title><input type="range"><input type="range" id="volume"><input type="color">

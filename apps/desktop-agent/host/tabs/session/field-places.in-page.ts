@@ -35,6 +35,8 @@ export function createFieldPlaces<Field extends FindableField>(
   const MOST_COMPARED = 50;
   const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
   const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
+  /** Some editors name their blocks anew each time. */
+  const MADE_UP = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
   function fieldsIn(root: Document | ShadowRoot): Field[] {
     const fields = [...root.querySelectorAll<Field>('input, textarea, select, [contenteditable]')];
@@ -43,7 +45,7 @@ export function createFieldPlaces<Field extends FindableField>(
   }
 
   function kindOf(field: Field): string {
-    const kind = [field.localName, field.type, field.name || field.id];
+    const kind = [field.localName, field.type, (field.name || field.id).replace(MADE_UP, '')];
     return [...kind, ...(field.getRootNode() === document ? [] : ['in a component'])].join(' ');
   }
 

@@ -31,6 +31,8 @@ export interface LeftField extends FieldPlace, LeftStart {
   readonly sent?: boolean | undefined;
   /** The page sends what is written there by itself, so it hears of it only when the person does something there. */
   readonly quiet?: boolean | undefined;
+  /** A script of the page had written what stood there before, maybe only because of what the person did elsewhere. */
+  readonly scripted?: boolean | undefined;
   /** It is still to be put back: the page doesn't have the field yet. */
   readonly awaited?: boolean | undefined;
 }
@@ -101,8 +103,8 @@ export function tellWhatIsLeft(
   const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable, .jodit-wysiwyg';
   /** Editors in which only a blank line parts two paragraphs. */
   const PARTED_BY_BLANK_LINES = '.ck-editor__editable';
-  /** Editors that would put a pasted word beside the formats around it. */
-  const TYPED_INTO = '.codex-editor *';
+  /** Editors that would put a pasted word beside the formats around it, or without its blank space. */
+  const TYPED_INTO = '.codex-editor *, .block-editor-rich-text__editable';
   const LOOKS_AFTER_MS = 60;
   const MOST_LOOKS = 20;
   /** Whoever presses something has the keyboard for that long at least. */
@@ -285,6 +287,7 @@ export function tellWhatIsLeft(
             long: field instanceof HTMLTextAreaElement || isEditor(field),
             sent: !isChanged(field) && !heldBack.has(field),
             quiet: sentByPage.has(field),
+            scripted: Boolean(before) && 'defaultValue' in field && !isChoice(field) && !field.defaultValue,
           });
       }
     }
@@ -457,7 +460,7 @@ export function tellWhatIsLeft(
 
   function submitted(event: Event): void {
     const { target } = event;
-    for (const field of entered.keys()) leave(field);
+    leaveAll(() => true);
     const fields = [...changedFields.keys()].filter((field) => (target as Element).contains(field));
     for (const field of fields) heldBack.delete(field);
     // The page decides after this.
@@ -573,6 +576,18 @@ export function tellWhatIsLeft(
     field.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }));
   }
 
+  /** What the page makes of one text, such as an address of a title, takes no other text's place. */
+  function leaveAll(isLeft: (field: Field) => boolean): void {
+    const texts = new Map(
+      [...entered.keys()].flatMap((field) => (isEditor(field) ? [] : [[field, field.value]])),
+    );
+    for (const field of [...entered.keys()].filter(isLeft)) {
+      leave(field);
+      texts.delete(field as HTMLInputElement);
+      for (const [other, text] of texts) if (other.value !== text) other.value = text;
+    }
+  }
+
   function pressed(event: Event): void {
     // Most often they lead to another tab.
     const isModifier = event instanceof KeyboardEvent && /^(?:Alt|Control|Meta|Shift)/.test(event.key);
@@ -585,7 +600,7 @@ export function tellWhatIsLeft(
     const [target] = event.composedPath();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
     if (isEnter && target instanceof HTMLInputElement) heldBack.add(target);
-    for (const field of entered.keys()) if (field !== target || (isEnter && !isEditor(field))) leave(field);
+    leaveAll((field) => field !== target || (isEnter && !isEditor(field)));
   }
 
   function wentFrom(event: Event): void {
@@ -744,16 +759,20 @@ export function tellWhatIsLeft(
 
     function putBack(): void {
       clearTimeout(next);
+      const isOver = Date.now() >= until;
       findTakenBack();
       const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
         const field = find(left);
         if (!field || (isEditor(field) && (writing || Date.now() < began + SITE_FIRST_MS))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
-        const start = [left, { ...left, ...left.later }].find((one) => isAsBefore(field, one));
+        const starts = [left, { ...left, ...left.later }];
+        // The page may write there only when the person does something.
+        if (left.scripted && !left.quiet && isOver) starts.push({ ...left, before: '' });
+        const start = starts.find((one) => isAsBefore(field, one));
         if (!start)
           // The text that the page itself puts there may still be on its way.
-          return Boolean(left.before) && !isChanged(field) && Date.now() < until;
+          return Boolean(left.before) && !isChanged(field) && !isOver;
         const isKnown = pressedAt > 0 || isEditor(field) || !left.quiet;
         if (!isKnown && show(field, left.value)) return true;
         const former = stateOf(field);
@@ -769,7 +788,6 @@ export function tellWhatIsLeft(
         awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
         isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
       }
-      const isOver = Date.now() >= until;
       if (isOver) [isThere, awaitedParts] = [true, []];
       const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
       const isAwaiting = missing.length > 0 || chosenAgain.size > 0;

@@ -529,7 +529,8 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value as Unread<LeftDocument>);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, around, value, markup, later, long, sent, quiet, awaited } = membersOf(field);
+      const { kind, place, around, value, markup, later, long, sent, quiet, scripted, awaited } =
+        membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
@@ -541,6 +542,7 @@ function leftFrom(value: unknown): LeftDocument {
         long: long === true,
         sent: sent === true,
         quiet: quiet === true,
+        scripted: scripted === true,
         awaited: awaited === true,
       } satisfies EveryMember<LeftField>;
     }),
