@@ -138,3 +138,11 @@ test('one draft is edited in two windows without loss, the agent comes back by i
   await agents.getByRole('button', { name: 'Delete agent' }).click();
   await own.waitFor({ state: 'detached' });
 });
+
+test('an agent that is pressed twice is opened once', async ({ application }) => {
+  const { shell, library } = await openAgents(application);
+  const find = library.getByRole('button', { name: 'Find jobs', exact: true });
+  await find.evaluate((button: HTMLButtonElement) => [1, 2].map(() => button.click()));
+  await shell.getByText('What kind of role would you like').first().waitFor();
+  expect(await shell.getByRole('tab', { name: /Find jobs|Job search/ }).count()).toBe(1);
+});

@@ -3,7 +3,8 @@ import { runningBuild } from '../app/newer-install.ts';
 import type { Host, HostArea } from '../area.ts';
 import { applicationMenu } from './commands/application-menu.ts';
 import { browserShortcuts } from './commands/browser-shortcuts.ts';
-import { createShellCommands, type OfferedCommands } from './commands/commands.ts';
+import { createShellCommands, type OfferedCommands, runCommand } from './commands/commands.ts';
+import { typeIntoChosenTab } from './commands/into-field.ts';
 import { createKeyRouter, type Shortcut } from './commands/key-router.ts';
 import type { AppWindows } from './contract.ts';
 import { ensureMacOSDockVisibility } from './dock.ts';
@@ -91,6 +92,7 @@ export function create(host: Host): HostArea<AppWindows> {
       events: bridge.events,
       clipboard: host.nativeClipboard,
       activeProfileId: () => host.profile.activeLocalProfileId,
+      typeIntoChosenTab: (window) => runCommand(() => typeIntoChosenTab(window, areas.tabs)),
     });
     connectTearOff(host, draggedOut);
     frontend.onNavigationReady(queue.flushStartupNavigations);

@@ -20,7 +20,7 @@ function open() {
   const view = { window: { state: {} } };
   const tab = { spaceId: 'work', internalDocument: preferences('general') } as unknown as Tab;
   const world = { now: 0, profile: 'one' };
-  const [pushToWindow, createNativeBrowserPage] = [vi.fn(), vi.fn()];
+  const [pushToWindow, createNativeBrowserPage, typeIntoChosenTab] = [vi.fn(), vi.fn(), vi.fn()];
   answerInternalActions({ handle, handleForCaller: handle } as unknown as MainIpc, {
     tabs: {
       get: () => undefined,
@@ -33,12 +33,14 @@ function open() {
     events: { pushToWindow },
     clipboard: { writeText: async () => ({ ok: true }) },
     activeProfileId: () => world.profile,
+    typeIntoChosenTab,
     now: () => world.now,
   });
   return {
     tab,
     world,
     createNativeBrowserPage,
+    typeIntoChosenTab,
     forwarded: () => pushToWindow.mock.calls.map(([, , action]) => action),
     act: async (action: object) => handlers.get('orvan-internal:action')?.({ view }, action),
     consume: () => handlers.get('orvan-internal:consume-task-feedback')?.(),
@@ -83,6 +85,19 @@ test.each([
   const { act, forwarded } = open();
   expect(await act({ type, ...given })).toMatchObject({ ok: true });
   expect(forwarded()).toEqual([{ type, ...passed }]);
+});
+
+test('an agent’s button is answered once its tab has what was typed meanwhile', async () => {
+  const { act, typeIntoChosenTab } = open();
+  const shown = Promise.withResolvers<void>();
+  typeIntoChosenTab.mockReturnValue(shown.promise);
+  const answered = vi.fn();
+  const answer = act({ type: 'launch-agent', agentId: 'a' }).then(answered);
+  await new Promise(setImmediate);
+  expect(answered).not.toHaveBeenCalled();
+  shown.resolve();
+  await answer;
+  expect(answered).toHaveBeenCalledWith({ ok: true });
 });
 
 test('Preferences change their section in their own tab, and import into their own space', async () => {

@@ -7,7 +7,7 @@ import type {
   InternalActionResult,
   InternalDocumentAction,
 } from '#shared/windows/internal-actions.ts';
-import type { PageView } from '#shell/types/index.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { NativeClipboard } from '../app/native-clipboard.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
@@ -45,6 +45,8 @@ export function answerInternalActions(
     readonly events: Pick<HostEvents, 'pushToWindow'>;
     readonly clipboard: Pick<NativeClipboard, 'writeText'>;
     readonly activeProfileId: () => string | null;
+    /** Settles when the tab that the window's page has been asked for is on screen, with what was typed meanwhile. */
+    readonly typeIntoChosenTab: (window: ShellWindow) => Promise<void>;
     readonly now?: () => number;
   },
 ): void {
@@ -151,12 +153,15 @@ export function answerInternalActions(
       return forward(caller, { type: 'connect-app', provider });
     },
 
-    'launch-agent'(payload, caller) {
+    async 'launch-agent'(payload, caller) {
       const agentId = cut(payload.agentId) || refuse('An agent is required.');
       const action = cut(payload.action, LONGEST_AGENT_ACTION) || 'launch';
       const taskId = textOf(payload.taskId).trim();
       if (taskId && !TASK_ID.test(taskId)) refuse('The agent tab is invalid.');
-      return forward(caller, { type: 'launch-agent', agentId, action, taskId });
+      const answer = forward(caller, { type: 'launch-agent', agentId, action, taskId });
+      // Its button would take every blank that the person types to the agent for another press.
+      if (answer.ok) await parts.typeIntoChosenTab(caller.window);
+      return answer;
     },
 
     'start-task'(payload, caller) {

@@ -3,6 +3,7 @@ import type { InternalDocumentAction } from '#shared/windows/internal-actions.ts
 import { browserDisplayDomain } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { countChoices } from '../tabs/pages/page-steps.ts';
 
 /** Lets a window's page do what the internal documents in its tabs ask for. */
 export function listenForDocumentActions(page: PageParts): void {
@@ -54,7 +55,8 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return page.connections.beginMcpConnectionTask({ provider: action.provider });
     case 'launch-agent': {
       const agents = feature('agentDocument');
-      return agents.open(agents.url(action.agentId, action.taskId));
+      countChoices(1);
+      return agents.open(agents.url(action.agentId, action.taskId)).finally(() => countChoices(-1));
     }
     case 'open-guided-tour':
       page.onboarding.close();

@@ -68,9 +68,13 @@ export function wireAgentsPage(page: PageParts): void {
   const ignore = () => {};
   surface.on('create-agent', 'click', () => agents.create().catch(ignore));
   surface.on('agent-catalog-retry', 'click', () => catalog.load({ refresh: true }));
+  const opening = new Set<string>();
   surface.on('agent-run', 'click', ({ currentTarget }) => {
     const { agentRun } = (currentTarget as HTMLElement).dataset;
-    if (agentRun) void page.agentPages.openCatalogAgent(agentRun);
+    // Pressed again before its tab is there, it asks for the same.
+    if (!agentRun || opening.has(agentRun)) return;
+    opening.add(agentRun);
+    void page.agentPages.openCatalogAgent(agentRun).finally(() => opening.delete(agentRun));
   });
   page.documents.onRoute(({ route }) => {
     const isShown = route === 'agents';
