@@ -2,6 +2,7 @@ import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { stepsByRun, type WaitingTask } from '../conversation/waiting-tasks.ts';
+import { foundNote } from '../core/steps/run-task-plan.ts';
 import { isSameTask } from './proposals.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
@@ -28,7 +29,9 @@ export async function refuseTasks(
   const notes: string[] = [];
   for (const { task, inRun } of refused) {
     if (inRun) continue;
-    notes.push(...(await services.proposals.withdrawTask(threadId, task, 'refused')));
+    const ofPages = await services.proposals.withdrawTask(threadId, task, 'refused');
+    // What is said of a page holds that already.
+    notes.push(...(ofPages.length > 0 ? ofPages : [foundNote(task)].filter(Boolean)));
     await moveOn({ threadId, privateSession, pendingTask: task }, null, services);
   }
   for (const [run, stepIds] of stepsByRun(refused)) {

@@ -198,6 +198,33 @@ test('who refuses one step of several is told what else was not done', async () 
   );
 });
 
+test.each(['by the button', 'in words'])(
+  'who refuses a step %s still gets the answer that was written beside it',
+  async (way) => {
+    const peru = { id: 'peru', capability: 'direct_answer', input: { description: 'Name Peru’s capital' } };
+    const milk = {
+      id: 'milk',
+      capability: 'create_workspace_file',
+      input: { path: 'a.txt', content: 'Milk' },
+    };
+    const steps = [peru, milk].map((step) => ({
+      ...{ ...step, dependsOn: [], verification: step.id, approvalRequired: step === milk },
+    }));
+    const task_plan = { schemaVersion: 1, goal: 'An answer and a file', steps };
+    const { say, post, service } = await startConversation(
+      { status: 'ready', action: 'task_plan', effect: 'state_change', details: { task_plan } },
+      { status: 'chat', action: 'direct_answer', details: { inline_answer: 'Fine.', refuses_pending: true } },
+    );
+    const data = { answer: 'Lima.' };
+    service.reply('answerWithOpenAI', { result: { ok: true, acceptance: { accepted: true }, data } });
+    const { approvalToken } = membersOf(membersOf((await say('Do both')).execution).permission);
+    const refuse = async () => membersOf((await post('/api/permissions/refuse', { approvalToken })).body);
+    const told =
+      way === 'in words' ? (await say('No')).assistantMessage : membersOf((await refuse()).proposal).note;
+    expect(told).toMatch(/\.\n\nLima\.$/);
+  },
+);
+
 test('the next step of a task can be decided wherever its conversation is shown, whatever was asked since', async () => {
   const step = (path: string) => ({
     ...{ id: path.slice(0, 1), capability: 'create_workspace_file', input: { path, content: 'Milk' } },

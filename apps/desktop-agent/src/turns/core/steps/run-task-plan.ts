@@ -176,16 +176,18 @@ export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id
   return { ...execution, message };
 }
 
-/**
- * Tells what a task had found out before the step at which it waits, and names what follows on that. Empty for a task
- * that has no other steps.
- */
+/** What a task has found out before the step at which it waits, and nobody has been told yet. */
+export function foundNote(task: unknown): string {
+  const progress = taskPlanProgress(task);
+  return progress ? foundText(progress.taskPlan, progress.outputs) : '';
+}
+
+/** Tells that, and names what follows on the step. Empty for a task that has no other steps. */
 export function restNote(task: unknown, isStepDone = false): string {
   const progress = taskPlanProgress(task);
   if (!progress) return '';
   const { id } = membersOf(membersOf(task as Waiting).pendingStep);
-  const found = foundText(progress.taskPlan, progress.outputs);
-  return [found, leftOutNote(progress, id, isStepDone)].filter(Boolean).join('\n\n');
+  return [foundNote(task), leftOutNote(progress, id, isStepDone)].filter(Boolean).join('\n\n');
 }
 
 /** Null when a step before it did not give what this one needs. */
