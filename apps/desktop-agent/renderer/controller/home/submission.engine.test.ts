@@ -312,6 +312,37 @@ test("what is typed right after a click on Home's tab is in its composer", async
   expect(await composer.inputValue()).toBe('why tides come');
 });
 
+test.each([
+  { of: 'another task', name: 'first' },
+  { of: 'another task, while Home still opens,', name: 'first', isAfterHome: true },
+  { of: 'the task on screen', name: 'second' },
+])('what is typed right after a click on the tab of $of is its next message', async (given) => {
+  const { name, isAfterHome = false } = given;
+  const page = await openHome(slowHost);
+  await page.evaluate('changeView()');
+  for (const question of ['first', 'second']) {
+    await page.getByRole('tab', { name: 'New tab' }).click();
+    await page.locator('#start-command:focus').waitFor();
+    await type(page, question);
+    await answer(page);
+    await expect.poll(() => messages(page)).toEqual([question, `To: ${question}`]);
+    await page.locator('#command:focus').fill(`More of the ${question}: `);
+  }
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<object>();
+    Object.assign(window.orvanBrowser!, { beginSurfacePresentation: () => promise });
+    Object.assign(window, { changeView: () => resolve({ token: '' }) });
+  });
+  if (isAfterHome) await page.getByRole('tab', { name: 'New tab' }).click();
+  for (const typed of ['why ', 'tides']) {
+    await page.getByRole('tab', { name }).click();
+    await page.keyboard.type(typed);
+  }
+  await page.evaluate('changeView()');
+  await expect.poll(() => messages(page)).toEqual([name, `To: ${name}`]);
+  await expect.poll(() => page.inputValue('#command:focus')).toBe(`More of the ${name}: why tides`);
+});
+
 test('Enter in an empty field stops nothing; the button does, whatever the answer says then', async () => {
   const page = await openHome();
   await type(page, 'something long');

@@ -62,27 +62,45 @@ export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => v
   };
 }
 
-/** The same for what is typed on Home's tab, or anywhere but in a field, until Home's composer has the keyboard. */
-export async function keepTypingUntilHome<Result>(opening: Promise<Result>): Promise<Result> {
-  let text = '';
+/** Typed for a tab that is still opening. */
+let keptForTab: { readonly tabId: string; readonly ending: AbortController; text: string } | undefined;
+
+/**
+ * The same for what is typed on a tab, or anywhere but in a field, until the tab's own field has the keyboard. Whoever
+ * presses another tab meanwhile types for that one from then on.
+ */
+export async function keepTypingUntilShown<Result>(
+  tabId: string,
+  opening: Promise<Result>,
+  isItsField = (field: Element) => field === homeComposer(),
+): Promise<Result> {
   const ending = new AbortController();
   const { signal } = ending;
+  const kept = { tabId, ending, text: keptForTab?.tabId === tabId ? keptForTab.text : '' };
+  keptForTab?.ending.abort();
+  keptForTab = kept;
 
   function keep(event: KeyboardEvent): void {
     const isInField =
       event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]');
     // A space that begins nothing presses the button that has the keyboard.
-    if (isInField || event.defaultPrevented || (event.key === ' ' && !text)) return;
-    const next = withKey(text, event);
+    if (isInField || event.defaultPrevented || (event.key === ' ' && !kept.text)) return;
+    const next = withKey(kept.text, event);
     if (next === undefined) return;
-    text = next;
+    kept.text = next;
     event.preventDefault();
   }
 
   function writeAtOnce({ target }: FocusEvent): void {
-    if (target !== homeComposer()) return;
+    const field = target as HTMLInputElement;
+    if (!field.matches('input, textarea') || !isItsField(field)) return;
+    end();
+    write(kept.text, field);
+  }
+
+  function end(): void {
     ending.abort();
-    write(text);
+    if (keptForTab === kept) keptForTab = undefined;
   }
 
   document.addEventListener('keydown', keep, { signal });
@@ -90,7 +108,7 @@ export async function keepTypingUntilHome<Result>(opening: Promise<Result>): Pro
   try {
     return await opening;
   } finally {
-    ending.abort();
+    end();
   }
 }
 
@@ -114,8 +132,7 @@ function withKey(text: string, event: KeyboardEvent): string | undefined {
   return [...key].length === 1 ? text + key : undefined;
 }
 
-function write(text: string): void {
-  const composer = firstField();
+function write(text: string, composer = firstField()): void {
   if (!text.trim() || !composer) return;
   const gap = /\S$/.test(composer.value) ? ' ' : '';
   // A draft that nobody has seen yet isn't sent along, and a question that nobody has seen isn't answered.

@@ -1,7 +1,7 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { TabActivationOptions, TabSwitching } from '../../../contracts/tabs/pages/operations.ts';
-import { keepTypingUntilHome } from '../../../page/start/early-typing.ts';
+import { keepTypingUntilShown } from '../../../page/start/early-typing.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { activateTask } from './activate-task.ts';
@@ -32,8 +32,13 @@ export function createTabActivation(
     showPending(pendingTabId);
     try {
       if (taskId || tabId === HOME_TAB_ID) leaveAddressBox(page);
-      if (taskId) return await activateTask(page, taskId, options);
-      if (tabId === HOME_TAB_ID) return await keepTypingUntilHome(page.navigation.handleHomeNavigation());
+      if (taskId) {
+        const isOfTask = (field: Element) =>
+          field.closest('.task-chat') !== null && task.snapshot().currentTaskId === taskId;
+        return await keepTypingUntilShown(pendingTabId, activateTask(page, taskId, options), isOfTask);
+      }
+      if (tabId === HOME_TAB_ID)
+        return await keepTypingUntilShown(tabId, page.navigation.handleHomeNavigation());
       return entry ? await activatePage(entry, options) : false;
     } finally {
       changeDepth(-1);

@@ -25,6 +25,8 @@ export async function activateTask(
   if (!tab) return false;
   Object.assign(tab, { detached: false, minimized: false });
   const isWanted = browser.beginEpoch('workspaceNavigationEpoch');
+  // Whoever presses the tab of the task on screen goes on at once, also while it is read anew.
+  if (options.focusPage !== false && task.snapshot().currentTaskId === taskId) goOnInTask(page);
 
   const retained = browser.snapshot().retainedTaskPresentation;
   const isHeld = known !== undefined && !tab.restoreFailed && task.snapshot().currentTaskId === taskId;
