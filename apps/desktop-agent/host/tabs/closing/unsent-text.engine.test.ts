@@ -34,7 +34,7 @@ const DRAWS_TEXT = `<!doctype html><title>Code</title>
     };
   </script>`;
 const LETTER = `<!doctype html><title>Letter</title><div id="editor" contenteditable></div><textarea id="field"></textarea>`;
-const TEXT = 'Dear Sam, thank you';
+const TEXT = 'Dear Sam, the password is tulip2024';
 const IN_EDITOR = 'And one more thing';
 
 test('only a text that the person typed, that is still there and not sent, is worth asking about', async () => {

@@ -14,7 +14,6 @@ import {
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
@@ -504,8 +503,7 @@ function changeFields(
 }
 
 function savedPage(id: string, { url, documents }: LeftPage) {
-  const told = [...documents].map(([place, left]) => [place, withoutSecrets(left)]);
-  return { id, url, documents: Object.fromEntries(told) };
+  return { id, url, documents: Object.fromEntries(documents) };
 }
 
 /** Of what is to be saved, as much as there is room for. */
@@ -606,20 +604,4 @@ function changeFrom(value: unknown): LeftChange {
 function placeFrom(value: unknown): LeftDocument['scrolled'] {
   const { x, y } = membersOf(value);
   return { x: Number(x) || 0, y: Number(y) || 0 };
-}
-
-/** Nobody wants half of an address back, but a letter even without the password that it tells. */
-function withoutSecrets(left: LeftDocument): LeftDocument {
-  const told = left.fields.flatMap(({ later, ...rest }): LeftField[] => {
-    const isPlain = JSON.stringify(later ?? '') === maskTypedSecrets(JSON.stringify(later ?? ''));
-    const field = isPlain ? { ...rest, later } : rest;
-    if (field.changes) {
-      const changes = field.changes.map((change) => ({ ...change, text: maskTypedSecrets(change.text) }));
-      return [{ ...field, changes }];
-    }
-    const value = maskTypedSecrets(field.value);
-    if (value === field.value) return [field];
-    return field.long ? [{ ...field, value, markup: undefined }] : [];
-  });
-  return { ...left, fields: told };
 }
