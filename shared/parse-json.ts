@@ -17,3 +17,26 @@ export function parseJsonExactly(text: string): unknown {
     return undefined;
   }
 }
+
+/** A JSON text with the texts that `changed`, a copy of what it holds, has in their places. All else stays as it is written. */
+export function withTextsOf(changed: unknown, text: string): string {
+  const within: { readonly members: object; name: string | number }[] = [];
+  const here = (): unknown => {
+    const place = within.at(-1);
+    return place ? Reflect.get(place.members, place.name) : changed;
+  };
+  return text.replace(/"(?:[^"\\]|\\.)*"(\s*:)?|[{}[\],]/g, (sign, colon?: string) => {
+    const place = within.at(-1);
+    if (sign === '{' || sign === '[') within.push({ members: membersAt(here()), name: 0 });
+    else if (sign === '}' || sign === ']') within.pop();
+    else if (colon && place) place.name = JSON.parse(sign.slice(0, -colon.length));
+    else if (sign !== ',') {
+      const own = here();
+      return typeof own === 'string' && own !== JSON.parse(sign) ? JSON.stringify(own) : sign;
+    } else if (typeof place?.name === 'number') place.name += 1;
+    return sign;
+  });
+}
+
+/** Of a member that is told twice only the last counts, which may be a mere text. */
+const membersAt = (value: unknown): object => (typeof value === 'object' && value) || {};

@@ -3,7 +3,7 @@ import { MODEL_FAILED } from '../ai/operations.ts';
 import { partsOf, withShown } from '../ai/told-words.ts';
 import { isRecord, textOf } from '../checks.ts';
 import { codedError } from '../coded-error.ts';
-import { parseJson } from '../parse-json.ts';
+import { parseJson, withTextsOf } from '../parse-json.ts';
 import { SECRET_NAMES } from './secret-names.ts';
 import { MASK, secretsIn } from './typed-secrets.ts';
 
@@ -34,11 +34,17 @@ export function hideSecrets<Question>(
   const secrets = [...new Set([...told, ...typed])];
   // A word that the person gave as a password in this conversation is one wherever it stands.
   const replace = createReplacer(secrets, (secret) => told.has(secret) && typed.includes(secret));
-  const hide = (text: string, name?: string) =>
-    replace(text, (secret) => `hidden-secret-${spokenOf + secrets.indexOf(secret) + 1}`, name);
+  /** A model that mistakes the number gets no secret of another conversation. */
+  const hidden = new Set<string>();
+  const standInFor = (secret: string) => {
+    hidden.add(secret);
+    return `hidden-secret-${spokenOf + secrets.indexOf(secret) + 1}`;
+  };
+  const hide = (text: string, name?: string) => replace(text, standInFor, name);
   const show = (text: string) =>
     text.replace(STAND_IN, (standIn, number) => {
-      const secret = secrets[Number(number) - spokenOf - 1];
+      const meant = secrets[Number(number) - spokenOf - 1] ?? '';
+      const secret = hidden.has(meant) ? meant : undefined;
       if (secret === undefined && Number(number) > spokenOf && EXACT_STAND_IN.test(standIn)) {
         throw unusable();
       }
@@ -182,9 +188,8 @@ export function mapTexts(
   // In the text of a record quotes and line breaks are spelled otherwise. What was shown for approval travels as one, …
   const { said, shown } = partsOf(value);
   if (shown !== undefined) return withShown(change(said, name), mapTexts(shown, change));
-  // … and so does what a step is to do.
+  // … and so does what a step is to do. It may as well be a file, which stays as its person has written it.
   const members = value.startsWith('{') ? parseJson(value) : null;
   if (!isRecord(members)) return change(value, name);
-  const changed = JSON.stringify(mapTexts(members, change));
-  return changed === JSON.stringify(members) ? value : changed;
+  return withTextsOf(mapTexts(members, change), value);
 }

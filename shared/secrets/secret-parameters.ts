@@ -1,6 +1,6 @@
 // What counts as a secret in a web address.
 import { isRecord, type JsonRecord } from '../checks.ts';
-import { parseJson } from '../parse-json.ts';
+import { parseJson, withTextsOf } from '../parse-json.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { secretsIn } from './typed-secrets.ts';
 
@@ -113,7 +113,7 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
     if (typeof answer !== 'string') return mapMembers(answer, restore);
     if (!answer.includes('hidden-secret=')) return answer;
     const members = recordIn(answer);
-    if (members) return JSON.stringify(restore(members));
+    if (members) return withTextsOf(restore(members), answer);
     return meant.get(answer) ?? answer.replace(/\S+/g, inSentence);
   }
   /** A word, or a link with its name. An address that was told otherwise goes without its secrets. */
@@ -145,10 +145,7 @@ function leaveOutSecrets(url: URL): void {
 function mapAddresses(value: unknown, tell: (address: string, left: URL) => string): unknown {
   if (typeof value !== 'string') return mapMembers(value, (member) => mapAddresses(member, tell));
   const members = recordIn(value);
-  if (members) {
-    const told = JSON.stringify(mapAddresses(members, tell));
-    return told === JSON.stringify(members) ? value : told;
-  }
+  if (members) return withTextsOf(mapAddresses(members, tell), value);
   return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldLink(address)}`);
 
   /** Most links leave out the site. Whoever follows one presses it, and needs no stand-in. */

@@ -219,6 +219,22 @@ test('a password in a file that was shown for approval ends where its line does'
   expect(JSON.stringify(asked('interpretJobSearchTurnWithAI'))).toContain(JSON.stringify(told));
 });
 
+test('a file of settings is told and written as it stands there, but for its secrets', async () => {
+  const { ai, service, asked } = await openTestAI();
+  const file = (port: number, password: string) =>
+    `{\n  "port": ${port}, "account": 12345678901234567890,\n  "hosts": ["a", { "user": "S\\u00e1m", "password": "${password}" }]\n}\n`;
+  service.reply('planGoogleDocEdits', { result: { text: file(9090, 'hidden-secret-1') } });
+  const documentText = file(8080, 'Lilac-44x');
+  expect(
+    await ai.requestAIOperation('planGoogleDocEdits', { instruction: 'Port 9090', documentText }),
+  ).toEqual({
+    text: file(9090, 'Lilac-44x'),
+  });
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(
+    JSON.stringify(file(8080, 'hidden-secret-1')),
+  );
+});
+
 test('a password of a page that an answer tells is kept nowhere', async () => {
   const { ai, service } = await openTestAI();
   service.reply('answerAskPageWithAI', { result: { text: 'Take hidden-secret-1.' } });
