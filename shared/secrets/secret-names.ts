@@ -9,7 +9,7 @@ const PASSWORD = [
 ].join('|');
 
 /** "The password … is": what leads from a name to its secret, or back. */
-export const IS = 'is|was|are|sind|ist|war|lautet|heißt|wäre|est|es|è|é|er|är|jest';
+export const IS = 'is|was|are|sind|ist|war|lautet|heißt|wäre|est|es|è|é|er|är|jest|היא|هي';
 const MINE =
   'my|our|meine?|unsere?|mon|ma|notre|mijn|onze?|mi|nuestr[ao]|mi[ao]|nostr[ao]|meu|minha|noss[ao]|min|mitt|vår|vores|moje|nasz[ea]?';
 /** Stands before the name of the person's own secret. */
@@ -92,7 +92,7 @@ export const NAMES = {
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
     String.raw`\b(?:${OPENING}|confirmation|authentication)(?:['’]s)?[ -]?code`,
-    `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl`,
+    `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl|暗証番号`,
     String.raw`\b(?:code|código|codice) (?:de |di )(?:sécurité|seguridad|segurança|sicurezza)`,
     `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|combination ${FOR_LOCK}|zahlenkombination`,
     String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort|code)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
@@ -101,7 +101,7 @@ export const NAMES = {
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
-  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten|(?:wi-?fi|wlan)(?=:))(?![a-z])`,
+  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten|(?:wi-?fi|wlan)(?=:| [^\s/:]{2,32} \/ ))(?![a-z])`,
 } as const;
 
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */

@@ -45,6 +45,7 @@ test.each([
   'The door opens with 2500 guests, the safe costs 1200 euros, the alarm is at 0630. Die Tür geht mit 3000 Euro.',
   'Motornummer 482913, Tornummer 4711, Schloss 1740; ?next_page_token=abc; IBAN DE89 3705 0044 0532 0130 00',
   'def login(data: bytes, password: typing.Optional[bytes]): pw = pw[:-1]; importKey(raw, password, "PBKDF2", false)',
+  'パスワードは12文字以上です。パスワードを忘れました。パスワード「設定画面」を開いて。密码是什么？ Wi-Fi 100 / 40 Mbit',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);

@@ -530,7 +530,7 @@ function allLogins(rest: string): Span[] {
 const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
-    `(?:${LEADS_TO})?`,
+    `(?:${LEADS_TO})?[はを是]?`,
     String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?#?(\d(?: \d){3,7}(?=[.,;!]?\s*(?:\n|$))|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
@@ -543,7 +543,7 @@ const TURNS = new RegExp(
 
 /** "The door code is C1947X" */
 const LETTERED_CODE = new RegExp(
-  String.raw`^(?:${LEADS_TO})?[ \t]+["'„“]?((?=[a-z]{0,11}\d)(?=\d{0,11}[a-z])[a-z\d]{4,12})(?![\w-]|[.:]\w)`,
+  String.raw`^(?:${LEADS_TO})?[ \t]+["'„“]?((?=[a-z]{0,11}\d)(?=\d{0,11}[a-z])[a-z\d][a-z\d#*]{2,10}[a-z\d])(?![\w-]|[.:]\w)`,
   'i',
 );
 
@@ -611,7 +611,7 @@ const LEAD = new RegExp(
     `^(?:${whose('for|at|of|für|bei|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
     String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t\xa0\u202f]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
     String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
-    String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt|previously|früher|bisher))?[ \t]+|[ \t]?[は是][ \t]?))|`,
+    String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt|previously|früher|bisher))?[ \t]+)|(?<particle>[ \t]?(?:[はを是는은를을][ \t]?|(?=[「『]))))|`,
     whose('for|für|bei|du|del|do|da'),
     String.raw`[ \t]+(?<loose>\(?(?:(?:(?:(?:should|must|will) be )?(?:changed|set|geändert) (?:from|to|auf|von|zu|in)|(?:should|must|shall|will|soll)(?: now| jetzt)?(?: be)?|from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
@@ -633,22 +633,28 @@ const CLOSING: Readonly<Partial<Record<string, string>>> = {
   '‘': '’',
   '«': '»',
   '»': '«',
+  '「': '」',
+  '『': '』',
 };
+
+/** Where no blanks stand between words, a password ends with its letters and signs: "パスワードはkettle7!です。" */
+const NEXT_WORD = /(?<=^[!-~]{3,200})[\u3000-\u9fff\uac00-\ud7af\uff00-\uffef].*$/;
 
 function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: string, before: string): Span[] {
   const lead = LEAD.exec(rest);
   if (!lead?.groups) return [];
-  const { sign, cell, says, loose } = lead.groups;
+  const { sign, cell, says, particle, loose } = lead.groups;
   const start = lead[0].length;
-  if (/^\\?["'`„“‚‘«»]/.test(rest.slice(start))) {
+  if (/^\\?["'`„“‚‘«»「『]/.test(rest.slice(start))) {
     const quoted = quotedAt(rest, start);
     if (!quoted) return [];
     const value = rest.slice(...quoted);
+    if (particle !== undefined && !looksSecret(value)) return [];
     return (kind === 'key' ? looksLikeKey(value) : !isCode(value)) ? [quoted] : [];
   }
 
   const word = /^[^\s"`„“”«»]{1,200}/.exec(rest.slice(start))?.[0] ?? '';
-  const value = word.replace(/[.,;)\]}'’]+$/, '');
+  const value = word.replace(NEXT_WORD, '').replace(/[.,;)\]}'’]+$/, '');
   if (!value || word.startsWith(MASKED)) return [];
   const phrase =
     kind === 'password' &&
@@ -666,7 +672,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     if (kind === 'key') return looksLikeKey(value);
     if (kind === 'pass') return looksSecret(value) && (loose === undefined || SIGNS_IN.test(before));
     if (looksSecret(value)) return cell === undefined || /\|[ \t*]*$/.test(before);
-    if (cell !== undefined || sign?.includes('\n') || isRemark(value)) return false;
+    if (cell !== undefined || particle !== undefined || sign?.includes('\n') || isRemark(value)) return false;
     const after = rest.slice(end);
     if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
     if (says !== undefined) {
