@@ -6,6 +6,7 @@ import { prepareChatAttachments } from '../../documents/contract.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
+import { redactKeptText } from '../redaction/message.ts';
 import { readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
 import { normalizedScreenContext } from './screen-context.ts';
@@ -45,6 +46,16 @@ test('a message that comes back without its secret is still known as it was type
   expect(core.mock.lastCall?.[1]).toMatchObject({
     conversationMessages: [{ text: typed }, { text: 'Done.' }],
   });
+});
+
+test.each([
+  ['What is the code of your gate?', '90417', '[redacted]'],
+  ['Fine. What is your Wi-Fi password?', 'It’s tulip&2024.', 'It’s [redacted].'],
+  ['How many kettles?', '90418', '90418'],
+])('what answers %j is as secret as what it asks for', async (text, message, kept) => {
+  const { ask } = await openTestTurn();
+  await ask({ message, messages: [{ role: 'assistant', text }] });
+  expect(redactKeptText(message)).toBe(kept);
 });
 
 test('a Jira credential typed for a waiting task lets that task begin anew', async () => {

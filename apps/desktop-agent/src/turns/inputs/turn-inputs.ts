@@ -88,6 +88,12 @@ export async function readTurnInputs(
     console.warn('[agent-turn:attachment-rejected]', { threadId, reason });
     return { refusal: unreadableAttachment(reason, tooLong) };
   }
+  const known = await clock.time('Thread state', turn.thread.snapshot);
+  const message = asTyped(request.message, known.typedMessages);
+  const answered = listOf(request.messages)
+    .map(membersOf)
+    .findLast(({ role }) => role === 'assistant');
+  noteTypedSecrets(message, turn.threadId, textOf(answered?.text));
   logRequest(turn);
 
   const catalogs: LaunchCatalogs = {
@@ -103,9 +109,6 @@ export async function readTurnInputs(
     throw error;
   });
   if (personalAgent === 'gone') return { refusal: agentGone() };
-  const known = await clock.time('Thread state', turn.thread.snapshot);
-  const message = asTyped(request.message, known.typedMessages);
-  noteTypedSecrets(message, turn.threadId);
   const typedMessages = withTyped(message, known.typedMessages);
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const said = await saidBefore(turn, services);

@@ -1,9 +1,13 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
+import { SECRET_NAMES } from '#shared/secrets/secret-names.ts';
+import { looksSecret } from '#shared/secrets/secret-words.ts';
 import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
 const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
+
+const ASKS_FOR_SECRET = new RegExp(String.raw`(?:${SECRET_NAMES})[^.!?\n]*\?\s*$`, 'i');
 
 /** Each secret with the thread in which it was typed last, or null when it is from a page. */
 const noted = new Map<string, string | null>();
@@ -12,11 +16,12 @@ const masks = new Map<string, (text: string) => string>();
 
 /**
  * Remembers, as long as the process runs, what was typed as a secret: it may come back in any text, such as a result, a
- * question or a log line, where nothing calls it one.
+ * question or a log line, where nothing calls it one. `answered` is what was said to the person before.
  */
-export function noteTypedSecrets(message: string, threadId: string): void {
+export function noteTypedSecrets(message: string, threadId: string, answered = ''): void {
   const code = CODE_ALONE.exec(message)?.[1];
-  const secrets = code ? [code] : secretsIn(message);
+  const told = code ? [code] : secretsIn(message);
+  const secrets = told.length === 0 && ASKS_FOR_SECRET.test(answered) ? secretWords(message) : told;
   if (secrets.length === 0) return;
   for (const secret of secrets) {
     noted.delete(secret);
@@ -25,6 +30,13 @@ export function noteTypedSecrets(message: string, threadId: string): void {
   for (const secret of [...noted.keys()].slice(0, -MOST)) noted.delete(secret);
   masks.clear();
 }
+
+/** "What is the code of your gate?" "It's 90417": only the question calls it a secret. */
+const secretWords = (answer: string) =>
+  answer
+    .split(/\s+/, 8)
+    .map((word) => word.replace(/^["'„“]|[.,;)"'“”]+$/g, ''))
+    .filter((word) => looksSecret(word) || /^\d{3}$/.test(word));
 
 /** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
 export function noteShownSecret(secret: string): void {
