@@ -1,4 +1,5 @@
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
+
 /** Finds and connects any app, in a task of its own. */
 export function openConnectionAgent(): void {
   void window.orvanBrowser?.internalAction?.({
