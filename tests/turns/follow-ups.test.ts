@@ -93,16 +93,13 @@ test('a queued message that begins leaves alone who reads further up and speaks'
   await say(page, 'Second');
   await page.getByText('Queued: Second').waitFor();
 
-  await scroller.evaluate(async (element) => {
-    element.scrollTo(0, 300);
-    // The engine may still be ending its own scroll to what was queued, and moves this one by the rest of it.
-    for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame);
-  });
+  await scroller.evaluate((element) => element.scrollTo(0, 300));
   // What is read stays where it is, also when something above it gets another height and the engine scrolls for that.
   const line = await page.evaluateHandle(() => document.elementFromPoint(innerWidth / 2, innerHeight / 2));
   const height = () => line.evaluate((element) => Math.round(element?.getBoundingClientRect().top ?? -1));
   const before = await height();
-  await page.click('#followup-voice');
+  // `click()` scrolls when something lies over the button for a moment, and takes the line along.
+  await page.locator('#followup-voice').evaluate((button: HTMLElement) => button.click());
   await expect.poll(speaker.isHeard).toBe(true);
   await speaker.speakWhile(async () => {
     answer('First');
