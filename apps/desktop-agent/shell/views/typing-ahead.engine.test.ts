@@ -19,13 +19,21 @@ async function openFieldInEach() {
   return { window, letter, sessions, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
-test('what is typed after a key that leads to another view arrives there in order, and in its own page when the key led nowhere', async () => {
-  await using pages = await openFieldInEach();
-  const { window, letter, sessions } = pages;
+/** The person is in the letter's field, where Ctrl+L leads to the window's page. */
+async function beginInLetter({
+  window,
+  letter,
+}: Pick<Awaited<ReturnType<typeof openFieldInEach>>, 'window' | 'letter'>): Promise<void> {
   await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
   await window.page.pointer({ type: 'click', x: 20, y: 10 });
   await letter.pointer({ type: 'click', x: 20, y: 10 });
   await expect.poll(() => letter.state.focused).toBe(true);
+}
+
+test('what is typed after a key that leads to another view arrives there in order, and in its own page when the key led nowhere', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await beginInLetter(pages);
 
   /** As the system sends them: to whichever view has the keyboard. */
   async function type(view: PageView, text: string, modifiers = 0): Promise<void> {
@@ -62,10 +70,7 @@ test('what is typed after a key that leads to another view arrives there in orde
 test('letters that are composed of several keys keep their place among those that are typed ahead', async () => {
   await using pages = await openFieldInEach();
   const { window, letter, sessions } = pages;
-  await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
-  await window.page.pointer({ type: 'click', x: 20, y: 10 });
-  await letter.pointer({ type: 'click', x: 20, y: 10 });
-  await expect.poll(() => letter.state.focused).toBe(true);
+  await beginInLetter(pages);
   const keyboard = sessions.session(letter);
   const press = (key: string, how: object = { text: key }) =>
     keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
@@ -316,10 +321,7 @@ test('what is typed waits for a field also when that takes longer than pages kee
 test('a page of ours that is just being drawn gets the keyboard once it can keep what is typed, and if nobody else has got it by then', async () => {
   await using pages = await openFieldInEach();
   const { window, letter, sessions } = pages;
-  await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
-  await window.page.pointer({ type: 'click', x: 20, y: 10 });
-  await letter.pointer({ type: 'click', x: 20, y: 10 });
-  await expect.poll(() => letter.state.focused).toBe(true);
+  await beginInLetter(pages);
   const press = (view: PageView, key: string, how: object = { text: key }) =>
     sessions.session(view).send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
   const led = new Promise((resolve) => letter.on('key', resolve));

@@ -104,9 +104,9 @@ export interface JiraProjects {
   listJiraProjects(route: { route: 'mcp'; source: string; provider: 'jira' }): Promise<TaskExecution | null>;
 }
 
-/** The saved documents of the `publishing` area. What is gone, or an image that has changed, fails to load. */
 type LoadedDocument = Readonly<Record<'id' | 'path' | 'revision' | 'title' | 'body' | 'html', string>>;
 
+/** The saved documents of the `publishing` area. What is gone, or an image that has changed, fails to load. */
 export interface ContentDocuments {
   loadContentDocument(id: string): Promise<LoadedDocument>;
   saveContentDocument(input: JsonRecord): Promise<{ readonly id: string }>;

@@ -17,6 +17,13 @@ const permission = {
   scope: 'digest',
   label: 'Publish “Notes”',
 } as const;
+/** The step after an approved one. */
+const asksAgain = {
+  ok: false,
+  reason: 'permission_required',
+  permission,
+  gmailApiPlan: { messages: [] },
+} as const;
 const expired = {
   status: 400,
   body: { ok: false, reason: 'approval_expired', error: 'Approval request is invalid or expired.' },
@@ -83,13 +90,7 @@ test('leave for a step without a plan is kept for its next try, or for longer wh
 });
 
 test('what follows an approved step may need leave again', async () => {
-  const next = {
-    ok: false,
-    reason: 'permission_required',
-    permission,
-    gmailApiPlan: { messages: [] },
-  } as const;
-  const { ask, grant } = await openTurnThatAsks({ taskPlanContinuation: {} }, next);
+  const { ask, grant } = await openTurnThatAsks({ taskPlanContinuation: {} }, asksAgain);
   const { approvalToken } = await ask();
   const { execution } = (await grant(approvalToken)).body;
   expect(execution).not.toHaveProperty('gmailApiPlan');
@@ -115,12 +116,6 @@ test('a plan that a new message goes on with knows what was approved before', as
 test("the user's own agent stays with a task through its approvals", async () => {
   const profile = { name: 'Dinner Pal', description: 'Cooks', instructions: 'No nuts.', boundaries: 'None' };
   const agent = { id: 'agent-1', source: 'personal', revision: 2, profile };
-  const next = {
-    ok: false,
-    reason: 'permission_required',
-    permission,
-    gmailApiPlan: { messages: [] },
-  } as const;
   const turn = await openTurnThatAsks({ taskPlanContinuation: {} }, undefined, () => ({
     agentsAndSkills: {
       ...noAgentsAndSkills,
@@ -130,7 +125,7 @@ test("the user's own agent stays with a task through its approvals", async () =>
   const workingFor: unknown[] = [];
   turn.continueTaskPlan.mockImplementation(async () => {
     workingFor.push(currentPersonalAgentProfile());
-    return next;
+    return asksAgain;
   });
   const personalAgentId = `user-agent-${'0'.repeat(36)}`;
   const { approvalToken } = await turn.ask({ personalAgentId, personalAgentRevision: 2 });
