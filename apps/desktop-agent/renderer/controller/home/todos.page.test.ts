@@ -24,6 +24,7 @@ const words = (relationship = 'new_task', refuses_pending = false) => {
   const details = { data: { relationship, refuses_pending } };
   return { ok: true, mode: 'chat', status: 'completed', details } as TaskResult;
 };
+const saidAtOnce = { ...words(), details: { data: { inline_answer: 'All right.' } } } as TaskResult;
 const deed: TaskResult = { ok: true, mode: 'agent_turn', status: 'completed' };
 const refusal = { ...deed, execution: { reason: 'proposal_refused' } } as TaskResult;
 
@@ -58,7 +59,9 @@ test.each([
   ['The blue ones', asked(), words(), 'done'],
   ['The blue ones', asked(), beside, 'done'],
   ['Which are there?', asked(), words(), 'needs_input'],
-  ['Forget it', asked(), words(), 'needs_input'],
+  ['Forget it', asked(), saidAtOnce, 'needs_input'],
+  ['Never mind', asked(), saidAtOnce, 'needs_input'],
+  ['No', asked(), words(), 'done'],
   ['Thank you', asked('send_email'), words(), 'needs_input'],
   ['What time is it?', asked('send_email'), beside, 'needs_input'],
   ['Yes', asked('send_email'), deed, 'done'],

@@ -157,19 +157,19 @@ async function openTodoOf(taskId: string): Promise<TodoRecord | undefined> {
  * something else done meanwhile is no nearer to its end.
  */
 function isAside({ todo, message, question }: FollowUp, result: TaskResult): boolean {
-  const { relationship } = result.details?.data ?? {};
+  const { relationship, inline_answer: saidAtOnce } = result.details?.data ?? {};
   if (statusOf(result) !== 'done' || relationship === 'continue_pending') return false;
   if (message.trim() === todo.title) return false;
   const isTalk = result.mode === 'chat';
   if (todo.status !== 'needs_input') return isTalk;
   // Of what waits, the planner says whether a message goes on with it. A step that was approved needs no planner.
   if (question?.pendingTask || todo.workflowRunId) return isTalk || Boolean(relationship);
-  const isAnswer = question?.execution?.reason === 'clarification_required' && tells(message);
-  return isTalk && !isAnswer;
+  const isQuestion = question?.execution?.reason === 'clarification_required';
+  const asksBack = /[?？؟]\s*$/.test(message);
+  // After "No" a text is written if that was the answer. "All right" needs no writing.
+  const isCalledOff = beginsWithNo(message) && Boolean(saidAtOnce);
+  return isTalk && (!isQuestion || asksBack || isCalledOff);
 }
-
-/** Neither asks back nor calls it off. */
-const tells = (message: string): boolean => !/[?？؟]\s*$/.test(message) && !beginsWithNo(message);
 
 function statusOf(result: TaskResult): ReportedTodoStatus {
   if (isUserStoppedResult(result) || result.execution?.reason === 'proposal_refused') return 'pending';

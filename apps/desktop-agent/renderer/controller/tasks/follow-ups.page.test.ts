@@ -101,6 +101,8 @@ test.each([
   ['Stop, not to Kim', 'an answer', { isWorking: true }, 0],
   ['Then tell Kim', 'an approved step', { isRunning: true }, 0],
   ['No rush, take your time', 'an approved step', { isRunning: true }, 0],
+  ['Never mind, I’ll tell Kim', 'an approved step', { isRunning: true }, 1],
+  ['Never mind the typo', 'an approved step', { isRunning: true }, 0],
 ])('"%s" during %s: stopped %j', async (words, _, task, times) => {
   const { page, enqueue, stopWorkspaceGeneration } = openTask(task);
   await askNext(page, words);
