@@ -112,14 +112,8 @@ export async function persistSavedAppPageUrls(pages: readonly PageListEntry[]): 
         () => window.OrvanApi.json(path, { method: 'PUT', body: { url, label } }),
       ]);
     }
-    if (page.savedAppLaunch) {
-      const path = `/api/saved-apps/${id(app.id)}/last-visited-url` as const;
-      const body = { url, accountId: account?.id ?? '' };
-      news.set(`visit ${account?.id ?? app.id}`, [
-        url,
-        () => window.OrvanApi.json(path, { method: 'PUT', body }),
-      ]);
-    }
+    if (page.savedAppLaunch)
+      news.set(`visit ${account?.id ?? app.id}`, [url, () => putVisit(app, url, account?.id)]);
   }
   for (const [key, [value, request]] of news) {
     if (sent.get(key) === value) continue;
@@ -129,6 +123,16 @@ export async function persistSavedAppPageUrls(pages: readonly PageListEntry[]): 
     void sendInTurn(request).then(takeApp, forget);
   }
   await sendInTurn(() => {});
+}
+
+function putVisit(app: SavedApp, url: string, accountId = '') {
+  const path = `/api/saved-apps/${id(app.id)}/last-visited-url` as const;
+  return window.OrvanApi.json(path, { method: 'PUT', body: { url, accountId } });
+}
+
+/** Makes an app open this page of its site from now on. */
+export async function leaveAppAt(app: SavedApp, url: string): Promise<void> {
+  takeApp(await sendInTurn(() => putVisit(app, url)));
 }
 
 function takeApp({ app }: { readonly app: SavedApp }): void {

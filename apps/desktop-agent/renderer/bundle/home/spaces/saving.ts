@@ -16,7 +16,7 @@ import type { CurrentPage, SavedAppSaveFlow } from '../../../contracts/home/spac
 import type { SaveAppPage } from '../../../contracts/tabs/chrome/toolbar.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { moveAppToFolder } from '../apps/folders.ts';
-import { createSavedApp, savedPlaceOf } from '../apps/library.ts';
+import { createSavedApp, leaveAppAt, savedPlaceOf } from '../apps/library.ts';
 import { hideSavedAppInWork, showSavedAppInWork } from '../apps/removal.ts';
 import { announce } from '../notices.ts';
 import { tellOtherWindows } from '../other-windows.ts';
@@ -89,6 +89,8 @@ export function createSavedAppSaveFlow(currentPage: () => CurrentPage): SavedApp
     const wasThere = known !== null && shows(space, known);
     const saved = known ?? (await createFrom(page));
     const { app, account } = saved;
+    // An app has one row in each Space, and is saved here for the page on screen.
+    if (known && !wasThere && !account) await leaveAppAt(app, page.url);
     try {
       if (isGeneralSpace(space)) await showSavedAppInWork(app, account ? [account] : []);
       else await addToSpace(space, saved, { isNew: !known });

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 import type { HiddenEntry, SavedApp, SpaceResource, UserSpace } from '#shared/home/contract.ts';
 import { registerFeature } from '../../core/registry.ts';
-import { loadSavedApps } from '../apps/library.ts';
+import { library, loadSavedApps } from '../apps/library.ts';
 import { readInvitation } from '../invite-friends.tsx';
 import { spaceList } from '../sidebar/space-list.ts';
 import { deleteSpaceWithContents, spaceDeleteConfirmation } from './deletion.ts';
@@ -27,6 +27,10 @@ async function openRuntime(refused: { calls: RegExp }, ...more: SpaceResource[])
   function answer(method: string, path: string, body: SpaceResource & { url: string }) {
     const [, , store, id, , innerId] = path.split('/');
     const space = kept.spaces.find((one) => one.id === id);
+    if (store === 'saved-apps' && method === 'PUT') {
+      const app = kept.apps.find((one) => one.id === id)!;
+      return { app: Object.assign(app, { lastVisitedUrl: body.url }) };
+    }
     if (store === 'saved-apps') {
       const app = method === 'POST' ? appOf(new URL(body.url).host) : undefined;
       kept.apps = app ? [...kept.apps, app] : without(kept.apps, id);
@@ -146,6 +150,17 @@ test('a new site that Work refuses to hide stays in Work, and the next save fini
   await saveCurrentPageToApps({ spaceId: '__general__' });
   await saveCurrentPageToApps({ spaceId: 'trip' });
   expect(places()).toMatch(/new.example: Work Trip Home$/);
+});
+
+test('a site that another Space has saved opens the page from which it is saved here', async () => {
+  const { places } = await openRuntime({ calls: /^$/ });
+  const page = { id: 'tab', url: 'https://new.example/', incognito: false, title: 'New', faviconUrl: '' };
+  const { saveCurrentPageToApps } = createSavedAppSaveFlow(() => page);
+  await saveCurrentPageToApps({ spaceId: 'home' });
+  page.url = 'https://new.example/offers';
+  await saveCurrentPageToApps({ spaceId: 'trip' });
+  expect(places()).toMatch(/new.example: Trip Home$/);
+  expect(library.snapshot().apps.at(-1)).toMatchObject({ lastVisitedUrl: page.url });
 });
 
 test.each([
