@@ -50,6 +50,8 @@ export interface TaskExecution extends Declared<'execution'> {
   outcomeUnknown?: boolean;
   /** What the user can send to try again. */
   executableCommand?: string | null;
+  /** It was approved, and failed. The task waits as it was approved, and can be tried again without any words. */
+  waitsAsApproved?: boolean;
   command?: string;
   attachmentsRequired?: boolean;
   authRequired?: boolean;

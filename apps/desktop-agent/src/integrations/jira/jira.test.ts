@@ -110,6 +110,23 @@ test.each([
   expect(jira.calls).toHaveLength(1);
 });
 
+test('what Jira has refused is tried again as it was approved, without a word from the person', async () => {
+  const { turn, send, approve, jira } = await openJira();
+  const backup = (time: string) => ({
+    project: 'WEB',
+    summary: 'Backup',
+    description: `It starts at ${time}`,
+  });
+  await turn('create_jira_issue', 'state_change', backup('18:00'));
+  const asked = await turn('create_jira_issue', 'state_change', backup('19:00'), 'One hour later');
+  jira.interfere([400, { errorMessages: ['Locked.'] }]);
+  expect(await approve(asked)).toMatchObject({ message: 'Locked.', waitsAsApproved: true });
+
+  const again = await send('One hour later', { continuation: 'login_complete' });
+  expect(again).toMatchObject({ approvalPreview: asked.approvalPreview });
+  expect(await approve(again)).toMatchObject({ ok: true });
+});
+
 test('an issue goes to the project that people call so, and holds nothing but what was written for it', async () => {
   const { turn, approve, jira } = await openJira();
   const file = (project: string) =>

@@ -54,18 +54,19 @@ export async function grantApproval(
       isConfirmed ||= isSure;
       if (rest !== undefined) waiting = rest;
     });
-    const execution = ran && (await withQuestion(ran, approval, services));
+    const outcome = ran && (await withQuestion(ran, approval, services));
     // Leave that the step has not used must not serve another one.
-    if (execution && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
+    if (outcome && grant?.consumeOnUse) await services.permissions.hasPermissionGrant(approval.permission);
     // An app has refused the step by then. As with one that is confirmed, only the rest of its task is in doubt.
-    const isRefused = approval.plans.providerPlan && execution?.reason === 'provider_action_failed';
-    isUnknown = execution?.outcomeUnknown === true && !isConfirmed && !isRefused;
+    const isRefused = approval.plans.providerPlan && outcome?.reason === 'provider_action_failed';
+    isUnknown = outcome?.outcomeUnknown === true && !isConfirmed && !isRefused;
     // Nothing may resume an operation that has perhaps happened.
     const pendingTask =
-      execution?.reason === 'execution_outcome_unknown'
+      outcome?.reason === 'execution_outcome_unknown'
         ? null
-        : services.agentTurnCore.pendingTaskForExecution(execution, waiting);
-    await moveOn(approval, pendingTask, services);
+        : services.agentTurnCore.pendingTaskForExecution(outcome, waiting);
+    const waitsAsApproved = await moveOn(approval, pendingTask, services);
+    const execution = outcome && !outcome.ok && waitsAsApproved ? { ...outcome, waitsAsApproved } : outcome;
     const { ok, evidenceCache } = execution ?? {};
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
     if (execution && !privateSession) {

@@ -52,7 +52,8 @@ export async function withdrawFromPage(
 
 /**
  * Once a step is decided its task ends or waits for something else. Then whatever else was proposed is what the next
- * message may mean. A task that the user has begun since stays as it is.
+ * message may mean. A task that the user has begun since stays as it is. Gives whether the next message goes on with
+ * `pendingTask`.
  */
 export async function moveOn(
   {
@@ -63,7 +64,7 @@ export async function moveOn(
   }: Pick<ProposedStep, 'threadId' | 'privateSession' | 'pendingTask' | 'attachments'>,
   pendingTask: PendingTask | null,
   { proposals, threadStates, privateThreadStates }: Threads,
-): Promise<void> {
+): Promise<boolean> {
   const threads = privateSession ? privateThreadStates : threadStates;
   const next = pendingTask ?? (await proposals.proposedTasks(threadId)).at(-1) ?? null;
   const files = pendingTask ? attachments : next && (await proposals.proposedAttachments(threadId, next));
@@ -72,4 +73,5 @@ export async function moveOn(
   );
   const { pendingTask: kept, taskAttachments } = await threads.get(threadId);
   if (!privateSession) await proposals.keepPendingTask(threadId, kept, taskAttachments);
+  return pendingTask !== null && isSameTask(kept, pendingTask);
 }

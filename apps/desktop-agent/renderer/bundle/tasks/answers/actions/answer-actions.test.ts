@@ -119,6 +119,16 @@ test('what waits for a sign-in since before a restart goes on as it is, without 
   ]);
 });
 
+test.each([{}, { retryable: true }])(
+  'what was approved and failed is tried again as it was approved: %j',
+  (failure) => {
+    const execution = { ok: false, ...failure, executableCommand: 'One hour later', waitsAsApproved: true };
+    expect(actions.answerActionsForExecution(execution)).toMatchObject([
+      { label: expect.stringMatching(/^(Try again|Retry)$/), continuation: 'login_complete' },
+    ]);
+  },
+);
+
 test('after an answer by way of the website, the app that was missing can be connected', () => {
   const recoveries = [{ service: 'Jira', reason: 'provider_connection_required' }];
   const providerFallback = { route: 'browser', recoveries, notice: '' } as const;

@@ -18,6 +18,7 @@ import {
   reconnectGoogleActions,
 } from './authorization-actions.ts';
 import {
+  asApproved,
   browserDestinationActions,
   browserFallbackOffered,
   codexHandoffActions,
@@ -237,7 +238,10 @@ const RULES: readonly Rule[] = [
     actions: (execution, { visit, teach }) => [
       !isOutcomeUnknown(execution) &&
         execution.retryable !== false &&
-        commandAction('Try again', textOf(execution.executableCommand), PRIMARY),
+        commandAction('Try again', textOf(execution.executableCommand), {
+          ...PRIMARY,
+          ...asApproved(execution),
+        }),
       visit,
       teach,
     ],

@@ -61,7 +61,7 @@ function connectionRecoveryActions(
     };
     return offered([review ?? OPEN_CONNECTIONS, command && { label: 'Check access again', command }]);
   }
-  if (isSafeToRetry(execution)) return offered([command && retry(command)]);
+  if (isSafeToRetry(execution)) return offered([command && { ...retry(command), ...asApproved(execution) }]);
   if (reason === 'jira_credential_required')
     return [{ label: 'Connect Jira', action: 'open_jira_connection', primary: true }];
   const recovery = taskRecoveryForExecution(execution, command);
@@ -71,9 +71,15 @@ function connectionRecoveryActions(
 
 export const retry = (command: string): MessageAction => ({ label: RETRY, command, primary: true });
 
+/** What was approved is tried again as it was. Said once more, the person's last words would change it a second time. */
+export const asApproved = ({ waitsAsApproved }: Execution): MessageAction =>
+  waitsAsApproved ? { continuation: 'login_complete' } : {};
+
 /** What these actions offer to ask again, else the empty text. */
 export const retriedBy = (actions: readonly MessageAction[] = []): string =>
-  textOf(actions.find(({ label, primary }) => label === RETRY && primary)?.command);
+  textOf(
+    actions.find(({ label, primary, continuation }) => label === RETRY && primary && !continuation)?.command,
+  );
 
 /** The card of the connection that an answer waits for. */
 export const connectionCardOf = (actions: readonly MessageAction[] = []): MessageAction | undefined =>
