@@ -17,14 +17,7 @@ import { GOOGLE_CALENDAR_NOT_CONFIGURED, GOOGLE_WORKSPACE_DISABLED } from '../go
 import { googleWorkspaceHasPermissions } from '../google/permissions.ts';
 import { type GoogleReply, googleFailureText } from '../google/request.ts';
 import { type CalendarEvent, type CalendarEvents, isDeclined, videoLinks } from './events.ts';
-import {
-  clockText,
-  dayResult,
-  minuteOfDay,
-  type NextMeetingOptions,
-  nextMeetingResultFromDay,
-  READ_MEETINGS,
-} from './meetings.ts';
+import { clockText, dayResult, minuteOfDay, nextMeetingResultFromDay, READ_MEETINGS } from './meetings.ts';
 import {
   calendarEndpointInstant,
   canonicalGoogleCalendarTimeZone,
@@ -53,11 +46,7 @@ const LOGIN_REQUIRED = 'google_calendar_login_required';
 const MEETING_LINK =
   /https:\/\/(?:meet\.google\.com\/[a-z0-9-]+|(?:[\w-]+\.)*zoom\.us\/j\/\d+(?:\?pwd=[\w.-]*\w)?|teams\.microsoft\.com\/l\/meetup-join\/[^\s<>"]+|(?:[\w-]+\.)*webex\.com\/[^\s<>"]+)/i;
 
-export function createCalendarApi(
-  account: GoogleAccount,
-  calendar: CalendarEvents,
-  productPolicy: NextMeetingOptions['productPolicy'],
-): CalendarApi {
+export function createCalendarApi(account: GoogleAccount, calendar: CalendarEvents): CalendarApi {
   async function readingNeed(): Promise<(AccessNeed & { expectedAccountEmail: string | null }) | null> {
     const grant = await account.readGrant();
     const permission = (['calendar_read', 'calendar'] as const).find((id) =>
@@ -114,9 +103,7 @@ export function createCalendarApi(
       date: day.date,
       timeZone,
     };
-    return inputs.scope === 'next'
-      ? nextMeetingResultFromDay(result, { dayOffset, now, productPolicy })
-      : result;
+    return inputs.scope === 'next' ? nextMeetingResultFromDay(result, { dayOffset, now }) : result;
   }
 
   return Object.freeze({

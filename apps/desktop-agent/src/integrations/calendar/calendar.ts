@@ -31,7 +31,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
   const events = createCalendarEvents(account, mcp, (name) =>
     areas.providers.directory.discoverProviderConnection(name),
   );
-  const api = createCalendarApi(account, events, productPolicy);
+  const api = createCalendarApi(account, events);
   const apiInvites = createApiInvites(account, events, rootDir);
   const invites = {
     ...apiInvites,
@@ -40,7 +40,6 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
   const page = createCalendarPage({
     ai,
     browser,
-    productPolicy,
     operations: () => automation().browserPageOperations,
   });
 

@@ -35,16 +35,22 @@ test('the day on which the clocks go back is read whole, and a holiday does not 
     await server.ask(EVENTS, one);
   }
   server.expireAccessTokens();
-  const read = (scope: string) =>
+  const read = (scope: string, time = '16:00') =>
     calendar.getGoogleCalendarMeetingsWithApi(
       { scope, timeZone: 'America/New_York' },
-      { now: Date.parse('2025-11-02T16:00Z') },
+      { now: Date.parse(`2025-11-02T${time}Z`) },
     );
   expect(titles(await read('day'))).toEqual(['Holiday', 'Over', 'Late']);
   expect(await read('next')).toMatchObject({
     message: 'Next meeting: Late at 11:30 PM.',
     meetings: [{ startMinutes: 1410, endMinutes: 1470, joinUrl: 'https://acme.zoom.us/j/12?pwd=x1' }],
   });
+
+  // It may be over for a minute only.
+  expect([titles(await read('next', '15:30')), titles(await read('next', '15:31'))]).toEqual([
+    ['Over'],
+    ['Late'],
+  ]);
 
   const nextDay = await calendar.getGoogleCalendarMeetingsWithApi(
     { scope: 'next', dayOffset: 1, timeZone: 'America/New_York' },

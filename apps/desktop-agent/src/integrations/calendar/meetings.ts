@@ -13,7 +13,8 @@ export interface NextMeetingOptions {
   readonly dayOffset: number;
   readonly now: number;
   readonly timeZone?: string;
-  readonly productPolicy: Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
+  /** It lets the widget keep a meeting for a while that has just ended. Whoever asks for the next one has no use for that. */
+  readonly productPolicy?: Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
 }
 
 /** The minutes after midnight of a time such as "9:30 AM" or "14:05". */
@@ -48,8 +49,8 @@ export function nextUpcomingCalendarMeeting(
   const start = ({ startMinutes }: CalendarMeeting) => startMinutes ?? DAY_MINUTES;
   const ordered = meetings.toSorted((one, other) => start(one) - start(other));
   if (dayOffset > 0 || ordered.length === 0) return ordered.slice(0, 1);
-  const { promotionWindowMinutes } = productPolicy.requireFeatureProductPolicy('calendarSelection');
-  const earliestEnd = minuteOfDay(now, timeZone) - promotionWindowMinutes;
+  const policy = productPolicy?.requireFeatureProductPolicy('calendarSelection');
+  const earliestEnd = minuteOfDay(now, timeZone) - (policy?.promotionWindowMinutes ?? 0);
   const isAhead = ({ startMinutes, endMinutes }: CalendarMeeting) =>
     startMinutes === null || (endMinutes ?? startMinutes) >= earliestEnd;
   return ordered.filter(isAhead).slice(0, 1);

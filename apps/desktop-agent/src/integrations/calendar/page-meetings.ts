@@ -34,7 +34,6 @@ import {
   clockLabel,
   dayResult,
   minuteOfDay,
-  type NextMeetingOptions,
   nextMeetingResultFromDay,
   READ_MEETINGS,
 } from './meetings.ts';
@@ -44,7 +43,6 @@ export interface CalendarPageTools {
   readonly ai: Pick<HostedAI, 'requestAIOperation'>;
   readonly browser: Pick<BrowserRuntimes, 'createPage'>;
   readonly operations: () => BrowserAutomation['browserPageOperations'];
-  readonly productPolicy: NextMeetingOptions['productPolicy'];
 }
 
 export type CalendarPage = ReturnType<typeof createCalendarPage>;
@@ -55,7 +53,7 @@ const DETAILS = { mostEntries: 12, timeoutMs: 1500 };
 /** The widget asks every few seconds while a sign-in is open, and a probe loads a whole page. */
 const PROBE_REST_MS = 20_000;
 
-export function createCalendarPage({ ai, browser, operations, productPolicy }: CalendarPageTools) {
+export function createCalendarPage({ ai, browser, operations }: CalendarPageTools) {
   let nextProbeAt = 0;
 
   /** A page of its own, unseen and closed afterwards: the user's Calendar tab is never moved. */
@@ -98,9 +96,7 @@ export function createCalendarPage({ ai, browser, operations, productPolicy }: C
       source: 'browser',
       accountCount: days.length,
     };
-    return scope === 'next'
-      ? nextMeetingResultFromDay(result, { dayOffset, now: Date.now(), productPolicy })
-      : result;
+    return scope === 'next' ? nextMeetingResultFromDay(result, { dayOffset, now: Date.now() }) : result;
   }
 
   /** Null where the page proves neither meetings nor an empty day. */
