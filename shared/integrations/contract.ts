@@ -107,6 +107,10 @@ export interface IntegrationsContract extends AreaContract {
     };
     'POST /api/play-music': { body: { query?: string; service?: MediaProvider }; result: TaskExecution };
   };
+  task: {
+    /** The edits of a document that wait for the person's approval. Their next message may change a part of them. */
+    proposedEdits?: unknown;
+  };
   execution: {
     calendarApiPlan?: InvitationPlan | null;
     gmailApiPlan?: MailPlan | null;

@@ -177,6 +177,20 @@ test('a document gets the edits and the picture that were approved, unless it ha
   expect(saved.text).toBe('Plan\nThey launch in May. They will.\nBring cake.[image]');
 });
 
+test('who changes a part of what was proposed for a document gets the rest of it as it was', async () => {
+  serveDocument('We meet on Friday.');
+  const edits = [{ edit_type: 'append_text', replacement_text: 'Bring a salad **for four**. Tell Jürgen.' }];
+  const planGoogleDocEdits = vi.fn(async (_facts: JsonRecord) => ({ ok: true, data: { edits } }));
+  const { run } = await openApps({ planGoogleDocEdits });
+  await google.visit(`${DOC}edit`);
+  const { pendingTask } = await run('edit_google_doc', { description: 'Ask everybody to bring a salad' });
+  await run('edit_google_doc', { ...pendingTask, description: 'The second sentence friendlier' });
+  const { instruction } = planGoogleDocEdits.mock.lastCall?.[0] ?? {};
+  expect(instruction).toMatch(
+    /^The second sentence friendlier\n.*Bring a salad \*\*for four\*\*\. Tell Jürgen\./s,
+  );
+});
+
 test('what was approved for a document is not written into the one that its tab shows a moment later', async () => {
   const OTHER = 'https://docs.google.com/document/d/other/';
   const written: string[] = [];

@@ -77,7 +77,7 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   publish_wordpress_document:
     'Publish a text on WordPress. source: a record of title and body, which is the text itself as Markdown, without the title; status: publish or draft, when the person says which; connectionId: the name or address of the blog, when the person names one. Leave source out for the post that was saved last in this conversation. It changes no post that is public: a corrected text becomes another one beside it.',
   edit_google_doc:
-    'Change a Google Doc. description: the change, with any text that the person gave for it; url_or_query: its address, or its name as the person says it; nothing for the one that is open.',
+    'Change a Google Doc. description: the change, with any text that the person gave for it or was shown; url_or_query: its address, or its name as the person says it; nothing for the one that is open.',
   generate_google_doc_image:
     'Put a new picture into a Google Doc. description: what it shows; url_or_query: its address, or its name as the person says it; nothing for the one that is open.',
   send_calendar_invite:

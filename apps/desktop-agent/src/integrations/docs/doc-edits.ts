@@ -34,6 +34,8 @@ export interface EditValidation {
 
 export interface EditPlan {
   readonly edits: readonly DocumentEdit[];
+  /** The edits as they were written, in which a text still has its Markdown. */
+  readonly written?: unknown;
   readonly summary?: string;
   readonly error?: string;
 }
@@ -103,7 +105,8 @@ export async function planReviewableGoogleDocEdits(
         JSON.stringify({ event: 'google_doc_edit_plan_rejected', attempt, reason, editIndex, ...sizes }),
       );
     }
-    if (!reason || !ok || attempt === 2) return { edits, summary: textOf(summary), error: textOf(error) };
+    if (!reason || !ok || attempt === 2)
+      return { edits, written: proposal, summary: textOf(summary), error: textOf(error) };
   }
 }
 

@@ -6,6 +6,7 @@ import { textOf } from '#shared/checks.ts';
 import { googleDocumentId } from '#shared/integrations/google-docs-url.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type RunPlanStep, StepRefused, type StepStage } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
@@ -46,6 +47,8 @@ const INPUT = { timeout: 5000 };
 const VERIFICATION = { reads: 8, everyMs: 750 };
 const REPAIR =
   'Your last edits were invalid. find_text must stand in the document letter by letter, and replace_text works within one line.';
+const PROPOSED =
+  'These edits were shown to the person, and have not been made. Give them again, with only that changed which the instruction changes in them:';
 const KEYS =
   process.platform === 'darwin'
     ? {
@@ -74,11 +77,12 @@ export async function proposeEdits(
   if (before === null) return documentRefusal('document_read_unavailable');
   const documentTitle = await page.title();
   const documentText = before.slice(0, LONGEST_DOCUMENT);
-  const { description, source, editType } = parameters;
-  const { edits, summary, error } = editType
+  const { description, source, editType, proposedEdits } = parameters;
+  const { edits, written, summary, error } = editType
     ? googleDocSourceEdits(editType, source, description)
     : await planReviewableGoogleDocEdits(documentText, (isRepair) => {
-        const instruction = textOf(description) + (isRepair ? `\n\n${REPAIR}` : '');
+        const proposed = proposedEdits ? `${PROPOSED} ${JSON.stringify(proposedEdits)}` : '';
+        const instruction = [textOf(description), proposed, isRepair && REPAIR].filter(Boolean).join('\n\n');
         return ai.planGoogleDocEdits({ sourceMaterial: source, instruction, documentText, documentTitle });
       });
   const dropsUnread =
@@ -89,7 +93,7 @@ export async function proposeEdits(
   }
 
   const preview = { kind: 'google_doc_edit', documentTitle, summary, edits } as const;
-  return askForApproval(
+  const review = askForApproval(
     addressNow(page, opened),
     action,
     'google_doc_edit',
@@ -106,6 +110,8 @@ export async function proposeEdits(
       return `Updated “${documentTitle}”.`;
     },
   );
+  const task = parameters as PlannedTask;
+  return written ? { ...review, pendingTask: { ...task, proposedEdits: written } } : review;
 }
 
 /** The action `generate_google_doc_image`, up to the user's approval. */

@@ -65,6 +65,14 @@ test('the planner is told whole what was decided, or not at all, and the newest 
   ]);
 });
 
+test('the planner is told what was to be written into a document, also once it was discarded', () => {
+  const edit = { edit_type: 'append_text', find_text: null, replacement_text: 'Bring a salad.' };
+  const approvalPreview = { kind: 'google_doc_edit', edits: [{ ...edit, replacement_html: '<p>Bring…' }] };
+  const message = { role: 'assistant', text: 'Review', decision: { shown: { approvalPreview } } };
+  const text = `Review\nShown for approval: ${JSON.stringify([edit])}`;
+  expect(sanitizeConversationMessages([message], budget)).toEqual([{ role: 'assistant', text }]);
+});
+
 test('without a conversation no budget is needed', () => {
   const unavailable = () => {
     throw new Error('unavailable');

@@ -41,11 +41,14 @@ export function contentInShort(preview: unknown): string {
 
 /** As the step's own inputs, where the card has them. */
 function contentOf(preview: unknown): unknown {
-  const { messages, event, text, requests, fields } = membersOf(preview);
+  const { messages, event, text, edits, requests, fields } = membersOf(preview);
   if (Array.isArray(messages)) return messages.map(mailOf);
   if (isRecord(event)) return event;
   if (typeof text === 'string') return { text };
+  if (Array.isArray(edits)) return edits.map(editOf);
   return [requests, fields].find((list) => listOf(list).length > 0);
 }
 
+const editOf = (edit: unknown): JsonRecord =>
+  pick(membersOf(edit), ['edit_type', 'find_text', 'replacement_text']);
 const mailOf = (mail: unknown): JsonRecord => pick(membersOf(mail), ['recipient', 'subject', 'body']);
