@@ -87,7 +87,7 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
     async function check(): Promise<void> {
       const status = await readStatus();
       if (!isWaiting) return;
-      if (Date.now() > deadline) stop();
+      if (Date.now() > deadline || (status && isOvertakenAtGoogle(status, wish))) stop();
       else if (status && (isGranted(status, wish) || status.authorization?.status === 'connected')) {
         if (task?.state() === 'elsewhere') return;
         stop();
@@ -122,6 +122,14 @@ function isGranted({ connected, permissions }: GoogleStatus, wish: Authorization
     wish.permissions.every(
       (one) => permissions[one] || (one === 'calendar_read' && canReadCalendar(permissions)),
     )
+  );
+}
+
+/** Google's sign-ins end one another. What comes of a newer one, begun elsewhere, says nothing of this wish. */
+function isOvertakenAtGoogle(status: GoogleStatus, wish: AuthorizationWish): boolean {
+  const { permissions: asked } = status.authorization ?? {};
+  return (
+    !isGranted(status, wish) && asked !== undefined && !wish.permissions.every((one) => asked.includes(one))
   );
 }
 

@@ -101,6 +101,24 @@ test.each([
   authorization.dispose();
 });
 
+test('a sign-in that was begun elsewhere meanwhile is not told as a refusal of this one', async () => {
+  const control: ActionButton = { dataset: {}, disabled: false, textContent: 'Authorize Gmail' };
+  status = { connected: false, permissions: {} };
+  const sources = { apiRequest: window.OrvanApi.request, openExternalAuthorizationUrl: async () => true };
+  const authorization = createGoogleAuthorization(sources as never);
+  await authorization.authorize({ control, permissions: ['gmail'], onGranted() {} });
+  told.length = 0;
+  const permissions = { gmail_read: true };
+  status = {
+    connected: true,
+    permissions,
+    authorization: { status: 'connected', permissions: ['gmail_read'] },
+  };
+  await pass(2000);
+  expect([told, control]).toMatchObject([[], { textContent: 'Authorize Gmail', disabled: false }]);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
 test('whoever closes Google’s tab can connect again, and an answer that still comes counts', async () => {
   const control: ActionButton = { dataset: {}, disabled: false, textContent: 'Connect Calendar' };
   const waiting = { connected: false, permissions: {}, authorization: { status: 'authorizing' } };
