@@ -30,7 +30,7 @@ const CODE = whole(
 
 /** Addresses, amounts, times, and names with a digit in them. */
 const OTHER_THINGS = [
-  /:\/\/|^[\w.+-]+@[\w-]+\.\w|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/i,
+  /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/iu,
   /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|am|pm|€|%|-[a-z]+)$/i,
   /^(?:sha-?\d+|md5|utf-?\d+|base\d+|o?auth\d|[23]fa|html5|\d?password)$/i,
 ];

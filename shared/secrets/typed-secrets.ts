@@ -58,7 +58,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
     .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
     .replace(BEHIND_ADDRESS, (whole, address, word) =>
-      looksSecret(word) && !IN_CONTACT.test(whole) ? address + mask(word) : whole,
+      looksSecret(word) && !IN_CONTACT.test(whole) && !IN_LIST.test(whole) ? address + mask(word) : whole,
     )
     .replace(NOTED_LOGIN, (whole, lead, word) =>
       /[a-z]{3}/.test(word) && looksSecret(word) ? lead + mask(word) : whole,
@@ -187,12 +187,22 @@ const LOGIN_BEFORE_MACHINE = new RegExp(
 /** A line that is nothing else may have a password with blanks. */
 const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${MACHINE}\S*$)`, 'gimu');
 
+/** "Tell ada@shop.example, PROJ-12 is done": the sentence goes on with the name of an issue or a channel. */
+const NEXT_TOPIC = String.raw`(?<=[,;:] )(?:[A-Z][A-Z\d]{1,9}-\d{1,5}|#[a-z\d_-]+) [a-z]`;
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
-const BEHIND_ADDRESS =
-  /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))))([^\s"',;/]{3,63}[^\s"',;/.)])/g;
+const BEHIND_ADDRESS = new RegExp(
+  [
+    String.raw`(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}`,
+    String.raw`(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))))`,
+    String.raw`(?!${NEXT_TOPIC})([^\s"',;/]{3,63}[^\s"',;/.)])`,
+  ].join(''),
+  'g',
+);
 
 /** "ada@shop.example, 0731 123456, 89073 Ulm": a phone number or a postcode */
 const IN_CONTACT = /(?:[,;] ?\d|[\s/|:]0)\d*$/;
+/** "ada@shop.example, #team-2", "…, @kim_99", "…, bob@intranet", "…, U04ABCDEFGH": somebody else who gets a message */
+const IN_LIST = /[,;] (?:#[\p{Ll}\d_-]+|@[\p{Ll}\d_.-]+|[\p{Ll}\d_.+-]{2,}@[\p{Ll}-]+|[A-Z]0[A-Z\d]{7,9})$/u;
 
 /** "Netflix: ada@shop.example Kettle9" */
 const NOTED_LOGIN =
