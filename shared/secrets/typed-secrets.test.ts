@@ -114,6 +114,7 @@ test.each([
   'il codice di sicurezza è {882}',
   'Lockbox code {4471}',
   'ada@shop.example {Quokka!9931}',
+  'Log in with ada@müller.example / {Quokka!9931}',
   // Notes of several logins.
   'Netflix\nada@shop.example\n{Kiwi12k}\n\nSpotify\nada@shop.example\n{Kiwi12l}',
   'The password for the router is {admin-Xy9} and for the printer it is {Druck3r!}',

@@ -192,11 +192,11 @@ const NEXT_TOPIC = String.raw`(?<=[,;:] )(?:[A-Z][A-Z\d]{1,9}-\d{1,5}|#[a-z\d_-]
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS = new RegExp(
   [
-    String.raw`(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}`,
+    String.raw`(\b[\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5}`,
     String.raw`(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))))`,
     String.raw`(?!${NEXT_TOPIC})([^\s"',;/]{3,63}[^\s"',;/.)])`,
   ].join(''),
-  'g',
+  'gu',
 );
 
 /** "ada@shop.example, 0731 123456, 89073 Ulm": a phone number or a postcode */
