@@ -17,13 +17,17 @@ test.each([
 test.each([
   ['It is **noon**, _really_, and ***soon, **so** it is***.', 'It is noon, really, and soon, so it is.'],
   ['これは**重要**です。', 'これは重要です。'],
-  ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea Pour slowly. green black'],
+  ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea; Pour slowly. green; black'],
   ['See [the page](https://a.example/b_(c)) or https://a.example/x?y=1.', 'See the page or .'],
-  ['| Tea | Minutes |\n| --- | ---: |\n| Green \\| black | 2 |', 'Tea, Minutes Green | black, 2'],
+  ['| Tea | Minutes |\n| --- | ---: |\n| Green \\| black | 2 |', 'Tea, Minutes; Green | black, 2'],
   ['Run this:\n```sh\nls -la *.txt\n```\n2 \\* 3', 'Run this: See the written code. 2 * 3'],
   ['**Open `__init__.py`** or `a*b*c`.', 'Open __init__.py or a*b*c.'],
   ['For $n = 5$ it is $\\frac{n}{2}$, or $5 to $6.', 'For n = 5 it is the written formula, or $5 to $6.'],
-  ['So:\n\n\\[ x^2 \\]\n\n$$\ny_1 * y_2\n$$', 'So: the written formula the written formula'],
+  ['So:\n\n\\[ x^2 \\]\n\n$$\ny_1 * y_2\n$$', 'So: the written formula; the written formula'],
+  [
+    '1. Spoons of flour: 6\n2. Eggs: 2  \n3. Salt (“a bit.”)\n\nMix.',
+    '1. Spoons of flour: 6; 2. Eggs: 2; 3. Salt (“a bit.”) Mix.',
+  ],
 ])('of %j it says %j', (markdown, said) => {
   expect(speechTextForAnswer(markdown)).toBe(said);
 });

@@ -11,13 +11,20 @@ export function plainAnswer(markdown: string): string {
 
 /** The same for saying it: in one line, without web addresses, and without what only eyes can follow. */
 export function speechTextForAnswer(answer: string): string {
-  return withoutMarks(answer, ({ text, kind }) => {
+  const said = withoutMarks(answer, ({ text, kind }) => {
     if (kind === 'code block') return 'See the written code.';
     return kind === 'code' || SAYABLE.test(text) ? text : 'the written formula';
-  })
-    .replace(/\b(?:https?:\/\/|www\.)[^\s<>"”]*[^\s<>"”.,;:!?)]/gi, '')
-    .replace(/\s+/g, ' ')
-    .trim();
+  });
+  return inOneLine(said.replace(/\b(?:https?:\/\/|www\.)[^\s<>"”]*[^\s<>"”.,;:!?)]/gi, ''));
+}
+
+/** A line that ends without a sign gets one: "Flour: 6" and "2. Eggs" must not become "Flour: 6 2. Eggs". */
+export function inOneLine(text: string): string {
+  return text
+    .trim()
+    .replace(/\s*\n\s*/g, '\n')
+    .replace(/(?<![.,:;!?…。、，：；！？،؛؟।]["”’»)]*)\n/g, '; ')
+    .replace(/\s+/g, ' ');
 }
 
 interface Literal {

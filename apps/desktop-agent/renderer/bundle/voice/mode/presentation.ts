@@ -1,5 +1,6 @@
 import type { VoiceModePresentationFeature, VoiceModeState } from '../../../contracts/voice/voice-mode.ts';
 import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
+import { inOneLine } from '../../../page/voice/plain-answer.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { isOutcomeUnknown } from '../../tasks/contract.ts';
@@ -125,7 +126,7 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
         return { capture, summary: null };
       }
       const named = state === 'completed' ? label + text : label;
-      return { capture, summary: { title: text, status: dock, label: named } };
+      return { capture, summary: { title: inOneLine(text), status: dock, label: named } };
     },
   });
 }

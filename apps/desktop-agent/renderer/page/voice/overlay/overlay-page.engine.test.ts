@@ -181,6 +181,13 @@ test.each([
   await page.getByText('It is noon in Rome.').waitFor();
 });
 
+test('the bar tells the lines of an answer apart', async () => {
+  const assistantMessage = '1. Spoons of flour: 6\n2. Eggs: 2';
+  const page = await openOverlay({ '/api/agent-turn': { ok: true, status: 'completed', assistantMessage } });
+  await hear(page, 'shortcut', { ...START, command: 'What goes into pancakes?' });
+  await page.getByText('1. Spoons of flour: 6; 2. Eggs: 2').waitFor();
+});
+
 test('a question that is cancelled while it is answered is stopped', async () => {
   const page = await openOverlay();
   await page.evaluate(() => void Object.assign(desk().answers, { '/api/agent-turn': new Promise(() => {}) }));

@@ -1,5 +1,7 @@
 // The overlay page's two surfaces: the panel, and the bar that a shortcut brings up.
 
+import { inOneLine } from '../plain-answer.ts';
+
 /** Marks of the page's state, for its styles. */
 export type StateMark =
   | 'is-collapsed'
@@ -85,7 +87,7 @@ export function findSurfaces(page: Document) {
     },
     sayInBar(status: string, help: string): void {
       find('voice-shortcut-status').textContent = status;
-      find('voice-shortcut-help').textContent = help;
+      find('voice-shortcut-help').textContent = inOneLine(help);
     },
   };
 }

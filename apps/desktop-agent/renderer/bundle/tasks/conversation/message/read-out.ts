@@ -1,4 +1,4 @@
-import { plainAnswer } from '../../../../page/voice/plain-answer.ts';
+import { inOneLine, plainAnswer } from '../../../../page/voice/plain-answer.ts';
 
 /** As long as a screen reader may need to notice it. */
 const NOTICED_MS = 5_000;
@@ -9,7 +9,7 @@ const NOTICED_MS = 5_000;
  */
 export function readOut(line: Element | null, answer: string): void {
   if (!line) return;
-  const text = plainAnswer(answer);
+  const text = inOneLine(plainAnswer(answer));
   line.textContent = text;
   // Whoever reads through the page finds the answer in its place, and not a second time.
   setTimeout(() => line.textContent === text && line.replaceChildren(), NOTICED_MS);
