@@ -17,8 +17,9 @@ test.each([
 test.each([
   ['It is **noon**, _really_, and ***soon, **so** it is***.', 'It is noon, really, and soon, so it is.'],
   ['これは**重要**です。', 'これは重要です。'],
-  ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea; Pour slowly. green; black'],
+  ['## Tea\n\n> Pour *slowly*.\n\n- `green`\n- ~~black~~', 'Tea; Pour slowly. green'],
   ['See [the page](https://a.example/b_(c)) or https://a.example/x?y=1.', 'See the page or .'],
+  ['It costs ~~$40~~ **$25**.\n~~**Noon**~~ At ~**5** pm.', 'It costs $25. At ~5 pm.'],
   ['| Tea | Minutes |\n| --- | ---: |\n| Green \\| black | 2 |', 'Tea, Minutes; Green | black, 2'],
   ['Run this:\n```sh\nls -la *.txt\n```\n2 \\* 3', 'Run this: See the written code. 2 * 3'],
   ['**Open `__init__.py`** or `a*b*c`.', 'Open __init__.py or a*b*c.'],

@@ -68,6 +68,7 @@ function withoutMarks(markdown: string, show: (literal: Literal) => string): str
         .join(', '),
     )
     .replace(/!?\[([^[\]]*)\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)*(?: "[^"]*")?\)/g, '$1')
+    .replace(STRUCK_OUT, '')
     .replace(PAIRED, '$2')
     .replace(PAIRED, '$2')
     .replace(/\\([\\`*_{}[\]()#+\-.!|>~])/g, '$1');
@@ -78,8 +79,12 @@ function withoutMarks(markdown: string, show: (literal: Literal) => string): str
 
 const trim = (text: string) => text.trim();
 
+const struckOut = String.raw`(?<!${SPACED_LETTER}|[\\~])~~(?=[^\s~])[^\n]*?[^\s\\]~~(?!${SPACED_LETTER}|~)`;
+/** What no longer holds: without its line, the old price would stand beside the new one. */
+const STRUCK_OUT = new RegExp(String.raw`^${struckOut}[ \t]*|[ \t]*${struckOut}`, 'gmu');
+
 /** Emphasis opens before a word and closes behind one. Twice, for one may stand within the other. */
 const PAIRED = new RegExp(
-  String.raw`(?<!${SPACED_LETTER}|[\\*_~])(\*{1,3}|_{1,3}|~~)(?=[^\s*_~])([^\n]*?[^\s\\])\1(?!${SPACED_LETTER}|[*_~])`,
+  String.raw`(?<!${SPACED_LETTER}|[\\*_])(\*{1,3}|_{1,3})(?=[^\s*_])([^\n]*?[^\s\\])\1(?!${SPACED_LETTER}|[*_])`,
   'gu',
 );
