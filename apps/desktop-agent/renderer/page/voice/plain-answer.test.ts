@@ -23,7 +23,7 @@ test.each([
   ['| Tea | Minutes |\n| --- | ---: |\n| Green \\| black | 2 |', 'Tea, Minutes; Green | black, 2'],
   ['Run this:\n```sh\nls -la *.txt\n```\n2 \\* 3', 'Run this: See the written code. 2 * 3'],
   ['**Open `__init__.py`** or `a*b*c`.', 'Open __init__.py or a*b*c.'],
-  ['For $n = 5$ it is $\\frac{n}{2}$, or $5 to $6.', 'For n = 5 it is the written formula, or $5 to $6.'],
+  ['For $n = 5$ it is $\\frac{n}{2}$, or $5 to $6.', 'For n = 5 it is n/2, or $5 to $6.'],
   ['So:\n\n\\[ x^2 \\]\n\n$$\ny_1 * y_2\n$$', 'So: the written formula; the written formula'],
   [
     '1. Spoons of flour: 6\n2. Eggs: 2  \n3. Salt (“a bit.”)\n\nMix.',
@@ -38,4 +38,22 @@ test('code and formulas are shown as they were written', () => {
   expect(plainAnswer(`*Do* this:\n\`\`\`\n${code}\n\`\`\`\nin \`__main__\`, for $a_1 * b_1$.`)).toBe(
     `Do this:\n${code}\nin __main__, for a_1 * b_1.`,
   );
+});
+
+test.each([
+  ['\\frac{1}{2} \\times \\frac{1}{3} = \\frac{1}{6}', '1/2 × 1/3 = 1/6'],
+  ['2\\frac{1}{2}\\text{ cups}, 2{,}5\\,\\%', '2 1/2 cups, 2,5 %'],
+  ['\\frac{2x}{\\frac{a}{b}} \\le \\left(x^{10} - e^{-x}\\right)', '(2x)/(a/b) ≤ (x¹⁰ - e^(-x))'],
+  ['\\sqrt{2} \\cdot \\pi r^2, 20^\\circ C', '√2 · π r², 20° C'],
+  // As plain text these would be other numbers, or nothing.
+  ...[
+    '\\frac{1}{2}x',
+    '3/\\frac{1}{2}',
+    '12.5\\frac{1}{2}',
+    '\\sqrt{2}x',
+    '\\sum_{i=1}^{n} i',
+    '\\frac12',
+  ].map((tex) => [tex, tex]),
+])('the formula %s is shown as %s', (tex, shown) => {
+  expect(plainAnswer(`\\(${tex}\\)`)).toBe(shown);
 });

@@ -1,5 +1,6 @@
 import { SPACED_LETTER } from '../markdown/signs-in-words.ts';
 import { ownFilesInWords } from '../utilities/own-files.ts';
+import { plainFormula } from './plain-formula.ts';
 
 /**
  * An answer without the marks of its Markdown. A sign between letters, digits or blanks is part of what was said: a
@@ -45,8 +46,8 @@ const LITERALS: readonly (readonly [Literal['kind'], RegExp])[] = [
 /** Stand for the literals while the marks are taken away. */
 const FIRST_PLACE = 0xf0000;
 const PLACES = /[\u{f0000}-\u{ffffd}]/gu;
-/** A formula such as "x" or "n = 5". */
-const SAYABLE = /^[\p{L}\p{N}\s=+.,%]+$/u;
+/** A formula such as "x" or "1/2 × n = 5". */
+const SAYABLE = /^[\p{L}\p{Nd}\s=+×÷/.,%]+$/u;
 
 function withoutMarks(markdown: string, show: (literal: Literal) => string): string {
   const shown: string[] = [];
@@ -56,7 +57,9 @@ function withoutMarks(markdown: string, show: (literal: Literal) => string): str
   for (const [kind, pattern] of LITERALS)
     prose = prose.replace(pattern, (...match) => {
       const { text } = match.at(-1) as { text: string };
-      return String.fromCodePoint(FIRST_PLACE + shown.push(show({ kind, text: fill(text).trim() })) - 1);
+      const written = fill(text).trim();
+      const literal = { kind, text: kind === 'formula' ? plainFormula(written) : written };
+      return String.fromCodePoint(FIRST_PLACE + shown.push(show(literal)) - 1);
     });
   const plain = prose
     .replace(/^ {0,3}(?:#{1,6}[ \t]+|>[ \t]?|[-*+][ \t]+)/gm, '')
