@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { act } from 'preact/test-utils';
 import { expect, test, vi } from 'vitest';
 import { AgentBuilderForm } from './agent-builder-form.tsx';
 
@@ -34,4 +35,27 @@ test('who presses "Save agent" has not left the field, so nothing unseen comes i
     return onLeave.mock.calls.length;
   };
   expect([turnTo('Save agent'), turnTo('Preview')]).toEqual([0, 1]);
+});
+
+test('Enter in a conversation starter leads to the next one, and does not save the agent', async () => {
+  const draft = { id: 'draft-2', agentId: null, profile: { starters: ['One'] }, messages: [] };
+  const done = vi.fn();
+  const actions = { onUpdate: done, onLeave: done, onSave: done, onPreview: done };
+  const form = (
+    <AgentBuilderForm key="starters" {...{ draft: draft as never, busy: false, error: '' }} {...actions} />
+  );
+  await act(() => render(form, document.body));
+  const starters = () => [...document.querySelectorAll<HTMLInputElement>('input[name="starters"]')];
+  const press = (key: string) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+    return document.activeElement?.dispatchEvent(event);
+  };
+  starters()[0]?.focus();
+  expect([press('Tab'), press('Enter')]).toEqual([true, false]);
+  expect([starters().length, starters().indexOf(document.activeElement as never)]).toEqual([2, 1]);
+  // Nothing was written there yet.
+  expect([press('Enter'), starters().length]).toEqual([false, 2]);
+  starters()[0]?.focus();
+  press('Enter');
+  expect([starters().length, starters().indexOf(document.activeElement as never)]).toEqual([2, 1]);
 });

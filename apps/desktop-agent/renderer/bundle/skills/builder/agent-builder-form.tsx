@@ -1,5 +1,5 @@
 import { X } from 'lucide-preact';
-import type { ComponentProps } from 'preact';
+import type { ComponentProps, TargetedKeyboardEvent } from 'preact';
 import { useEffect, useId, useRef, useState } from 'preact/hooks';
 import type { AgentProfile } from '#shared/skills/contract.ts';
 import type { AgentBuilderForm as AgentBuilderFormProps } from '../../../contracts/skills/agent-preferences.ts';
@@ -239,10 +239,23 @@ function ConversationStartersEditor({ starters, onType, onRemove }: StartersProp
     onType(filled(next));
   }
 
+  const fieldsBeside = (control: HTMLElement) => [
+    ...(control.closest('fieldset')?.querySelectorAll('input') ?? []),
+  ];
+
   /** The next keys are for the new row. */
-  function add({ currentTarget: button }: { readonly currentTarget: HTMLElement }): void {
+  function add({ currentTarget: control }: { readonly currentTarget: HTMLElement }): void {
     flushSync(() => setRows([...rows, '']));
-    [...(button.parentElement?.querySelectorAll('input') ?? [])].at(-1)?.focus();
+    fieldsBeside(control).at(-1)?.focus();
+  }
+
+  /** Enter leads to the next starter. It would save the agent, and take away the form that one goes on writing in. */
+  function goOn(event: TargetedKeyboardEvent<HTMLInputElement>, index: number): void {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    const next = fieldsBeside(event.currentTarget)[index + 1];
+    if (next) next.focus();
+    else if (rows[index]?.trim() && rows.length < MOST_STARTERS) add(event);
   }
 
   function remove(index: number): void {
@@ -263,6 +276,7 @@ function ConversationStartersEditor({ starters, onType, onRemove }: StartersProp
             maxLength={LONGEST_STARTER}
             value={row}
             onInput={(event) => change(rows.with(index, event.currentTarget.value))}
+            onKeyDown={(event) => goOn(event, index)}
           />
           {rows.length > 1 && (
             <button
