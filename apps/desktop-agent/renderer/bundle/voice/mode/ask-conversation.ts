@@ -1,17 +1,16 @@
 // Speaking with Ask about the page beside it. The conversation, its reviews and its history stay Ask's own.
-import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import type { AskTask } from '../../../contracts/ask/session.ts';
 import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
+import { endOfStep } from '../../../page/voice/beside-step.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../../tasks/contract.ts';
 import type { createCaptureLayout } from './capture-layout.ts';
 import {
-  endOfStep,
+  approvedStep,
   isDecided,
-  isUnderWay,
   requestVoiceApprovalDecision,
   voiceApprovalOutcome,
 } from './spoken-approval.ts';
@@ -126,8 +125,8 @@ export function createAskConversation(
       const approvalToken = resultApprovalToken(task.result);
       const isDecidedElsewhere = reply === 'expired' && isDecided(approvalToken);
       if (isDecidedElsewhere) {
-        if (isUnderWay(approvalToken) && beginsWithNo(transcript)) page.turns.stopApprovedWork(task.id);
-        await endOfStep(approvalToken);
+        const step = approvedStep(approvalToken, () => page.turns.stopApprovedWork(task.id));
+        await endOfStep(step, transcript);
         if (!isCurrent()) return;
       } else if (reply !== 'other') {
         const owner: ApprovalEntry = { task, messages: [...messages], viewId, startedAt };

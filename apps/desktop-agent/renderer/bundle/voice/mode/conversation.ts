@@ -3,11 +3,11 @@ import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
-import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
+import { endOfStep } from '../../../page/voice/beside-step.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
 import {
@@ -20,7 +20,7 @@ import {
 } from '../../tasks/contract.ts';
 import {
   approvalTurnResult,
-  endOfStep,
+  approvedStep,
   isDecided,
   isUnderWay,
   requestVoiceApprovalDecision,
@@ -114,8 +114,8 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       }
     }
     if (isUnderWay(tokenOfStep())) {
-      if (beginsWithNo(utterance)) page.turns.stopApprovedWork(threadId);
-      await endOfStep(tokenOfStep());
+      const step = approvedStep(tokenOfStep(), () => page.turns.stopApprovedWork(threadId));
+      await endOfStep(step, utterance);
       if (!isCurrent()) return undefined;
     }
     pendingApproval = undefined;

@@ -3,6 +3,7 @@ import { isOneOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { ApprovedStep } from '../../../page/voice/beside-step.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
 import { type ApprovalOutcome, proposals, resultApprovalToken } from '../../tasks/contract.ts';
 
@@ -53,13 +54,11 @@ export const isDecided = (approvalToken: string) =>
 /** Whether it was approved there, and is being carried out. */
 export const isUnderWay = (approvalToken: string) => proposals.get(approvalToken)?.state === 'runs';
 
-/** What is said beside the step is asked once it has ended: before, nobody could tell what has come of it. */
-export async function endOfStep(approvalToken: string): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const stop = proposals.subscribe(() => isUnderWay(approvalToken) || resolve());
-  if (isUnderWay(approvalToken)) await promise;
-  stop();
-}
+export const approvedStep = (approvalToken: string, stop: () => void): ApprovedStep => ({
+  isUnderWay: () => isUnderWay(approvalToken),
+  stop,
+  subscribe: proposals.subscribe,
+});
 
 /** What a reply has come to, as the execution that is shown and spoken. */
 export function voiceApprovalOutcome(

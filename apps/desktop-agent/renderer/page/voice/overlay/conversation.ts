@@ -4,11 +4,13 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { VoiceScreenCapture } from '#shared/voice/overlay.ts';
 import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
+import { endOfStep } from '../beside-step.ts';
 
 const LONGEST_EXCERPT = 240;
 const LONGEST_STORED = 20_000;
@@ -39,6 +41,8 @@ export interface Conversation {
     screen: VoiceScreenCapture | undefined,
     listener: AnswerListener,
   ): Promise<SpokenAnswer | undefined>;
+  /** Hears of the steps of every task. */
+  followProposal(change: ProposalChange): void;
 }
 
 export interface AnswerListener {
@@ -56,12 +60,39 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
   let startedAt = '';
   let answeredAt = Number.POSITIVE_INFINITY;
   let messages: readonly ConversationMessage[] = [];
+  /** Approved steps that are being carried out, by their tokens. */
+  const underWay = new Map<string, ProposalChange>();
+  const listeners = new Set<() => void>();
+
+  function followProposal(change: ProposalChange): void {
+    if (change.state === 'runs') underWay.set(change.approvalToken, change);
+    else underWay.delete(change.approvalToken);
+    for (const listener of [...listeners]) listener();
+  }
+
+  const ownSteps = () => [...underWay.values()].filter((step) => step.threadId === threadId);
+  const approvedWork = {
+    isUnderWay: () => ownSteps().length > 0,
+    stop() {
+      for (const { turnId } of ownSteps()) void stop(turnId);
+    },
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
 
   async function ask(
     command: string,
     screen: VoiceScreenCapture | undefined,
     { isWanted, onWritten, signal }: AnswerListener,
   ) {
+    if (approvedWork.isUnderWay()) {
+      await endOfStep(approvedWork, command);
+      if (signal.aborted) return undefined;
+      // It is the latest that was heard of the task, however long the approval has taken.
+      answeredAt = Date.now();
+    }
     if (Date.now() - answeredAt > LONGEST_PAUSE_MS) {
       threadId = '';
       startedAt = '';
@@ -161,6 +192,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
     },
     isPrivate,
     ask,
+    followProposal,
   });
 }
 

@@ -257,6 +257,29 @@ test('the bar goes away once its step is decided in the task, and not for anothe
   expect(await asked(page, 'finishShortcut')).toEqual([{ hide: true }]);
 });
 
+test.each([
+  ['No, do not send it', [{ turnId: 'turn-of-mail' }]],
+  ['Make it two instead', []],
+])('“%s” is asked once the approved step has ended that it is said beside', async (words, stopped) => {
+  const execution = { reason: 'permission_required', permission: { approvalToken: 'mail' } };
+  const page = await openOverlay({ '/api/agent-turn': { ok: false, status: 'needs_input', execution } });
+  await hear(page, 'shortcut', { ...START, command: 'Write to Tom' });
+  await page.getByText('Input needed').waitFor();
+  const [{ threadId }] = (await asked(page, '/api/agent-turn')) as [{ threadId: string }];
+  const step = { approvalToken: 'mail', threadId, turnId: 'turn-of-mail' };
+  await hear(page, 'proposal', { ...step, state: 'runs' });
+  await answer(page, { '/api/agent-turn': { ok: true, assistantMessage: 'It was sent already.' } });
+  await hear(page, 'shortcut', { ...START, command: words });
+  await expect.poll(() => asked(page, 'captureScreen')).toHaveLength(2);
+  await expect.poll(() => asked(page, `/api/agent-executions/${threadId}/cancel`)).toEqual(stopped);
+  // Of another task's step nothing is waited for, and its end is not the one.
+  await hear(page, 'proposal', { ...step, approvalToken: 'other', threadId: 'other', state: 'done' });
+  expect(await asked(page, '/api/agent-turn')).toHaveLength(1);
+  await hear(page, 'proposal', { ...step, state: 'done' });
+  await page.getByText('It was sent already.').waitFor();
+  expect(await asked(page, '/api/agent-turn')).toMatchObject([{}, { threadId, message: words }]);
+});
+
 test('the panel asks, and shows what it could not see', async () => {
   const refusal = {
     ok: false,

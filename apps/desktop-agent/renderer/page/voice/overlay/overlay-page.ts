@@ -811,7 +811,9 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   }
 
   /** The step that the bar asks about was decided in its task: the bar would only lie over it. */
-  function followProposal({ approvalToken, state }: ProposalChange): void {
+  function followProposal(change: ProposalChange): void {
+    const { approvalToken, state } = change;
+    for (const one of Object.values(conversations)) one.followProposal(change);
     const isAsked = showsResult && approvalToken === latestResult?.approvalToken;
     if (isAsked && !isOneOf(state, ['waits', 'expired'])) cancelShortcutDictation();
   }
