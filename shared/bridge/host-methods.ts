@@ -296,6 +296,7 @@ export const HOST_METHODS = {
     internal: false,
   },
   stopMeetingAudio: { channel: 'orvan-browser:stop-meeting-audio', internal: false },
+  writeMeetingAudioAgain: { channel: 'orvan-browser:write-meeting-audio-again', internal: false },
 
   // Launch at login and default browser
   getLaunchAtLogin: { channel: 'orvan-startup:status', internal: true },

@@ -13,8 +13,10 @@ export interface MeetingsContract extends AreaContract {
       noteId: string,
       meetingUrl: string,
     ): Done & { readonly error?: string };
-    /** Answers once everything that was said is in the note. The error is the last one, if any piece was lost. */
-    stopMeetingAudio(): Done & { readonly error?: string };
+    /** Answers once everything that was said is in the note, or can't be written down now. */
+    stopMeetingAudio(): Done & WrittenSound;
+    /** For what the last recording has left. */
+    writeMeetingAudioAgain(): Done & WrittenSound;
     /** None once the recording is over. */
     captureMeetingCaptions(pageId: string): Done & {
       readonly error?: string;
@@ -36,6 +38,13 @@ export interface MeetingsContract extends AreaContract {
     'POST /api/meeting-notes/:id/finish': { body: { failed?: boolean }; result: Ok<{ note: MeetingNote }> };
     'DELETE /api/meeting-notes/:id': { result: Ok<{ removed: MeetingNote }> };
   };
+}
+
+export interface WrittenSound {
+  /** Why some of the sound is missing in the note. */
+  readonly error?: string;
+  /** It is kept for now. */
+  readonly canTryAgain?: boolean;
 }
 
 export interface MeetingInspection extends Done {

@@ -94,10 +94,15 @@ export function create({ areas, bridge }: Host): HostArea {
         return { ok };
       });
 
-      mainIpc.handle('orvan-browser:stop-meeting-audio', async () => {
-        const error = await recorder.stop();
-        return { ok: true, ...(error && { error }) };
-      });
+      mainIpc.handle('orvan-browser:stop-meeting-audio', async () => ({
+        ok: true,
+        ...(await recorder.stop()),
+      }));
+
+      mainIpc.handle('orvan-browser:write-meeting-audio-again', async () => ({
+        ok: true,
+        ...(await recorder.tryAgain()),
+      }));
 
       mainIpc.handle('orvan-browser:capture-meeting-captions', async (_, id) => {
         const tab = meetingTab(currentWindow(), id);

@@ -15,7 +15,10 @@ function openPage(url: string) {
   return {
     view,
     stop,
-    hear: () => recordSound.mock.lastCall?.[0].slice({ bytes: new Uint8Array(), from: 0 }),
+    hear: (...words: string[]) => {
+      for (const [from, word] of words.entries())
+        recordSound.mock.lastCall?.[0].slice({ bytes: Buffer.from(word), from });
+    },
     go: (event: 'committed' | 'navigated-in-page', to: string) =>
       emit(event, { url: to, mainFrame: true, httpStatus: 200 } as never),
   };
@@ -39,14 +42,47 @@ test.each(['committed', 'navigated-in-page'] as const)(
   },
 );
 
-test('trouble is over with the next piece that is written down, and is told at the end', async () => {
-  const transcribe = vi.fn(async () => '').mockRejectedValueOnce(new Error('Busy'));
-  const recorder = createMeetingRecorder({ transcribe, append: async () => {} });
+/** Records a meeting with a service that fails for the words in `refused`. */
+async function openRecording(...refused: string[]) {
+  const note: string[] = [];
+  const recorder = createMeetingRecorder({
+    async transcribe(_noteId, sound) {
+      const word = String(sound);
+      if (refused.includes('all') || refused.includes(word)) throw new Error('Busy');
+      return word;
+    },
+    append: async (_noteId, { text }) => void note.push(text),
+  });
   const tab = openPage(MEETING);
   await recorder.start(tab.view, MEETING, 'n1', openPage('').view);
-  tab.hear();
+  return { recorder, tab, note, refused };
+}
+
+test('sound that could not be written down is kept, and can be tried again', async () => {
+  const { recorder, tab, note, refused } = await openRecording('all');
+  tab.hear('In', 'May');
   await expect.poll(() => recorder.state?.error).toBe('Busy');
-  tab.hear();
-  await expect.poll(() => recorder.state).toEqual({ noteId: 'n1', ended: false });
-  expect(await recorder.stop()).toBe('Busy');
+  expect(await recorder.stop()).toEqual({ error: 'Busy', canTryAgain: true });
+  expect(await recorder.tryAgain()).toEqual({ error: 'Busy', canTryAgain: true });
+  refused.pop();
+  expect(await recorder.tryAgain()).toEqual({});
+  expect(note.toSorted()).toEqual(['In', 'May']);
+});
+
+test('what failed is written down as soon as something later is', async () => {
+  const { recorder, tab, note, refused } = await openRecording('all');
+  tab.hear('In');
+  await expect.poll(() => recorder.state?.error).toBe('Busy');
+  refused.pop();
+  tab.hear('May');
+  expect(await recorder.stop()).toEqual({});
+  expect(note).toEqual(['May', 'In']);
+});
+
+test('sound that is refused while other sound is written down holds up nothing, and is told at the end', async () => {
+  const { recorder, tab, note } = await openRecording('noise');
+  tab.hear('noise', 'In', 'May');
+  await expect.poll(() => note).toEqual(['In', 'May']);
+  expect(recorder.state).toEqual({ noteId: 'n1', ended: false });
+  expect(await recorder.stop()).toEqual({ error: 'Busy' });
 });

@@ -1,5 +1,5 @@
 // Has the sound of a meeting's tab written down in pieces, one after the other, and adds each to its note.
-import type { MeetingRecording } from '#shared/meetings/contract.ts';
+import type { MeetingRecording, WrittenSound } from '#shared/meetings/contract.ts';
 import { meetingOf } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -15,39 +15,69 @@ export interface MeetingRecorderTools {
   readonly append: (noteId: string, caption: MeetingCaption) => Promise<void>;
 }
 
+interface Piece extends SoundSlice {
+  readonly noteId: string;
+}
+
 export function createMeetingRecorder({ transcribe, append }: MeetingRecorderTools) {
   let sound: SoundRecording | undefined;
   let state: MeetingRecording | undefined;
-  /** Why some of the sound is missing in the note. */
+  /** What could not be written down so far. It is kept in memory until the next recording. */
+  const unwritten = new Set<Piece>();
+  let trouble = '';
+  /** Why some of the sound will never be in the note. */
   let loss: string | undefined;
   const inTurn = createSequence();
   let stopWatching: (() => void) | undefined;
 
-  function writeDown(noteId: string, { bytes, from }: SoundSlice): void {
-    void inTurn(async () => {
-      try {
-        const text = (await transcribe(noteId, bytes)).trim();
-        const capturedAt = new Date(from).toISOString();
-        if (text) await append(noteId, { speaker: 'Meeting audio', text, capturedAt });
-        if (state) state = { noteId: state.noteId, ended: state.ended };
-      } catch (error) {
-        loss = (error instanceof Error && error.message) || 'Meeting audio transcription paused.';
-        if (state) state = { ...state, error: loss };
+  /** False when it failed. */
+  async function tryToWrite(piece: Piece): Promise<boolean> {
+    const { noteId, bytes, from } = piece;
+    try {
+      const text = (await transcribe(noteId, bytes)).trim();
+      const capturedAt = new Date(from).toISOString();
+      if (text) await append(noteId, { speaker: 'Meeting audio', text, capturedAt });
+      unwritten.delete(piece);
+      if (state) state = { noteId: state.noteId, ended: state.ended };
+      return true;
+    } catch (error) {
+      trouble = (error instanceof Error && error.message) || 'Meeting audio transcription paused.';
+      if (state) state = { ...state, error: trouble };
+      return false;
+    }
+  }
+
+  /** What fails right after something else was written down would fail again, and must not hold up the rest. */
+  async function writeUnwritten(isWorking: boolean): Promise<void> {
+    for (const piece of [...unwritten]) {
+      if (await tryToWrite(piece)) isWorking = true;
+      else {
+        unwritten.delete(piece);
+        if (isWorking) loss = trouble;
+        else unwritten.add(piece);
+        return;
       }
+    }
+  }
+
+  function writeDown(piece: Piece): void {
+    void inTurn(async () => {
+      if (await tryToWrite(piece)) await writeUnwritten(true);
+      else unwritten.add(piece);
     });
   }
 
-  /** Gives why some of the sound could not be written down. */
-  async function stop(): Promise<string | undefined> {
+  const written = (): WrittenSound =>
+    unwritten.size > 0 ? { error: trouble, canTryAgain: true } : { ...(loss && { error: loss }) };
+
+  async function stop(): Promise<WrittenSound> {
     stopWatching?.();
     stopWatching = undefined;
     await sound?.stop();
     sound = undefined;
     await inTurn(() => {});
-    const told = loss;
     state = undefined;
-    loss = undefined;
-    return told;
+    return written();
   }
 
   return Object.freeze({
@@ -60,9 +90,11 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
      */
     async start(view: PageView, meetingUrl: string, noteId: string, asker: PageView): Promise<boolean> {
       await stop();
+      unwritten.clear();
+      loss = undefined;
       const isLeft = (url: string) => meetingOf(url) !== meetingOf(meetingUrl);
       if (isLeft(view.state.url)) return false;
-      sound = view.recordSound({ sliceMs: PIECE_MS, slice: (piece) => writeDown(noteId, piece) });
+      sound = view.recordSound({ sliceMs: PIECE_MS, slice: (piece) => writeDown({ ...piece, noteId }) });
       state = { noteId, ended: false };
       const end = () => {
         if (state) state = { ...state, ended: true };
@@ -89,5 +121,6 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
       return true;
     },
     stop,
+    tryAgain: (): Promise<WrittenSound> => inTurn(() => writeUnwritten(false)).then(written),
   });
 }

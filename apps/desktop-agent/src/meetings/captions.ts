@@ -18,6 +18,12 @@ export function readCaption(given: UnreadMembers<MeetingCaption>): MeetingCaptio
   return [{ speaker: plainText(given.speaker, 120) || 'Speaker', text, capturedAt }];
 }
 
+/** What was written down late stands where it was said. */
+export function addCaption(captions: readonly MeetingCaption[], added: MeetingCaption): MeetingCaption[] {
+  const before = captions.findLastIndex(({ capturedAt }) => capturedAt <= added.capturedAt);
+  return captions.toSpliced(before + 1, 0, added);
+}
+
 export function compactCaptions(captions: readonly MeetingCaption[]): MeetingCaption[] {
   const kept: MeetingCaption[] = [];
   for (const caption of captions) {

@@ -56,6 +56,18 @@ test('a meeting is summed up once, also when some of its sound was lost', async 
   await expect(notes.appendMeetingCaptions(id, [])).rejects.toThrow('already complete');
 });
 
+test('what is written down late stands where it was said', async () => {
+  const { notes, id } = await openNotes(async () => []);
+  for (const [second, text] of [
+    [1, 'We open'],
+    [3, 'Then we party'],
+    [2, 'In May'],
+  ] as const)
+    await notes.appendMeetingCaptions(id, [{ text, capturedAt: new Date(second * 1000).toISOString() }]);
+  const note = await notes.findMeetingNote(id);
+  expect(note?.transcript.map(({ text }) => text)).toEqual(['We open', 'In May', 'Then we party']);
+});
+
 test('a summary that a crash has cut off is made later, and one that fails costs no word and can be made again', async () => {
   let answer: () => Promise<unknown> = () => new Promise(() => {});
   const { notes, id, open } = await openNotes(() => answer());

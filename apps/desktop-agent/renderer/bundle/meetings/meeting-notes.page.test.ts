@@ -88,6 +88,37 @@ test.each([
   expect(meetingNotes.snapshot().status).toContain(told);
 });
 
+test.each([
+  [[], 2, 'finished and saved'],
+  [['Ada'], 0, 'Some of the meeting audio'],
+])(
+  'sound that is not written down yet is tried again unless captions have the words: %j',
+  async (speakers, times, told) => {
+    openWindow();
+    const { json } = window.OrvanApi;
+    const transcript = speakers.map((speaker) => ({ speaker, text: 'In May.' }));
+    const audio = { speaker: 'Meeting audio', text: 'In May.' };
+    vi.stubGlobal('OrvanApi', {
+      json: async (path: string, options?: object) => {
+        if (path.endsWith('/finish')) return { note: { ...open, transcript: [...transcript, audio] } };
+        if (path === '/api/meeting-notes' && !options) return { notes: [{ ...open, transcript }] };
+        return json(path as never, options as never);
+      },
+    });
+    const busy = { ok: true, error: 'Busy', canTryAgain: true };
+    const writeMeetingAudioAgain = vi.fn(async () => ({ ok: true })).mockResolvedValueOnce(busy);
+    vi.stubGlobal('orvanBrowser', {
+      ...window.orvanBrowser,
+      stopMeetingAudio: async () => busy,
+      writeMeetingAudioAgain,
+    });
+    await meetingNotes.start();
+    await meetingNotes.stop();
+    expect(writeMeetingAudioAgain).toHaveBeenCalledTimes(times);
+    expect(meetingNotes.snapshot().status).toContain(told);
+  },
+);
+
 test('the next call is recorded and finished while a summary is still being written', async () => {
   openWindow();
   const { json } = window.OrvanApi;

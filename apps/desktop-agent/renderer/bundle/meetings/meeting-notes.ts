@@ -2,7 +2,7 @@
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { MeetingInspection } from '#shared/meetings/contract.ts';
+import type { MeetingInspection, WrittenSound } from '#shared/meetings/contract.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingNote } from '#shared/meetings/note.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
@@ -53,6 +53,8 @@ const OFFER_DELAY_MS = 1800;
 const ABSENCES_THAT_END = 3;
 const RECORDING = 'Recording and transcribing this meeting tab’s audio…';
 const FINISHING = 'Finishing your notes…';
+/** Who says what was heard, in a note. */
+const AUDIO = 'Meeting audio';
 const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
@@ -181,8 +183,7 @@ function watch(pageId: string, noteId: string, limitMs: number): void {
     store.patch({ hasTrouble: error !== undefined });
     const count = store.snapshot().notes.find(({ id }) => id === noteId)?.transcript.length ?? 0;
     if (error) {
-      const reason = /[.!?…]$/.test(error) ? error : `${error}.`;
-      tell(`${reason} Recording continues; Finish & save will process the final chunk.`);
+      tell(`${sentence(error)} Recording continues; Finish & save will process the final chunk.`);
       if (!hasToldTrouble) announce(store.snapshot().status);
       hasToldTrouble = true;
     } else
@@ -224,13 +225,34 @@ async function finish(): Promise<void> {
   // Nothing is recorded any more, and the person may be in the next call already: that one doesn't wait.
   store.patch({ activeId: '', isFinishing: false, selectedId: activeId });
   lookSoon();
-  await sumUp(activeId, sound?.error);
+  await sumUp(activeId, sound);
+}
+
+/** Gives why some of what was said is missing. Captions would have it all the same. */
+async function writeRest(noteId: string, sound: WrittenSound | undefined): Promise<string | undefined> {
+  if (!sound?.canTryAgain) return sound?.error;
+  await reload().catch(() => undefined);
+  const { transcript = [] } = store.snapshot().notes.find(({ id }) => id === noteId) ?? {};
+  if (transcript.some(({ speaker }) => speaker !== AUDIO)) return sound.error;
+  const isAgain = await ask({
+    title: 'Some of this meeting is not written down yet',
+    detail: `${sentence(sound.error)} You can try again with the same recording, or finish the notes without it.`,
+    confirmLabel: 'Try again',
+    cancelLabel: 'Finish without it',
+  });
+  if (!isAgain) return sound.error;
+  const next = await host()
+    ?.writeMeetingAudioAgain?.()
+    .catch((failure) => ({ error: errorMessage(failure) }));
+  return writeRest(noteId, next);
 }
 
 /** A note that could not be finished offers that itself. */
-async function sumUp(noteId: string, soundError?: string): Promise<void> {
+async function sumUp(noteId: string, sound?: WrittenSound): Promise<void> {
   store.patch({ summingUp: [...store.snapshot().summingUp, noteId] });
-  const news = await finishNote(noteId, soundError).catch((failure) => errorMessage(failure) || NOT_FINISHED);
+  const news = await writeRest(noteId, sound)
+    .then((error) => finishNote(noteId, error))
+    .catch((failure) => errorMessage(failure) || NOT_FINISHED);
   await reload().catch(() => undefined);
   const { activeId, summingUp } = store.snapshot();
   store.patch({ summingUp: summingUp.filter((id) => id !== noteId) });
@@ -245,7 +267,7 @@ async function finishNote(noteId: string, error?: string): Promise<string> {
     method: 'POST',
     body: { failed: Boolean(error) },
   });
-  const captions = note.transcript.filter(({ speaker }) => speaker !== 'Meeting audio').length;
+  const captions = note.transcript.filter(({ speaker }) => speaker !== AUDIO).length;
   if (error && note.transcript.length === 0) {
     return `Meeting ended without a transcript. Direct audio transcription was unavailable: ${error}`;
   }
@@ -261,6 +283,7 @@ async function finishNote(noteId: string, error?: string): Promise<string> {
     : 'Meeting notes finished and saved locally.';
 }
 
+const sentence = (words = '') => (/[.!?…]$/.test(words) ? words : `${words}.`);
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
 const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not start meeting notes.'));
 
