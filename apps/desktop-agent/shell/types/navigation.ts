@@ -24,6 +24,11 @@ export interface ViewNavigation {
   /** Gives it to the next page of its site, which has lost it with the view that it was in. */
   returnSessionStorage(storage: SessionStorage): Promise<void>;
   /**
+   * Calls a self-contained function in the documents of the next page before any script of their own runs, beside them as
+   * `Frame.call` does.
+   */
+  callFirst<Args extends unknown[]>(script: (...args: Args) => void, args: Args): Promise<void>;
+  /**
    * Decides over navigations that the page itself asks for (links, scripts, redirects of them) in its main frame,
    * before anything is sent. One guard at a time; without one everything is allowed.
    */

@@ -1,5 +1,7 @@
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { LoadFailure, LoadOptions, LoadResult, ViewNavigation, ViewState } from '../types/index.ts';
+import { callUntil } from './first-calls.ts';
 import type { LiveView } from './live-view.ts';
 import { readSessionStorage, returnSessionStorage } from './session-storage.ts';
 
@@ -61,6 +63,7 @@ export function createNavigation(live: LiveView): ViewNavigation {
     continueHistory: live.past.inherit,
     sessionStorage: (mostLetters) => readSessionStorage(live, mostLetters),
     returnSessionStorage: (storage) => returnSessionStorage(live, storage),
+    callFirst: (script, args) => callUntil(live, (url) => url !== BLANK_URL, script, args),
     guardNavigation: live.gate.guard,
   };
 }

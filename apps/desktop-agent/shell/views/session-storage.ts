@@ -1,6 +1,5 @@
-import { ignoreGone } from '../engine/errors.ts';
-import { WORLD } from '../pages/page-program.ts';
 import type { SessionStorage } from '../types/index.ts';
+import { callUntil } from './first-calls.ts';
 import type { LiveView } from './live-view.ts';
 
 /** Undefined when the page keeps more than that many letters there. */
@@ -14,19 +13,7 @@ export async function readSessionStorage(
 /** The first documents of its site find it there before any script of their own runs. */
 export async function returnSessionStorage(live: LiveView, storage: SessionStorage): Promise<void> {
   if (storage.items.length === 0) return;
-  const { session } = live;
-  const added = session.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${fillStorage})(${JSON.stringify(storage)})`,
-    worldName: WORLD,
-  });
-  const off = live.events.on('committed', ({ mainFrame, url }) => {
-    if (!mainFrame || URL.parse(url)?.origin !== storage.origin) return;
-    off();
-    added
-      .then(({ identifier }) => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
-      .catch(ignoreGone);
-  });
-  await added;
+  await callUntil(live, (url) => URL.parse(url)?.origin === storage.origin, fillStorage, [storage]);
 }
 
 /** These run in the page. */

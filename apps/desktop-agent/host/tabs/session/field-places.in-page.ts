@@ -23,8 +23,8 @@ export interface FieldPlaces<Field extends FindableField> {
   byKind(): Map<string, Field[]>;
   /** To be asked before the page has answered to what the person does there. */
   surroundingsOf(field: Field): FieldSurroundings | undefined;
-  /** Finds fields as the page is now. */
-  finder(): (place: FieldPlace) => Field | undefined;
+  /** Finds fields as the page is now. `asSent`: its scripts, which may hide one by its type, have yet to run. */
+  finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
 }
 
 /** `isTheirs` tells the fields that the person has changed: what they hold says nothing about the page. */
@@ -128,9 +128,15 @@ export function createFieldPlaces<Field extends FindableField>(
   return {
     byKind,
     surroundingsOf,
-    finder() {
-      const [exactly, roughly] = [byKind(), byRoughKind()];
-      return ({ kind, place, around }) => {
+    finder(asSent = false) {
+      const nameOf = (kind: string) =>
+        asSent ? kind.replace(/^input (?!checkbox|radio)\S+/, 'input') : kind;
+      const fields = fieldsIn(document);
+      const exactly = Map.groupBy(fields, (field) => nameOf(kindOf(field)));
+      const roughly = Map.groupBy(fields, (field) => withoutNumbers(nameOf(kindOf(field))));
+      return (sought) => {
+        const { place, around } = sought;
+        const kind = nameOf(sought.kind);
         const alike = roughly.get(withoutNumbers(kind)) ?? [];
         if (!around || (around.alone && alike.length === 1)) return exactly.get(kind)?.[place];
         return amongThese(alike, around.words)[around.place];

@@ -33,6 +33,8 @@ export interface LeftField extends FieldPlace, LeftStart {
   readonly quiet?: boolean | undefined;
   /** A script of the page had written what stood there before, maybe only because of what the person did elsewhere. */
   readonly scripted?: boolean | undefined;
+  /** The page shows something of its own in its place, which reads the field only once, when it is made. */
+  readonly replaced?: boolean | undefined;
   /** It is still to be put back: the page doesn't have the field yet. */
   readonly awaited?: boolean | undefined;
 }
@@ -60,6 +62,7 @@ export interface LeftDocument {
 export interface LeftPageWorld extends UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
   __orvantaPutBack?: (left: LeftDocument) => void;
+  __orvantaPutBackEarly?: (fields: readonly LeftField[]) => void;
   __orvantaIsFilledIn?: () => boolean;
   __orvantaPageHasSent?: (times: readonly number[]) => void;
   __orvantaPageHasSaved?: (body: string) => void;
@@ -105,6 +108,8 @@ export function tellWhatIsLeft(
   const PARTED_BY_BLANK_LINES = '.ck-editor__editable';
   /** Editors that would put a pasted word beside the formats around it, or without its blank space. */
   const TYPED_INTO = '.codex-editor *, .block-editor-rich-text__editable';
+  /** Many pages hide a field by leaving it no room. */
+  const NARROW = 20;
   const LOOKS_AFTER_MS = 60;
   const MOST_LOOKS = 20;
   /** Whoever presses something has the keyboard for that long at least. */
@@ -125,8 +130,10 @@ export function tellWhatIsLeft(
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
   /** What the person has chosen, with what was chosen before. */
   const chosen = new Map<HTMLElement, string | undefined>();
-  /** What was chosen in a list when the person came to it. */
+  /** What was chosen in a list when the person came to it, and what stood in hidden fields when they came to the page. */
   const found = new WeakMap<HTMLElement, string>();
+  /** What the page shows in place of these tells them what was chosen there. */
+  const replaced = new WeakSet<HTMLElement>();
   const places = findPlaces<Field>((field) => isChanged(field as Field));
   const surroundings = new WeakMap<HTMLElement, FieldSurroundings | undefined>();
   /** What the person has just changed, and which changed fields they have just left. */
@@ -165,8 +172,12 @@ export function tellWhatIsLeft(
   let writing: { readonly editor: Editor; readonly left: LeftField } | undefined;
   let returnKeyboard = () => {};
 
+  const isTick = (field: Field) => /^(?:checkbox|radio)$/.test(field.type ?? '');
   const isChoice = (field: Field) =>
-    field instanceof HTMLSelectElement || /^(?:checkbox|radio)$/.test(field.type ?? '');
+    field instanceof HTMLSelectElement || isTick(field) || replaced.has(field);
+  /** Nobody can choose or write anything there by hand. */
+  const isOutOfReach = (field: Field) =>
+    field.offsetWidth < NARROW || (field instanceof HTMLInputElement && field.readOnly);
   const isEditor = (element: HTMLElement): element is Editor =>
     !element.matches('input, textarea, select') && element.isContentEditable;
   const isKept = (element: HTMLElement): element is Field =>
@@ -206,7 +217,7 @@ export function tellWhatIsLeft(
     if (field instanceof HTMLSelectElement)
       return JSON.stringify([...field.selectedOptions].map(({ text }) => text));
     if (isEditor(field)) return linesIn(field);
-    return isChoice(field) ? String((field as HTMLInputElement).checked) : field.value;
+    return isTick(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
   /** In plain elements, as another editor would get it by the clipboard. */
@@ -287,6 +298,7 @@ export function tellWhatIsLeft(
             long: field instanceof HTMLTextAreaElement || isEditor(field),
             sent: !isChanged(field) && !heldBack.has(field),
             quiet: sentByPage.has(field),
+            replaced: replaced.has(field),
             scripted: Boolean(before) && 'defaultValue' in field && !isChoice(field) && !field.defaultValue,
           });
       }
@@ -371,10 +383,29 @@ export function tellWhatIsLeft(
     noteUse(field, true);
     if (!isEditor(field)) entered.delete(field);
     if (isChoice(field) && !chosen.has(field))
-      chosen.set(field, field instanceof HTMLInputElement ? String(!field.checked) : found.get(field));
+      chosen.set(field, isTick(field) ? String(!(field as HTMLInputElement).checked) : found.get(field));
     remember();
     // The engine asks only documents that listen, and waits for them.
     addEventListener('beforeunload', leaving);
+    tellSoon();
+  }
+
+  /** The page's own event. */
+  function chosenByPage(event: Event): void {
+    const [field] = event.composedPath() as Field[];
+    if (event.isTrusted || Date.now() > pressedAt + KEYBOARD_MS) return;
+    if (!(field instanceof HTMLSelectElement || field instanceof HTMLInputElement)) return;
+    // What they have chosen or written there by hand comes back as such.
+    const isTheirs = isChanged(field) && !replaced.has(field);
+    if (isTheirs || isTick(field) || !isOutOfReach(field)) return;
+    // Among fields without a name it couldn't be told from others before the page's scripts have run.
+    if (!field.name && !field.id) return;
+    noteSurroundings(field);
+    noteUse(field, true);
+    replaced.add(field);
+    if (!chosen.has(field))
+      chosen.set(field, found.get(field) ?? (field instanceof HTMLSelectElement ? undefined : ''));
+    remember();
     tellSoon();
   }
 
@@ -397,6 +428,7 @@ export function tellWhatIsLeft(
 
   /** The site has it, and shows it from now on, unless somebody changes it there. */
   function choiceWasSent(field: Field): void {
+    found.set(field, stateOf(field));
     chosen.delete(field);
     changedFields.delete(field);
   }
@@ -522,17 +554,21 @@ export function tellWhatIsLeft(
       return;
     }
     // As a hand does it: frameworks hear of a tick by the click.
-    if (isChoice(field) && !(field instanceof HTMLSelectElement)) {
+    if (isTick(field)) {
       field.click();
       return;
     }
+    setValue(field, value);
+    field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    if (isChoice(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
+    else entered.set(field, { left, former: now, takenBack: 0 });
+  }
+
+  function setValue(field: Exclude<Field, Editor>, value: string): void {
     if (field instanceof HTMLSelectElement) {
       const wanted = optionsIn(field, value);
       for (const option of field.options) option.selected = wanted?.includes(option) === true;
     } else field.value = value;
-    field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
-    if (isChoice(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
-    else entered.set(field, { left, former: now, takenBack: 0 });
   }
 
   /** Until a field is left, some pages draw it anew without a text that they haven't heard of, or make another one. */
@@ -595,7 +631,11 @@ export function tellWhatIsLeft(
     const isFirst = pressedAt === 0;
     pressedAt = Date.now();
     returnKeyboard();
-    if (isFirst) putBackNow();
+    if (isFirst) {
+      for (const field of document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select'))
+        if (!isTick(field) && isOutOfReach(field)) found.set(field, stateOf(field));
+      putBackNow();
+    }
     chosenAgain.clear();
     const [target] = event.composedPath();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
@@ -753,7 +793,7 @@ export function tellWhatIsLeft(
     const reached = new Map<string, number>();
     let next: ReturnType<typeof setTimeout> | undefined;
     let isThere = false;
-    missing = fields;
+    missing = fields.filter((left) => !left.replaced);
     awaitedParts = parts;
     putBackNow = putBack;
 
@@ -798,6 +838,43 @@ export function tellWhatIsLeft(
     putBack();
   };
 
+  /** As soon as the page has them, and before any of its scripts that stand behind them. */
+  (globalThis as LeftPageWorld).__orvantaPutBackEarly = (fields) => {
+    let awaited = fields;
+    const isParsed = () => document.readyState !== 'loading';
+    const isFollowed = (node: Node | null): boolean =>
+      node !== null && (node.nextSibling !== null || isFollowed(node.parentNode));
+
+    function putBack(): void {
+      const find = places.finder(true);
+      awaited = awaited.filter((left) => {
+        // Which entry of a list it is can be told only when all of them are there.
+        const field = isParsed() || !left.around ? find(left) : undefined;
+        if (!field || isEditor(field) || !(isParsed() || isFollowed(field))) return !isParsed();
+        const { value, before, around } = left;
+        const isOffered = !(field instanceof HTMLSelectElement) || optionsIn(field, value);
+        const isMade = around && isOutOfReach(field);
+        if (!isOffered || isMade || !isAsBefore(field, left)) return false;
+        surroundings.set(field, around);
+        replaced.add(field);
+        chosen.set(field, before);
+        setValue(field, value);
+        return false;
+      });
+      if (awaited.length === 0) watch.disconnect();
+    }
+    const watch = new MutationObserver(putBack);
+    watch.observe(document, { childList: true, subtree: true });
+    document.addEventListener(
+      'readystatechange',
+      () => {
+        putBack();
+        watch.disconnect();
+      },
+      { capture: true, once: true },
+    );
+  };
+
   // What came back stands there for the eye alone until somebody presses something.
   (globalThis as LeftPageWorld).__orvantaIsFilledIn = () =>
     [...shown.keys(), ...chosen.keys()].some(({ isConnected }) => isConnected) ||
@@ -819,6 +896,7 @@ export function tellWhatIsLeft(
   addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);
   // Editors that write by themselves let no `input` follow.
   for (const type of ['beforeinput', 'input']) addEventListener(type, changed, early);
+  addEventListener('change', chosenByPage, early);
   addEventListener('submit', submitted, early);
   addEventListener('scroll', scrolledTo, early);
   for (const type of ['keydown', 'pointerdown', 'wheel', 'touchstart'])
@@ -835,6 +913,12 @@ export function tellWhatIsLeft(
 
 export function putBackWhatWasLeft(left: LeftDocument): void {
   (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
+}
+
+/** For a document that has just begun. */
+export function putBackEarly(url: string, fields: readonly LeftField[]): void {
+  if (window === window.top && location.href === url)
+    (globalThis as LeftPageWorld).__orvantaPutBackEarly?.(fields);
 }
 
 /** Whether anything that was written or chosen in the document is still there and not sent. */

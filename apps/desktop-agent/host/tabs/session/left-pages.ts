@@ -44,6 +44,7 @@ import {
   type LeftStart,
   notePageHasSaved,
   notePageHasSent,
+  putBackEarly,
   putBackWhatWasLeft,
   tellWhatIsLeft,
 } from './left-page.in-page.ts';
@@ -191,6 +192,13 @@ export function createLeftPages(parts: {
     if (storage) view.returnSessionStorage(storage).catch(() => {});
   }
 
+  function returnEarly({ id, view }: Tab): void {
+    const [page] = pagesOf.get(id)?.lost ?? [];
+    const left = page && withoutSent(page).documents.get('');
+    const fields = left?.fields.filter(({ replaced }) => replaced) ?? [];
+    if (page && fields.length > 0) view.callFirst(putBackEarly, [page.url, fields]).catch(() => {});
+  }
+
   /** The person may want whatever becomes of the page from now on. */
   function use({ id }: Tab): void {
     const present = pagesOf.get(id)?.present;
@@ -258,7 +266,10 @@ export function createLeftPages(parts: {
     // A page from before a restart gets its place only when it has loaded.
     tab.view.on('history', () => {
       const entry = pagesOf.get(tab.id);
-      if (!entry || tab.currentUrl === BLANK_URL) return;
+      if (!entry) return;
+      // Moved to another window, it is about to load there.
+      if (tab.view.state.url === '') returnEarly(tab);
+      if (tab.currentUrl === BLANK_URL) return;
       entry.at = placeInHistory(tab);
       if (!isRefused) comeBack(tab);
     });
@@ -408,6 +419,7 @@ export function createLeftPages(parts: {
         use(tab);
         const entry = pagesOf.get(tab.id);
         if (entry && url && !entry.lost.some((lost) => lost.url === addressOf(url))) entry.lost = [];
+        returnEarly(tab);
       },
     },
     answerPages(ipc) {
@@ -527,7 +539,7 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value as Unread<LeftDocument>);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, around, value, markup, later, long, sent, quiet, scripted, awaited } =
+      const { kind, place, around, value, markup, later, long, sent, quiet, scripted, replaced, awaited } =
         membersOf(field);
       return {
         kind: textOf(kind),
@@ -541,6 +553,7 @@ function leftFrom(value: unknown): LeftDocument {
         sent: sent === true,
         quiet: quiet === true,
         scripted: scripted === true,
+        replaced: replaced === true,
         awaited: awaited === true,
       } satisfies EveryMember<LeftField>;
     }),

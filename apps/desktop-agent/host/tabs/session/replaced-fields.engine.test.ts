@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+
+import { insideOf } from '#shell/shell.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+
+/** Hides the field, and shows what it holds in a button of its own, which chooses what is next. */
+const REPLACE = `function replace(field, choices) {
+  const button = document.createElement('button');
+  button.type = 'button';
+  const draw = () => (button.textContent = field.value);
+  button.onclick = () => {
+    field.value = choices[choices.indexOf(field.value) + 1];
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+    draw();
+  };
+  field.after(button);
+  if (field.localName === 'input') field.type = 'hidden';
+  else field.style.display = 'none';
+  draw();
+}`;
+
+test('what was chosen in something that a page shows in place of a field is there again, but not over what the site has since', async () => {
+  let seats = 'One';
+  const guests = ['Anna', 'Ben'];
+  const halls = '<option>East<option>West';
+  await using site = await startTestSite({
+    '/booking': (_, response) =>
+      response.end(`<!doctype html><title>Booking</title><script>${REPLACE}</script><form>
+        <select name="hall">${halls}</select><script>replace(document.forms[0].hall, ['East', 'West'])</script>
+        <input name="day" value="Monday"><input name="seats" value="${seats}">
+        <ul>${guests.map((name, at) => `<li>${name} <input name="meal-${at}" value="Fish">`).join('')}</ul><input type="submit"></form><script>
+        addEventListener('DOMContentLoaded', () => {
+          replace(document.forms[0].day, ['Monday', 'Friday']);
+          replace(document.forms[0].seats, ['One', 'Two']);
+          for (const meal of document.querySelectorAll('li input')) replace(meal, ['Fish', 'Rice']);
+        })</script>`),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/booking`;
+  await stage.host.create({ url, bounds: TAB_AREA });
+  const tab = await stage.loaded(url);
+  const { view } = tab;
+  const shown = () =>
+    view.evaluate(`[...document.querySelectorAll('button')].map((button) =>
+      [button.textContent, button.previousElementSibling.value])`);
+  const twice = (...texts: string[]) => texts.map((text) => [text, text]);
+  expect(await shown()).toEqual(twice('East', 'Monday', 'One', 'Fish', 'Fish'));
+  await view.focus();
+  for (const place of [0, 1, 2, 4]) {
+    await view.evaluate(`document.querySelectorAll('button')[${place}].focus()`);
+    await view.press({ key: 'Enter' });
+  }
+  const chosen = twice('West', 'Friday', 'Two', 'Fish', 'Rice');
+  await expect.poll(shown).toEqual(chosen);
+  await expect.poll(stage.leftPages).toContain('Two');
+
+  const other = await stage.openWindow();
+  await stage.tabs.moveToWindow(tab, other);
+  await stage.loaded(url);
+  await expect.poll(shown).toEqual(chosen);
+  await expect.poll(stage.leftPages).not.toContain('"awaited": true');
+
+  // Somebody else has changed that one meanwhile.
+  seats = 'None';
+  guests.reverse();
+  insideOf(stage.shell)
+    .sessions.session(view)
+    .send('Page.crash')
+    .catch(() => {});
+  await expect.poll(() => view.state.crashed).toBe(true);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(shown).toEqual(twice('West', 'Friday', 'None', 'Rice', 'Fish'));
+});
