@@ -60,6 +60,8 @@ export const UI_PREFERENCES = {
   /** Left, top, width, height, and whether it was maximized. */
   firstWindowPlace: { accept: matching(/^(?:-?\d{1,6},){2}(?:\d{1,6},){2}[01]$/) },
   lastWorkspaceTaskId: {},
+  /** Whether Home stands in the first window's strip. */
+  homeTab: { accept: matching(/^(?:open|closed|minimized)$/) },
   /** The tasks in each window's strip. */
   openTaskTabs: { longest: 100_000, whole: true },
   /** Those without a page that were closed by themselves, in whichever window. */

@@ -12,6 +12,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { countChoices } from '../pages/page-steps.ts';
 import { createClosedTabs, returnToSpace } from './closed-tabs.ts';
+import { keepHomeTab } from './kept-home-tab.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
 import { createMinimizing, focusActiveTab } from './minimize-tab.ts';
 import { createTabListController } from './tab-list.ts';
@@ -332,6 +333,7 @@ export function createTabStrip(page: PageParts): TabStripController {
         keptTasks.restore(own);
         closedTabs.beginIn(own);
       }
+      if (!tabWindow.isTabOnly()) keepHomeTab(page);
       orders.clear();
       browser.patch({
         browserTabOrder: firstOrderOf(orderedSpaceId, browser.snapshot().openBrowserPageState),
