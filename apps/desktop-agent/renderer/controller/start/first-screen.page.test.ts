@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 
+import type { WorkspaceSnapshot } from '../../contracts/globals/workspace-state.ts';
 import type { PageParts } from '../page-parts.ts';
 import { startPage } from './first-screen.ts';
 
@@ -20,12 +21,31 @@ test('a window loaded again shows the Tasks page only if it was open there', asy
   expect(await firstScreen()).toBe('conversation');
 });
 
-let changeTasks: (todoQueueCollapsed: boolean) => void;
+test('a new task waits in a window that was made for a tab until that is there', async () => {
+  const navigationReady = vi.fn();
+  vi.stubGlobal('OrvanStartup', { navigationReady });
+  vi.stubGlobal('OrvanShellPresentation', { finish: async () => {} });
+  const { dataset } = document.documentElement;
+  dataset.orvantaTabWindow = 'ready';
+  onTestFinished(() => void delete dataset.orvantaTabWindow);
+  void firstScreen();
+  await vi.waitFor(() => expect(listeners).toHaveLength(2));
+  const change = (state: Partial<WorkspaceSnapshot>) => listeners[1]?.(state);
+  change({ selectedTabId: 'task', pendingTabId: 'task' });
+  await Promise.resolve();
+  expect(navigationReady).not.toHaveBeenCalled();
+  change({ selectedTabId: 'task', pendingTabId: '' });
+  await vi.waitFor(() => expect(navigationReady).toHaveBeenCalled());
+});
+
+let listeners: ((state: Partial<WorkspaceSnapshot>) => void)[] = [];
+const changeTasks = (todoQueueCollapsed: boolean) => listeners[0]?.({ todoQueueCollapsed });
 
 function firstScreen(): Promise<string> {
   const { promise, resolve: show } = Promise.withResolvers<string>();
-  const subscribe = (hear: (state: { todoQueueCollapsed: boolean }) => void) => {
-    changeTasks = (todoQueueCollapsed) => hear({ todoQueueCollapsed });
+  listeners = [];
+  const subscribe = (hear: (typeof listeners)[number]) => {
+    listeners.push(hear);
     return () => {};
   };
   startPage({

@@ -6,6 +6,8 @@ import { focusOnceUsable } from './focus-once-usable.ts';
 /** While the Tasks page is open. The host knows only that the UI draws the area, as it also does for a moment elsewhere. */
 const TASKS_OPEN = 'orvanta.tasksOpen';
 
+const TAB_COMES_WITHIN_MS = 10_000;
+
 /** What the page does once it is complete: read how the runtime stands, then show the first screen. */
 export function startPage(page: PageParts): void {
   const { view } = page.stores;
@@ -29,6 +31,7 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
   if (page.document.isInternal) return void page.documents.showFirstRoute();
   const { browser, workspace, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
+  let awaitsTab = false;
   try {
     // Their places are among the pages.
     await page.browser.refreshOpenBrowserPages();
@@ -38,7 +41,10 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
     if (left && !left.incognito) await page.spaces.beginIn(spaceOfPage(left));
     if (hadTasksOpen && (await returnToTasks(page))) return;
     // The host is about to bring what such a window was made for, unless this page was loaded again.
-    if (document.documentElement.dataset.orvantaTabWindow) return void (await showSelectedPage(page));
+    if (document.documentElement.dataset.orvantaTabWindow) {
+      awaitsTab = !(await showSelectedPage(page));
+      return;
+    }
     // What is restored, and what the user opens first, belongs to the active Space.
     await page.spaces.whenLoaded();
     // The task shown last may have been that of another window.
@@ -58,8 +64,21 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
     // A window that can't show its first screen must not stay hidden for it.
     focusOnceUsable(view.app, page.lifetime);
     await window.OrvanShellPresentation.finish();
+    if (awaitsTab) await firstTabIsShown(page);
     void window.OrvanStartup?.navigationReady?.();
   }
+}
+
+/** What was typed for it comes before a new task. */
+function firstTabIsShown({ lifetime, stores: { workspace } }: PageParts): Promise<void> {
+  return new Promise((resolve) => {
+    const look = ({ selectedTabId, pendingTabId } = workspace.snapshot()) => {
+      if (selectedTabId && !pendingTabId) resolve();
+    };
+    setTimeout(resolve, TAB_COMES_WITHIN_MS);
+    lifetime.add(workspace.subscribe(look));
+    look();
+  });
 }
 
 /** What the host shows, still that of the page before when this one was loaded again. */

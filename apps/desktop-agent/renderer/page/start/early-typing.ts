@@ -52,6 +52,8 @@ export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => v
   return () => {
     page.removeEventListener('keydown', keep, true);
     if (goesOn || firstField()?.matches(AWAITED)) goOnWith(text);
+    else if (document.querySelector(EMPTY_TAB_WINDOW))
+      void keepTypingUntilShown('', firstTabIsOpen(), (field) => field === firstField(), text);
     else write(text);
     if (!entry) return;
     page.dispatchEvent(new KeyboardEvent('keydown', entry.key));
@@ -60,6 +62,23 @@ export function keepEarlyTyping(page: Window, { handsOn = false } = {}): () => v
     page.document.execCommand('insertText', false, entry.address);
     if (entry.isEntered) pressEnter(box);
   };
+}
+
+/** The application in a window that was made for a tab, as long as the host has not brought it. */
+const EMPTY_TAB_WINDOW = '[data-orvanta-tab-window] .app:not([data-tab-document])';
+/** A task's field gets the keyboard once its conversation is there. */
+const TASK_OPENS_WITHIN_MS = 10_000;
+
+async function firstTabIsOpen(): Promise<void> {
+  const app = document.querySelector<HTMLElement>(EMPTY_TAB_WINDOW);
+  await new Promise<void>((resolve) => {
+    const observer = new MutationObserver(() => {
+      if (!app?.dataset.tabDocument) return;
+      observer.disconnect();
+      setTimeout(resolve, app.dataset.tabDocument === 'task' ? TASK_OPENS_WITHIN_MS : 0);
+    });
+    if (app) observer.observe(app, { attributeFilter: ['data-tab-document'] });
+  });
 }
 
 /** Typed for a tab that is still opening. */
@@ -73,10 +92,11 @@ export async function keepTypingUntilShown<Result>(
   tabId: string,
   opening: Promise<Result>,
   isItsField = (field: Element) => field === homeComposer(),
+  typedBefore = '',
 ): Promise<Result> {
   const ending = new AbortController();
   const { signal } = ending;
-  const kept = { tabId, ending, text: keptForTab?.tabId === tabId ? keptForTab.text : '' };
+  const kept = { tabId, ending, text: keptForTab?.tabId === tabId ? keptForTab.text : typedBefore };
   keptForTab?.ending.abort();
   keptForTab = kept;
 

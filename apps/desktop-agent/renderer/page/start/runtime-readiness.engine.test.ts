@@ -76,6 +76,29 @@ test('with a task on the first screen, what was typed before stands in the messa
   expect(await page.inputValue('#command')).toBe('Draft and more');
 });
 
+test('what is typed in a new window before its tab has come is the next message of that task', async () => {
+  const page = await pages.open({ path: '/missing' });
+  await page.setContent(`<html data-orvanta-tab-window="ready"><main class="app">
+    <textarea id="start-command"></textarea><textarea id="command" hidden></textarea></main>`);
+  await pages.run(
+    page,
+    `import { keepEarlyTyping } from './page/start/early-typing.ts';
+     window.writeTyped = keepEarlyTyping(window);`,
+  );
+  await page.keyboard.type('And ');
+  await page.evaluate('writeTyped()');
+  await page.keyboard.type('more');
+  await page.evaluate(() => {
+    const [home, field] = document.querySelectorAll('textarea');
+    document.querySelector('main')!.dataset.tabDocument = 'task';
+    home!.hidden = true;
+    field!.hidden = false;
+  });
+  await page.keyboard.type(' of it');
+  await page.focus('#command');
+  expect(await page.inputValue('#command')).toBe('And more of it');
+});
+
 test('what is typed into a page that only waits goes on where the page before it was left', async () => {
   const page = await pages.open({ path: '/?runtime-passive=1', before: readyHost });
   await page.evaluate(() => {
