@@ -35,6 +35,12 @@ export function wordsWithin(told: string, mostChars: number): string {
 export const beginningOf = (told: string): string | undefined =>
   told.endsWith(CUT_OFF) ? told.slice(0, -CUT_OFF.length) : undefined;
 
+/** With what `restAfter` gives for the words before it in place of each such mark. */
+export function withRests(told: string, restAfter: (beginning: string) => string | undefined): string {
+  const [first = '', ...others] = told.split(CUT_OFF);
+  return others.reduce((whole, next) => `${whole}${restAfter(whole) ?? CUT_OFF}${next}`, first);
+}
+
 /** Whether a message is this one, or the beginning of it. */
 export function isSameMessage(told: string, message: string): boolean {
   const beginning = beginningOf(told);

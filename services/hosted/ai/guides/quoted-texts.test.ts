@@ -32,6 +32,21 @@ test.each([
   expect(told[0]?.split('Save this as a note')).toHaveLength(2);
 });
 
+test.each([
+  ['Hi Ada,\n\n$quote Dear Eva, … Tom!\n\nPS: $5', `Hi Ada,\n\n${LETTER}\n\nPS: $5`],
+  ['$quote Dear Eva,\n\nit’s about …\n\nPS: Call me', `${LETTER}\n\nPS: Call me`],
+  ['See: $quote The hedge grows. … Tom!', `See: ${LETTER.slice(LETTER.indexOf('The hedge'))}`],
+])('words of the model stand around a text that it quotes: %s', async (quote, expected) => {
+  expect((await writtenNote({ request: ORDER }, quote)).text).toBe(expected);
+});
+
+test.each([
+  ['Note: $quote = $cart->getQuote(); $quote->save(); and mail it', '$quote = $cart->getQuote();'],
+  [`${ORDER}\n$quote = "Wait …";`, '$quote = "Wait …";\n$quote->save();'],
+])('code with a variable of that name stays as it is: %#', async (request, code) => {
+  expect((await writtenNote({ request }, code)).text).toBe(code);
+});
+
 test('what was proposed before is quoted from the conversation, as it was shown', async () => {
   const shown = [{ method: 'ACTION', path: 'Add a note', body: { text: LETTER } }];
   const conversationMessages = [

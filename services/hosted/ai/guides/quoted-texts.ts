@@ -7,6 +7,10 @@ import { UnfitReply } from './guide.ts';
 
 const LONG_TEXT = 800;
 
+/** As a whole value, and on a line of a longer one. Code has variables of that name: what is set there is no quote. */
+const QUOTE = /^\s*\$quote[\s:]+(?![\s=])([\s\S]+)$/;
+const QUOTING_LINE = /\$quote[ \t:]+(?![\s=])([\s\S]{1,150}?(?:…|\.{3}).*)/g;
+
 /** Where a text may be quoted from, what the person wants now coming first. */
 const SOURCES = [
   ...['message', 'request', 'userRequest', 'latestUserMessage', 'instruction', 'proposedCall'],
@@ -15,9 +19,11 @@ const SOURCES = [
 
 /** Told only where there is a text to quote. */
 export function quotingRule(facts: JsonRecord): string {
-  if (!textsIn(facts).some(({ length }) => length > LONG_TEXT)) return '';
-  return 'A long text that the person pasted, that was proposed before or that a tool gave is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly and as the whole value of a member, stands for all of it; without the last words it goes on to its end, also where you see it cut off.';
+  if (!textsIn(facts).some(isLong)) return '';
+  return 'A long text that the person pasted, that was proposed before or that a tool gave is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly, stands for all of it: as the whole value of a member, or on a line of its own between what you add. "$quote First five words …" goes on to its end, also where you see it cut off.';
 }
+
+const isLong = ({ length }: string) => length > LONG_TEXT;
 
 /** What the model wrote, with the whole texts in place of its quotes. */
 export function withQuotedTexts<Value>(written: Value, facts: JsonRecord): Value {
@@ -29,17 +35,25 @@ export function withQuotedTexts<Value>(written: Value, facts: JsonRecord): Value
     if (isRecord(value)) {
       return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, expanded(member)]));
     }
-    const [, quote] = (typeof value === 'string' && /^\s*\$quote\b[\s:]*([\s\S]*)$/.exec(value)) || [];
-    if (quote === undefined) return value;
+    if (typeof value !== 'string' || !value.includes('$quote')) return value;
     texts ??= textsIn(facts);
-    for (const text of texts) {
-      const found = passageOf(text, quote);
-      if (found) return found;
-    }
-    throw new UnfitReply(
-      `No text has these words: ${quote.slice(0, 200)}. Copy its first words exactly, then " … ", then its last words.`,
-    );
+    // Who was told of no quotes means something else.
+    return texts.some(isLong) ? withPassages(value, texts) : value;
   }
+}
+
+function withPassages(value: string, texts: readonly string[]): string {
+  const [, quote] = QUOTE.exec(value) ?? [];
+  const whole = quote && passageIn(texts, quote);
+  if (whole) return whole;
+  const lines = value.replace(QUOTING_LINE, (_, line: string) => passageIn(texts, line) ?? refuse(line));
+  return quote && lines === value ? refuse(quote) : lines;
+}
+
+function refuse(quote: string): never {
+  throw new UnfitReply(
+    `No text has these words: ${quote.slice(0, 200)}. Copy its first words exactly, then " … ", then its last words, and nothing behind them on that line.`,
+  );
 }
 
 /** All texts at these places, also those within what was shown for approval. Of the conversation the newest first. */
@@ -78,6 +92,14 @@ function textsOfTools(transcript: unknown): string[] {
 function stringsIn(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   return typeof value === 'object' ? Object.values(value ?? {}).flatMap(stringsIn) : [];
+}
+
+function passageIn(texts: readonly string[], quote: string): string | undefined {
+  for (const text of texts) {
+    const found = passageOf(text, quote);
+    if (found) return found;
+  }
+  return undefined;
 }
 
 /**

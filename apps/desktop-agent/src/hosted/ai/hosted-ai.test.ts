@@ -300,17 +300,17 @@ test('a long message leaves only in part, and an answer that quotes it to there 
   const guide = `Tomatoes\n\n${'Water them early. '.repeat(900)}Enjoy!`;
   const { ai, service, asked } = await openTestAI();
   const sent = cutWords(guide, 4_000);
+  const notes = (text: string) => [text.slice('Tomatoes\n\n'.length), 'Another [… cut off here]'];
+  const mail = (text: string) => `Hi Eva,\n\n${text}\n\nSee you!`;
   service.reply('selectProviderToolStepWithAI', {
-    result: {
-      arguments: { text: sent, notes: [sent.slice('Tomatoes\n\n'.length), 'Another [… cut off here]'] },
-    },
+    result: { arguments: { text: sent, notes: notes(sent), mail: mail(sent) } },
   });
   const facts = {
     request: 'Save it',
     context: { conversationMessages: [{ role: 'assistant', text: guide }] },
   };
   expect(await ai.requestAIOperation('selectProviderToolStepWithAI', facts)).toEqual({
-    arguments: { text: guide, notes: [guide.slice('Tomatoes\n\n'.length), 'Another [… cut off here]'] },
+    arguments: { text: guide, notes: notes(guide), mail: mail(guide) },
   });
   expect(JSON.stringify(asked('selectProviderToolStepWithAI'))).not.toContain('Enjoy!');
 });
