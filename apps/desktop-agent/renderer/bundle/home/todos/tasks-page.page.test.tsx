@@ -89,6 +89,26 @@ test('a list typed faster than it is saved becomes that many to-dos', async () =
   expect(title.value).toBe('Eggs, Sug');
 });
 
+test('a new to-do is in the list, whatever was chosen to be shown before', async () => {
+  const rows: object[] = [];
+  vi.stubGlobal('OrvanApi', {
+    async json(_path: string, request?: { readonly body: { readonly title: string } }) {
+      if (request) rows.push({ ...request.body, id: 'new', status: 'pending' });
+      return { todos: rows, activity: [] };
+    },
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  todos.configure({ finishDictation: () => true } as unknown as TodoHandlers);
+  render(<TasksPage />, document.body);
+  const press = (name: string) =>
+    [...document.querySelectorAll('button')].find((button) => button.textContent?.startsWith(name))?.click();
+  press('Done');
+  press('This week');
+  document.querySelector('input')!.value = 'Milk';
+  document.querySelector('form')?.requestSubmit();
+  await expect.poll(() => document.querySelector('#todo-list .todo-delete')).not.toBeNull();
+});
+
 test('a double press deletes one to-do, not also the one that moved up', async () => {
   const rows = ['Milk', 'Eggs'].map((title) => ({ id: title, title, status: 'pending' }));
   const json = vi.fn(async () => ({ todos: rows, activity: [] }));

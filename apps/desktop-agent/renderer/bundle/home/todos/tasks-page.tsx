@@ -12,7 +12,7 @@ import { surfaceState } from '../../core/surface-state.ts';
 import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
-import { addTodo, todoQueue } from './todo-queue.ts';
+import { addTodo, type NewTodo, todoQueue } from './todo-queue.ts';
 import {
   computeTodoGroups,
   type DueFilter,
@@ -53,6 +53,11 @@ export function TasksPage() {
   const [due, setDue] = useState<DueFilter>('all');
   const groups = computeTodoGroups(todos);
   const shown = groups[status].filter((todo) => todoMatchesDueFilter(todo, due));
+  /** Whoever adds something wants to see it in the list. */
+  const showNew = (todo: NewTodo) => {
+    setStatus((chosen) => (chosen === 'completed' ? 'all' : chosen));
+    setDue((chosen) => (todoMatchesDueFilter(todo, chosen) ? chosen : 'all'));
+  };
   const trouble = error || (isStale && 'Could not load the local work queue.');
 
   return (
@@ -66,7 +71,7 @@ export function TasksPage() {
               : `${groups.active.length} open · ${groups.completed.length} done`}
           </p>
         </header>
-        <NewTaskForm />
+        <NewTaskForm onAdd={showNew} />
         {groups.running.length > 0 && (
           <div className="todo-running-state">
             <strong>{pluralize(groups.running.length, 'task')} running</strong>
@@ -101,7 +106,7 @@ export function TasksPage() {
 
 const UNSENT_FORM = 'todo';
 
-function NewTaskForm() {
+function NewTaskForm({ onAdd }: { readonly onAdd: (todo: NewTodo) => void }) {
   const { adding, handlers } = useObservableStore(todoQueue);
   const ownForm = useRef<HTMLFormElement>(null);
   // The title is kept with the other unsent texts.
@@ -118,6 +123,7 @@ function NewTaskForm() {
     unsentForms.keep(UNSENT_FORM, {});
     // The next letters are the next task's, also after a date.
     titleField.focus();
+    onAdd({ title, dueDate });
     if (await addTodo({ title, dueDate })) return;
     // Beside what has been typed since.
     showTitle([title, titleField.value].filter(Boolean).join(', '));

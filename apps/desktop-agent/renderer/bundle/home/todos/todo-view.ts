@@ -31,7 +31,7 @@ export function computeTodoGroups(todos: readonly TodoRecord[]) {
 
 /** A week runs from Monday to Sunday. */
 export function todoMatchesDueFilter(
-  { dueDate }: TodoRecord,
+  { dueDate }: Pick<TodoRecord, 'dueDate'>,
   filter: DueFilter,
   today = new Date(),
 ): boolean {
