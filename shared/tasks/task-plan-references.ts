@@ -46,6 +46,9 @@ export function resolveTaskPlanReferences(
   return resolve(value);
 }
 
+/** For people, who know of no references. */
+export const withoutReferences = (text: string): string => text.replace(REFERENCE, '…');
+
 interface Reference {
   /** As it stands in the text. */
   source: string;

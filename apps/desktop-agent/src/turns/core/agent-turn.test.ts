@@ -186,6 +186,13 @@ test('who refuses one step of several is told what else was not done', async () 
     step('milk', 'create_workspace_file', { path: 'a.txt', content: 'Milk' }),
     step('bread', 'create_workspace_file', { path: 'b.txt', content: 'Bread' }),
     step('peru', 'direct_answer', { description: 'Name the capital of Peru' }),
+    {
+      ...step('kim', 'sandboxed_browser_steps', {
+        service: 'Post',
+        description: 'Write to Kim ($steps.peru.output.message)',
+      }),
+      dependsOn: ['peru'],
+    },
   ];
   const task_plan = { schemaVersion: 1, goal: 'Two files and an answer', steps };
   const { say, post } = await startConversation({
@@ -194,7 +201,7 @@ test('who refuses one step of several is told what else was not done', async () 
   const { approvalToken } = membersOf(membersOf((await say('Do all three')).execution).permission);
   const { body } = await post('/api/permissions/refuse', { approvalToken });
   expect(membersOf(body.proposal).note).toBe(
-    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done either: Create local file “b.txt”, “Name the capital of Peru”. Ask again for what you still want.',
+    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done either: Create local file “b.txt”, “Name the capital of Peru”, Post “Write to Kim (…)”. Ask again for what you still want.',
   );
 });
 

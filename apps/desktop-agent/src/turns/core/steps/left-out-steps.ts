@@ -1,7 +1,7 @@
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
-import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { withoutReferences } from '#shared/tasks/task-plan-references.ts';
 import { actionDefinition } from '../../../planner/action-catalog.ts';
 
 const LONGEST_NAME = 80;
@@ -29,10 +29,10 @@ export function leftOutNote(
 }
 
 function nameOf({ capability, input }: TaskPlanStep): string {
-  const { path, title, subject, description } = input;
-  const isPlain = (text: string) => text !== '' && referencedTaskPlanStepIds(text).length === 0;
-  const about = maskTypedSecrets([path, title, subject, description].map(textOf).find(isPlain) ?? '');
-  const what = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
+  const { path, title, subject, description, service } = input;
+  const texts = [path, title, subject, description].map((text) => withoutReferences(textOf(text)));
+  const about = maskTypedSecrets(texts.find((text) => /[\p{L}\p{N}]/u.test(text)) ?? '');
+  const action = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
   const shortened = about.length > LONGEST_NAME ? `${about.slice(0, LONGEST_NAME)}…` : about;
-  return [what, shortened && `“${shortened}”`].filter(Boolean).join(' ');
+  return [textOf(service) || action, shortened && `“${shortened}”`].filter(Boolean).join(' ');
 }
