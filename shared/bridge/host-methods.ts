@@ -296,6 +296,7 @@ export const HOST_METHODS = {
     internal: false,
   },
   stopMeetingAudio: { channel: 'orvan-browser:stop-meeting-audio', internal: false },
+  forgetMeetingAudio: { channel: 'orvan-browser:forget-meeting-audio', takes: ['text'], internal: false },
   writeMeetingAudioAgain: { channel: 'orvan-browser:write-meeting-audio-again', internal: false },
 
   // Launch at login and default browser

@@ -17,6 +17,8 @@ export interface MeetingsContract extends AreaContract {
     stopMeetingAudio(): Done & WrittenSound;
     /** For what the last recording has left. */
     writeMeetingAudioAgain(): Done & WrittenSound;
+    /** Drops what is left of it. */
+    forgetMeetingAudio(noteId: string): Done;
     /** None once the recording is over. */
     captureMeetingCaptions(pageId: string): Done & {
       readonly error?: string;

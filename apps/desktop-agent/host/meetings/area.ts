@@ -104,6 +104,11 @@ export function create({ areas, bridge }: Host): HostArea {
         ...(await recorder.tryAgain()),
       }));
 
+      mainIpc.handle('orvan-browser:forget-meeting-audio', async (_, noteId) => {
+        recorder.forget(textOf(noteId));
+        return { ok: true };
+      });
+
       mainIpc.handle('orvan-browser:capture-meeting-captions', async (_, id) => {
         const tab = meetingTab(currentWindow(), id);
         if (!tab) return { ok: false, error: `Open Google Meet in a regular ${BRAND_NAME} tab.` };

@@ -69,6 +69,16 @@ test('sound that could not be written down is kept, and can be tried again', asy
   expect(note.toSorted()).toEqual(['In', 'May']);
 });
 
+test('sound that nobody wants to try again is not kept', async () => {
+  const { recorder, tab, note, refused } = await openRecording('all');
+  tab.hear('In');
+  expect(await recorder.stop()).toEqual({ error: 'Busy', canTryAgain: true });
+  recorder.forget('n1');
+  refused.pop();
+  expect(await recorder.tryAgain()).toEqual({});
+  expect(note).toEqual([]);
+});
+
 test('what failed is written down as soon as something later is', async () => {
   const { recorder, tab, note, refused } = await openRecording('all');
   tab.hear('In');

@@ -22,7 +22,7 @@ interface Piece extends SoundSlice {
 export function createMeetingRecorder({ transcribe, append }: MeetingRecorderTools) {
   let sound: SoundRecording | undefined;
   let state: MeetingRecording | undefined;
-  /** What could not be written down so far. It is kept in memory until the next recording. */
+  /** What could not be written down so far. It is kept in memory until its note is finished. */
   const unwritten = new Set<Piece>();
   let trouble = '';
   /** Why some of the sound will never be in the note. */
@@ -121,6 +121,9 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
       return true;
     },
     stop,
+    forget(noteId: string): void {
+      for (const piece of unwritten) if (piece.noteId === noteId) unwritten.delete(piece);
+    },
     tryAgain: (): Promise<WrittenSound> => inTurn(() => writeUnwritten(false)).then(written),
   });
 }

@@ -250,9 +250,11 @@ async function writeRest(noteId: string, sound: WrittenSound | undefined): Promi
 /** A note that could not be finished offers that itself. */
 async function sumUp(noteId: string, sound?: WrittenSound): Promise<void> {
   store.patch({ summingUp: [...store.snapshot().summingUp, noteId] });
-  const news = await writeRest(noteId, sound)
-    .then((error) => finishNote(noteId, error))
-    .catch((failure) => errorMessage(failure) || NOT_FINISHED);
+  const error = await writeRest(noteId, sound).catch(errorMessage);
+  host()
+    ?.forgetMeetingAudio?.(noteId)
+    .catch(() => undefined);
+  const news = await finishNote(noteId, error).catch((failure) => errorMessage(failure) || NOT_FINISHED);
   await reload().catch(() => undefined);
   const { activeId, summingUp } = store.snapshot();
   store.patch({ summingUp: summingUp.filter((id) => id !== noteId) });
