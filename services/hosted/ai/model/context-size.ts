@@ -38,7 +38,7 @@ export function createContextSize(contextTokens = Number.POSITIVE_INFINITY) {
       const expected = tokensIn(sent);
       const { input_tokens: read = 0, output_tokens: written = 0 } = usage ?? {};
       // Less may also have been read because the server remembered the rest. A context has a round size.
-      if (read >= SMALLEST_GUESS && read % 1024 === 0 && expected > 1.5 * read) return suspect(read);
+      if (read >= SMALLEST_GUESS && read % 1024 === 0 && expected > read) return suspect(read);
       if (!isCutOff || text.length >= SHORT_REPLY || expected <= SHORT_PROMPT) return undefined;
       const all = read + written;
       return all >= SMALLEST_GUESS && all % 256 === 0 ? suspect(all) : expected * SHARE_OF_PROMPT;

@@ -375,6 +375,14 @@ test('gives the instructions to a model that knows no system role', async () => 
 const CONTEXT = 2048;
 const lengthOf = (request: object) => JSON.stringify(request).length;
 
+test('a server that cuts only a little off a prompt is asked again with less', async () => {
+  const { ask, asked } = await openModel([says('I see no page.', 'stop', CONTEXT), says('Ten.')]);
+  const pageEvidence = { visibleText: 'Every room is on another floor.\n'.repeat(180) };
+  const reply = await ask('answerAskPageWithAI', { message: 'When is breakfast?', pageEvidence });
+  expect(reply).toMatchObject({ result: { data: { answer: 'Ten.' } } });
+  expect(lengthOf(asked[1] ?? {})).toBeLessThan(lengthOf(asked[0] ?? {}));
+});
+
 test.each<[string, Behaviour, Partial<ModelSettings>, number]>([
   ['that the person names', says('Yes.'), { contextTokens: CONTEXT }, 1],
   ['that the server names', refuses(400, { error: { message: 'Too long', n_ctx: CONTEXT } }), {}, 2],
