@@ -21,6 +21,8 @@ import { checkForm, choiceIn, describeErrors } from '../model/fit-form.ts';
 import { mapMembers } from '../model/prompt.ts';
 import type { OperationQuestion } from '../operation.ts';
 import {
+  ANSWER_NAMES,
+  alsoCalled,
   choice,
   details,
   type Form,
@@ -153,29 +155,32 @@ const shared = {
   late: ['completionEvidence', 'completionFeedback', 'lastToolResult', 'tools', 'proposal'],
 } as const;
 
-const stepForm = record({
-  reason: told(thought, 'One sentence: what is done, and what is missing.'),
-  status: status('action', 'complete', 'blocked'),
-  'tool?': told(remark, 'For an action: the name of one of tools.'),
-  'arguments?': told(details, 'For an action: as the tool lists them, and no others.'),
-  'effect?': told(effect, 'For an action.'),
-  message: told(thought, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
-  'proof?': told(
-    list(
-      record({
-        'criterion?': told(text, 'A condition of the goal.'),
-        target: told(reference, 'The reference that shows it.'),
-      }),
-      8,
+const stepForm = alsoCalled(
+  record({
+    reason: told(thought, 'One sentence: what is done, and what is missing.'),
+    status: status('action', 'complete', 'blocked'),
+    'tool?': told(remark, 'For an action: the name of one of tools.'),
+    'arguments?': told(details, 'For an action: as the tool lists them, and no others.'),
+    'effect?': told(effect, 'For an action.'),
+    message: told(thought, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
+    'proof?': told(
+      list(
+        record({
+          'criterion?': told(text, 'A condition of the goal.'),
+          target: told(reference, 'The reference that shows it.'),
+        }),
+        8,
+      ),
+      'For complete.',
     ),
-    'For complete.',
-  ),
-  'results?': told(
-    list(remark),
-    'For complete, in place of proof: the ids of the collectedResults that the answer rests on.',
-  ),
-  'asks?': told(flag, 'For blocked: message is a question that only the person can answer.'),
-});
+    'results?': told(
+      list(remark),
+      'For complete, in place of proof: the ids of the collectedResults that the answer rests on.',
+    ),
+    'asks?': told(flag, 'For blocked: message is a question that only the person can answer.'),
+  }),
+  ANSWER_NAMES,
+);
 
 const nextStep = guide({
   purpose: `You work on a web page for the person. Choose the one next step towards goal; you see the page anew after each.

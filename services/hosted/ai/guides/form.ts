@@ -11,6 +11,12 @@ declare const written: unique symbol;
  */
 export const readAs = Symbol('readAs');
 
+/** What models call the members of a record instead. */
+export const otherNames = Symbol('otherNames');
+export type OtherNames = Readonly<Record<string, readonly string[]>>;
+/** For what is said to the person at the end of a task. */
+export const ANSWER_NAMES: OtherNames = { message: ['answer', 'response', 'reply'] };
+
 /** A JSON schema: it tells the model what to write, checks what it wrote, and gives that a type. */
 export interface Form<Value = unknown> {
   readonly type: 'string' | 'boolean' | 'number' | 'integer' | 'array' | 'object';
@@ -27,6 +33,7 @@ export interface Form<Value = unknown> {
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
   readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference' | 'thought';
+  readonly [otherNames]?: OtherNames;
 }
 
 /** The type of what fits a form. */
@@ -86,6 +93,11 @@ export function record<Members extends Readonly<Record<string, Form | undefined>
     required: Object.keys(members).filter((name) => !name.endsWith('?')),
     additionalProperties: false,
   };
+}
+
+/** The same record, read also where the model calls its members by these names: small letters, and nothing else. */
+export function alsoCalled<Value>(form: Form<Value>, names: OtherNames): Form<Value> {
+  return { ...form, [otherNames]: names };
 }
 
 /** The same form with a word on what belongs there. */

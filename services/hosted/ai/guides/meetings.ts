@@ -1,6 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import {
+  alsoCalled,
   anyRecord,
   choice,
   flag,
@@ -14,17 +15,21 @@ import {
   whole,
 } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { INVITE_NAMES } from './step-inputs.ts';
 
-const inviteForm = record({
-  'title?': remark,
-  'attendees?': told(list(remark), 'Email addresses.'),
-  'startsAt?': told(remark, 'ISO time.'),
-  'durationMinutes?': whole,
-  'description?': remark,
-  'timeZone?': told(remark, 'An IANA name such as Europe/London, never an abbreviation.'),
-  'addGoogleMeet?': flag,
-  'question?': remark,
-});
+const inviteForm = alsoCalled(
+  record({
+    'title?': remark,
+    'attendees?': told(list(remark), 'Email addresses.'),
+    'startsAt?': told(remark, 'ISO time.'),
+    'durationMinutes?': whole,
+    'description?': remark,
+    'timeZone?': told(remark, 'An IANA name such as Europe/London, never an abbreviation.'),
+    'addGoogleMeet?': flag,
+    'question?': remark,
+  }),
+  INVITE_NAMES,
+);
 
 export const meetingGuides = {
   extractCalendarBrowserMeetings: guide({

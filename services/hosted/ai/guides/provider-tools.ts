@@ -2,7 +2,18 @@ import type { ProviderFeedbackKind } from '#shared/ai/planning-feedback.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { choiceIn } from '../model/fit-form.ts';
-import { choice, details, list, record, remark, status, text, told } from './form.ts';
+import {
+  ANSWER_NAMES,
+  alsoCalled,
+  choice,
+  details,
+  list,
+  record,
+  remark,
+  status,
+  text,
+  told,
+} from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
 
@@ -86,19 +97,22 @@ export const providerToolGuides = {
 - completed only when the transcript shows that the goal is met, and completionAllowed is true or there was nothing to change. With resultScope, complete now, and say that there may be more and that the person can ask for it.
 - needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids, as the tools gave them, as choiceValues). Name in your message what there is to choose from. Leave an optional argument out rather than ask.
 - feedback says what was wrong with your last step.`,
-    form: record({
-      status: status('tool_call', 'needs_input', 'blocked', 'completed'),
-      'tool?': tool,
-      'arguments?': toolArguments,
-      'summary?': summary,
-      'message?': told(
-        text,
-        'To the person, in Markdown: the answer, the question, or why it cannot be done.',
-      ),
-      'inputRequirement?': choice('missing_user_value', 'ambiguous_user_choice'),
-      'missingField?': told(remark, 'The argument that the question is about.'),
-      'choiceValues?': list(remark),
-    }),
+    form: alsoCalled(
+      record({
+        status: status('tool_call', 'needs_input', 'blocked', 'completed'),
+        'tool?': tool,
+        'arguments?': toolArguments,
+        'summary?': summary,
+        'message?': told(
+          text,
+          'To the person, in Markdown: the answer, the question, or why it cannot be done.',
+        ),
+        'inputRequirement?': choice('missing_user_value', 'ambiguous_user_choice'),
+        'missingField?': told(remark, 'The argument that the question is about.'),
+        'choiceValues?': list(remark),
+      }),
+      ANSWER_NAMES,
+    ),
     examples: [
       {
         given: 'The request asks for open invoices; the transcript is empty.',

@@ -19,6 +19,13 @@ interface WrittenStep {
 type InputName = keyof StepInput;
 type OtherNames = { readonly [Name in InputName]?: readonly string[] };
 
+export const INVITE_NAMES = {
+  title: ['summary', 'subject', 'name'],
+  attendees: ['guests', 'participants', 'invitees', 'recipients', 'emails', 'to'],
+  startsAt: ['start', 'starttime', 'startdate', 'startdatetime', 'datetime', 'when'],
+  durationMinutes: ['duration', 'minutes'],
+} satisfies OtherNames;
+
 /** What models call the members of an input. */
 const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
   direct_answer: { description: ['prompt', 'text', 'content', 'request', 'instructions', 'task', 'query'] },
@@ -37,6 +44,7 @@ const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
     description: ['task', 'goal', 'instructions'],
   },
   get_current_time: { timeZone: ['zone', 'tz'] },
+  send_calendar_invite: INVITE_NAMES,
 } satisfies Partial<Record<ActionId, OtherNames>>;
 
 const fold = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
@@ -64,11 +72,17 @@ function isLeftOut(name: string, value: unknown): boolean {
 /** Of a flag that says something. */
 const isNo = (name: string, value: unknown) => FLAGS.has(name) && /^(?:no|false)$/i.test(String(value));
 
+/** An input may stand in a record of its own, such as `{"email": {"body": "…"}}`. A source is one itself. */
+function unwrapped(input: StepInput): JsonRecord {
+  const [[name, inner] = ['', undefined], ...others] = Object.entries(input);
+  return others.length === 0 && name !== 'source' && isRecord(inner) ? inner : input;
+}
+
 /** The step with the members of its input as the application calls them, without those that say nothing. */
 export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
   if (!step.input) return step;
   const input = Object.fromEntries(
-    Object.entries(step.input)
+    Object.entries(unwrapped(step.input))
       .filter(([name, value]) => isNo(name, value) || !isLeftOut(fold(name), value))
       .map(([name, value]) => [name, FLAGS.has(name) ? /^(?:true|yes)$/i.test(String(value)) : value]),
   );

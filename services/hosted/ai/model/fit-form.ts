@@ -3,7 +3,7 @@ import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 
 import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { type Form, readAs } from '../guides/form.ts';
+import { type Form, otherNames, readAs } from '../guides/form.ts';
 
 export interface Fitted {
   readonly written: JsonRecord;
@@ -120,9 +120,9 @@ function isNothing(form: Form, value: unknown, isRequired = false): boolean {
 
 const FLAGS: Readonly<Record<string, boolean>> = { yes: true, true: true, no: false, false: false };
 
-/** The choice that is meant. "complete" and "completed" are the same word. */
+/** The choice that is meant. "complete" and "completed" are the same word, and so are "navigate" and "navigation". */
 export function choiceIn({ enum: choices = [] }: Pick<Form, 'enum'>, written: string): string | undefined {
-  const stem = (word: string) => fold(word).replace(/(?:ed|es?|(?<!s)s)$/, '');
+  const stem = (word: string) => fold(word).replace(/(?:ed|es?|ion|ing|(?<!s)s)$/, '');
   return (
     choices.find((choice) => fold(choice) === fold(written)) ??
     choices.find((choice) => stem(choice) === stem(written) && stem(written) !== '')
@@ -135,8 +135,15 @@ function nameIn({ properties = {} }: Form, written: string): string | undefined 
 }
 
 const isEmpty = (record: JsonRecord) => Object.keys(record).length === 0;
-const knows = (form: Form, record: JsonRecord) =>
-  Object.keys(record).some((name) => nameIn(form, name) !== undefined);
+/** A single member by another name, such as an answer, may stand for more than this form. */
+function knows(form: Form, record: JsonRecord): boolean {
+  const names = Object.keys(record);
+  const others = new Set(Object.values(form[otherNames] ?? {}).flat());
+  return (
+    names.some((name) => nameIn(form, name) !== undefined) ||
+    names.filter((name) => others.has(fold(name))).length > 1
+  );
+}
 
 /** A list or record that was written as a text. */
 function asJson(value: unknown): unknown {
@@ -154,9 +161,16 @@ function fitMember(form: Form, value: unknown): unknown {
   // A share is often told in percent.
   const percent = form.maximum === 1 ? Number.parseFloat(String(value)) : 0;
   if (percent > 1 && percent <= 100) return percent / 100;
+  if (form.type === 'string' && isRecord(value)) return onlyText(value) ?? value;
   if (typeof value !== 'string') return value;
   if (form.enum) return choiceIn(form, value) ?? value;
   return form.type === 'boolean' ? (FLAGS[fold(value)] ?? value) : value;
+}
+
+/** A text that was put into a record of its own, such as `{"text": "…"}`. */
+function onlyText(record: JsonRecord): string | undefined {
+  const [text, ...others] = Object.values(record);
+  return typeof text === 'string' && others.length === 0 ? text : undefined;
 }
 
 function fitItems(form: Form, value: unknown): unknown[] {
@@ -176,6 +190,8 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
     else if (known === name || !Object.hasOwn(record, known)) written.set(known, member);
   }
   takeList(form, written, others);
+  takeCall(form, written, others);
+  takeOtherNames(form, written, others);
   takeRest(form, written, others);
   const target = marked(form, 'reference');
   if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
@@ -201,6 +217,31 @@ const restOf = (form: Form) => marked(form, 'rest');
 
 const marked = ({ properties = {} }: Form, mark: Form[typeof readAs]) =>
   Object.keys(properties).find((name) => properties[name]?.[readAs] === mark);
+
+/** Takes a call out of the record that some models put it into: `{"status": "action", "action": {"tool": …}}`. */
+function takeCall(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
+  if (!restOf(form) || !form.properties?.tool || written.has('tool')) return;
+  const [name = '', call] = [...others].find(([key, value]) => DEED.test(key) && isRecord(value)) ?? [];
+  if (!isRecord(call) || !Object.entries(call).some(([key, value]) => DEED.test(key) && textOf(value)))
+    return;
+  others.delete(name);
+  for (const [key, value] of Object.entries(call)) {
+    const known = nameIn(form, key);
+    if (known === undefined) others.set(key, value);
+    else if (!written.has(known)) written.set(known, value);
+  }
+}
+
+/** What stands beside a call may be one of its details, whatever it is called. */
+function takeOtherNames(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
+  if (restOf(form) && (written.has('tool') || [...others.keys()].some((name) => DEED.test(name)))) return;
+  for (const [name, names] of Object.entries(form[otherNames] ?? {})) {
+    const other = [...others.keys()].find((key) => names.includes(fold(key)));
+    if (other === undefined || (written.get(name) ?? '') !== '') continue;
+    written.set(name, others.get(other));
+    others.delete(other);
+  }
+}
 
 /** Puts what stands beside an action where it belongs. */
 function takeRest(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {

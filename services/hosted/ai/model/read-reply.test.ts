@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import { ACTION_GUIDES } from '../guides/actions.ts';
-import { type Form, readAs } from '../guides/form.ts';
+import { type Form, otherNames, readAs } from '../guides/form.ts';
 import { guideFor } from '../guides/guides.ts';
 import { spell } from './prompt.ts';
 import { readReply, textToShow } from './read-reply.ts';
@@ -119,6 +119,27 @@ test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
     '"complete" and "completed"',
     choices((choice) => choice.replace(/ed?$/, (end) => (end === 'e' ? 'ed' : 'e'))),
   ],
+  ['choices as nouns', choices((choice) => choice.replace(/ate$/, 'ation'))],
+  [
+    'members by other names',
+    (reply, form) =>
+      reply.tool
+        ? reply
+        : mapEntries(reply, (name, member) => [form[otherNames]?.[name]?.[0] ?? name, member]),
+  ],
+  [
+    'texts in records of their own',
+    within((value, { type, enum: choices }) =>
+      type === 'string' && !choices && typeof value === 'string' ? { text: value } : value,
+    ),
+  ],
+  [
+    'its call in a record of its own',
+    ({ status, tool, ...reply }) =>
+      status && tool
+        ? { status, action: { tool, ...reply } }
+        : { ...reply, ...(tool ? { tool } : { status }) },
+  ],
 ])('every reply is read at once with %s', (slip, change) => {
   for (const { guide, reply } of examples.filter((example) => !example.guide.prose)) {
     // With a call around it, what names a tool itself is taken for the wrong tool, and the model is told.
@@ -172,6 +193,11 @@ test.each<[string, string, JsonRecord]>([
   [
     'notes in a fence',
     'Which?\n```json\n{"needs_input": true}\n```',
+    { answer: 'Which?', needs_input: true },
+  ],
+  [
+    'notes in a fence and a record of their own',
+    'Which?\n\n```json\n{"notes": {"needs_input": true}}\n```<|im_end|>',
     { answer: 'Which?', needs_input: true },
   ],
   [

@@ -116,7 +116,8 @@ function splitNotes({ properties = {} }: Form, member: string, said: string): Pr
   }
   const text = said.includes('<notes>') ? said : said.replace(/\s*<\/notes>$/i, '');
   const last = UNMARKED_NOTES.exec(text);
-  const notes = recordsIn(last?.[1] ?? '')[0] ?? {};
+  const [found = {}] = recordsIn(last?.[1] ?? '');
+  const notes = isRecord(found.notes) ? found.notes : found;
   const isNotes = !isEmpty(notes) && Object.keys(notes).every((name) => names.includes(name));
   return isNotes ? { text: text.slice(0, last?.index).trim(), notes } : { text };
 }
