@@ -437,6 +437,34 @@ test.each<[string, object, object, JsonRecord?]>([
     { mcpConnections: [{ id: '1', label: 'Atlassian', domain: 'atlassian.com', aliases: ['Jira'] }] },
   ],
   [
+    'an app is known by what its address begins with',
+    { steps: [{ ...browse, service: 'Notes' }] },
+    { goal: { service: 'Example' }, requires_private_data: true },
+    {
+      mcpConnections: [{ id: '1', label: 'Example', domain: 'example.com', aliases: ['notes.example.com'] }],
+    },
+  ],
+  [
+    'an input may stand in a record of its own',
+    { steps: [{ action: 'send_email', input: { email: { to: 'ada@example.com', body: 'Tea?' } } }] },
+    { task: { recipient: 'ada@example.com', body: 'Tea?' } },
+  ],
+  [
+    'a page that is only read is read to answer',
+    { steps: [{ action: 'read_page_content', input: { description: 'Find the price.' } }] },
+    { status: 'ready', action: 'direct_answer' },
+    { activePageContext: true },
+  ],
+  ...[
+    ['Make it 4 nights', 'Book a pitch by the lake\nMake it 4 nights'],
+    ['Book a pitch by the lake for 4 nights', 'Book a pitch by the lake for 4 nights'],
+  ].map(([told, description]): [string, object, object, JsonRecord] => [
+    `work that waits is not forgotten over its change: ${told}`,
+    { steps: [{ ...browse, input: { description: told } }], relationship: 'continue_pending' },
+    { task: { description } },
+    { pendingTask: { action: browse.action, description: 'Book a pitch by the lake' } },
+  ]),
+  [
     'a write is one whatever the model says',
     { steps: [{ ...save('a'), changes: false }] },
     { action: 'create_workspace_file', risk: 'state_change', request_kind: 'external_action' },

@@ -28,6 +28,7 @@ import {
   type PlanResult,
   refusedPlan,
 } from '../conversation-plan.ts';
+import { mostlyIn } from '../model/bare-text.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
@@ -58,6 +59,7 @@ type Facts = AIOperationFacts<'planConversationTurn'>;
 
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
+const READ_PAGE = 'read_page_content' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
 const OF_OWN_ACCOUNT: readonly GuidedAction[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
@@ -344,7 +346,7 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
 function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[]): PlanResult {
-  const plan = isOneOfSeveral(facts) ? asOfSeveral(written) : written;
+  const plan = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
   const { answer, question, cannot } = wordsOf(plan);
   const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
   const { refuses_pending, refuses } = plan;
@@ -389,7 +391,7 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   // As a single action it would only take the place of the step that waits, and the rest would follow it.
   const isAllThatIsLeft = open > 1 && dropsRest === true && only.action !== ANSWER;
   const isCompound = (steps.length > 1 || isAllThatIsLeft) && !isQuestion;
-  const { input } = isCompound ? only : withFinishedTexts(only, plan, facts);
+  const { input } = isCompound ? only : withWaitingWork(withFinishedTexts(only, plan, facts), plan, facts);
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
   if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
     throw new UnfitReply(
@@ -461,6 +463,12 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   }
 }
 
+/** Nothing works with the page that this plan reads, so it is read to answer: of a long one, the parts that matter. */
+function withAnswerFromPage(plan: Plan): Plan {
+  const [only, ...others] = plan.steps ?? [];
+  return only?.action === READ_PAGE && others.length === 0 ? { ...plan, steps: [{ action: ANSWER }] } : plan;
+}
+
 /** What a plan says by names, as it says it of a single task that waits. */
 function asOfSeveral(plan: Plan): Plan {
   const { replaces, refuses = [] } = plan;
@@ -519,6 +527,15 @@ function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input };
 }
 
+/** Many models tell only the change of work that waits, and the work itself would be forgotten. */
+function withWaitingWork(step: Step, plan: Plan, facts: Facts): Step {
+  const change = textOf(step.input?.description);
+  const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => action === BROWSE);
+  const work = textOf(waiting?.description);
+  if (step.action !== BROWSE || !change || !work || mostlyIn(work, change)) return step;
+  return { ...step, input: { ...step.input, description: `${work}\n${change}` } };
+}
+
 function planOf({ taskPlan, outputs, completedOutputs }: TaskInputs): EarlierPlan {
   const given = { ...membersOf(completedOutputs), ...membersOf(outputs) };
   const ids = [
@@ -548,11 +565,19 @@ function withAppLabel(step: Step, { mcpConnections }: Facts): Step {
     name !== '' && providerIdentity(name) === providerIdentity(step.service ?? '');
   const apps = listOf(mcpConnections).map((app) => {
     const names = [membersOf(app).label, membersOf(app).domain].map(textOf);
-    return { label: names[0], names, sites: names.map((name) => URL.parse(`https://${name}`)) };
+    const aliases = listOf(membersOf(app).aliases).map(textOf);
+    return {
+      label: names[0],
+      names,
+      sites: names.map((name) => URL.parse(`https://${name}`)),
+      hosts: aliases.filter((alias) => alias.split('.').length > 2),
+    };
   });
   const named = apps.filter(({ names }) => names.some(isMeant));
   const known = apps.filter(({ sites }) => sites.some((site) => site && isMeant(siteName(site))));
-  const [app, ...others] = named.length > 0 ? named : known;
+  // A company may have several, such as notes.example.com.
+  const hosted = apps.filter(({ hosts }) => hosts.some((host) => isMeant(host.split('.')[0] ?? '')));
+  const [app, ...others] = [named, known, hosted].find(({ length }) => length > 0) ?? [];
   return app?.label && others.length === 0 ? { ...step, service: app.label } : step;
 }
 

@@ -51,8 +51,8 @@ export function bareText(said: string, own: string): string {
   return marks ? text.replace(marks, '$1') : text;
 }
 
-/** Whether the words come from a text of the person's. */
-function mostlyIn(words: string, own: string): boolean {
+/** Whether at least half of the words are in the other text as well. */
+export function mostlyIn(words: string, own: string): boolean {
   const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
   const known = new Set(wordsOf(own));
   const all = wordsOf(words);
