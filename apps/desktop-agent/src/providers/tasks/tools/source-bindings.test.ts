@@ -18,6 +18,8 @@ test.for([
   ['$source.items.0.count', 0],
   ['see $source.items', 'see $source.items'],
   ['$stepsX', '$stepsX'],
+  ['$source = fopen($path);', '$source = fopen($path);'],
+  ['$source->close();', '$source->close();'],
 ])('%s binds %j', ([reference, value]) => {
   expect(bindProviderSourceArguments({ list: [reference] }, source)).toEqual({ list: [value] });
 });

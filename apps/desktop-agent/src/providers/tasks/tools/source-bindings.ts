@@ -7,6 +7,9 @@ import { ownMember } from './results.ts';
 
 const DOCUMENT_FIELDS = ['id', 'path', 'revision', 'title', 'body', 'html'] as const;
 
+/** Also one that is badly made. Code that begins with a variable of that name is none. */
+const REFERENCE = /^\$source(?:[.[]\S*)?$/;
+
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
 /** False while a placeholder stands anywhere for what an earlier step was to give. */
@@ -27,7 +30,7 @@ export function bindProviderSourceArguments(value: unknown, source: unknown): un
       Object.entries(value).map(([name, member]) => [name, bindProviderSourceArguments(member, source)]),
     );
   }
-  const bound = typeof value === 'string' && value.startsWith('$source') ? referenced(value, source) : value;
+  const bound = typeof value === 'string' && REFERENCE.test(value) ? referenced(value, source) : value;
   assertResolvedSource(bound);
   return bound;
 }
