@@ -84,7 +84,7 @@ export interface PageGate {
   /** Whether it must also see the answer of an address before that becomes a document. */
   judgesAnswer(url: string): boolean;
   /** Undefined when nothing speaks against the answer. */
-  judge(answer: DocumentAnswer): 'refused' | undefined;
+  judge(answer: DocumentAnswer): Promise<'refused' | undefined>;
 }
 
 export interface DocumentAnswer {

@@ -2,6 +2,7 @@ import type { DocumentAnswer, PageGate } from '../internals.ts';
 import type { NavigationRequest, Off } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import type { Leaving } from './questions.ts';
+import { untilShortcutIsHeard } from './typing-ahead.ts';
 
 type Guard = (request: NavigationRequest) => 'allow' | 'block';
 
@@ -25,9 +26,10 @@ export function createDocumentGate(live: LiveView, leaving: Leaving): DocumentGa
     return redirected || leaving.mayLeave(url);
   }
 
-  function judge(answer: DocumentAnswer): 'refused' | undefined {
+  async function judge(answer: DocumentAnswer): Promise<'refused' | undefined> {
     const location = answer.headers.find(([name]) => name.toLowerCase() === 'location')?.[1];
     const url = isRedirect(answer) && location ? URL.parse(location, answer.url)?.href : undefined;
+    if (!url) await untilShortcutIsHeard(live);
     if (!url || WEB.test(url)) return undefined;
     // For another program's address the engine would put its error page in the place of the document.
     live.events.emit('outside-link', { url, frame: live.frames.main });

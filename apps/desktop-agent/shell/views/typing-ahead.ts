@@ -7,6 +7,7 @@ import type { KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { canBeRepeated, pressKey, sendKey } from './input.ts';
 import type { LiveView } from './live-view.ts';
+import { isPressingShortcut } from './writing.ts';
 
 /** From one page of a window to another the keyboard always gets, if late on a busy machine. */
 const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
@@ -18,7 +19,7 @@ const ACCENT = /^\p{Mn}$/u;
 const COMPOSING = /^(Dead|Process|\p{Mn})$/u;
 /** Whoever stops after an accent gets the rest meanwhile. */
 const COMPOSING_LIMIT_MS = 1_000;
-/** The window's page asks the host at once to give the keyboard to another view. */
+/** Whoever is to have the keyboard next is asked for at once. */
 const AWAITED_LIMIT_MS = 2_000;
 /** A page that hangs must not keep the others from what was typed; one that is only busy tells in time. */
 const TELLING_LIMIT_MS = 2_000;
@@ -150,6 +151,20 @@ export async function untilTyped({ own }: LiveView, limitMs: number): Promise<vo
 
 /** What a page still keeps for another would go with it. */
 export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.keepers.has(live) === true;
+
+/**
+ * Between two documents of a page the engine drops all keys. So the next one waits for whoever is pressing a shortcut
+ * there, and when that leads to another view, until the keyboard is gone.
+ */
+export async function untilShortcutIsHeard(live: LiveView): Promise<void> {
+  const { own, state } = live;
+  const leadsAway = () => underWay.has(own) && underWay.get(own)?.receiver !== live;
+  // A page in which automation works may only believe that it has the keyboard.
+  const isPressing = () =>
+    state.current.focused && live.pretenders === 0 && (isPressingShortcut(own.window) || leadsAway());
+  for (const end = performance.now() + AWAITED_LIMIT_MS; isPressing() && performance.now() < end; )
+    await sleep(LOOK_AGAIN_MS);
+}
 
 /** Settles when the keyboard has left such a page, and all that was typed there is known here. */
 export async function untilAllIsTold(live: LiveView): Promise<void> {

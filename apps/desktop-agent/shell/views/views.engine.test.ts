@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
@@ -140,6 +141,23 @@ test('a page that asks before it is left stays when the answer is to stay', asyn
   expect(await page.view.objectsToLeaving()).toBe(true);
   answer = 'stay';
   expect(await page.view.askToLeave()).toBe(true);
+});
+
+test('a page gives way to the next document only when the keyboard is gone that a shortcut leads away from it', async () => {
+  await using page = await openView();
+  const { view } = page;
+  await view.load(`${site.origin}/first`);
+  await view.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await view.press({ key: 'l', control: true });
+  const happened: string[] = [];
+  window.page.on('focus', () => happened.push('keyboard'));
+  view.on('committed', () => happened.push('document'));
+
+  await view.evaluate('setTimeout(() => { location.href = "/next"; })');
+  await expect.poll(() => site.requests.at(-1)?.url).toBe('/next');
+  await sleep(300);
+  await window.page.receiveTyping();
+  await expect.poll(() => happened).toEqual(['keyboard', 'document']);
 });
 
 test("the host answers a page's dialogs and decides over its navigations", async () => {

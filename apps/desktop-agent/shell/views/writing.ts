@@ -7,14 +7,23 @@ const PAUSE_MS = 700;
 /** When something was last written in each window. Any other key, and any click, ends the word. */
 const wroteAt = new WeakMap<ShellWindow, number>();
 
+/** As long as people take from Control to the key that goes with it. */
+const SHORTCUT_MS = 500;
+
+/** When Control or its like was pressed, while the key that goes with it has yet to come. */
+const shortcutBegunAt = new WeakMap<ShellWindow, number>();
+
 export function noteKey(window: ShellWindow, { type, key, control, alt, meta }: KeyPress): void {
   if (type !== 'keyDown') return;
+  if (/^(Control|Alt|Meta)$/.test(key)) shortcutBegunAt.set(window, performance.now());
+  else if (key !== 'Shift') shortcutBegunAt.delete(window);
   if (key.length === 1 && !(control || alt || meta)) wroteAt.set(window, performance.now());
   else if (key !== 'Shift') wroteAt.delete(window);
 }
 
 export function noteClick(window: ShellWindow): void {
   wroteAt.delete(window);
+  shortcutBegunAt.delete(window);
 }
 
 /** A question that comes by itself must not take the keyboard in the middle of a word: waits until the person pauses. */
@@ -24,4 +33,8 @@ export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal
     if (pauseEndsIn <= 0 || signal?.aborted || window.state.closed) return;
     await sleep(Math.min(pauseEndsIn, PAUSE_MS / 10));
   }
+}
+
+export function isPressingShortcut(window: ShellWindow): boolean {
+  return performance.now() - (shortcutBegunAt.get(window) ?? Number.NEGATIVE_INFINITY) < SHORTCUT_MS;
 }

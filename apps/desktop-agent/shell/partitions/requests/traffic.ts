@@ -210,7 +210,7 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     const change = info && (await changeResponse(info, status, told, paused.networkId));
     if (change && 'cancel' in change) return void (await refuse('BlockedByResponse'));
     const answer = { url: request.url, status, headers: change?.headers ?? told };
-    if (gate?.judge(answer) === 'refused') return void (await refuse('Aborted'));
+    if ((await gate?.judge(answer)) === 'refused') return void (await refuse('Aborted'));
     const headers = change?.headers;
     await root.send('Fetch.continueResponse', {
       requestId,
