@@ -78,6 +78,8 @@ export interface TaskExecution extends Declared<'execution'> {
   taskPlan?: TaskPlan;
   outputs?: JsonRecord;
   taskPlanContinuation?: TaskInputs | null;
+  /** The user also asked for a PDF: of this answer, or of the one before. */
+  pdfSource?: 'self' | 'previous';
 }
 
 /** The task and turn that a set-up or hand-off belongs to. */

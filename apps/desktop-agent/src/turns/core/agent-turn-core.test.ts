@@ -214,6 +214,34 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   ]);
 });
 
+const rain = step('ask', 'direct_answer', { description: 'How is the weather?' });
+const sent = step('send', 'send_email', { body: '$steps.ask.output.answer' }, ['ask']);
+const pdf = (...dependsOn: string[]) => ({
+  ...step('pdf', 'export_conversation_pdf', {}, dependsOn),
+  approvalRequired: false,
+});
+test.each([
+  ['an answer that only the PDF needs', [rain, pdf('ask')], 'It rains.', 'self'],
+  ['one beside it', [rain, pdf()], 'It rains.', 'self'],
+  ['one that was sent, too', [rain, sent, pdf('ask')], 'It rains.\n\nSent.', 'self'],
+  [
+    'the answer before',
+    [{ ...sent, input: { body: 'Hi' }, dependsOn: [] }, pdf()],
+    'Sent.\n\nHere you can save the answer as a PDF.',
+    'previous',
+  ],
+])('a PDF asked for with other work shows %s', async (_what, steps, message, pdfSource) => {
+  const send: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Sent.' });
+  const { say, plan, service } = await openTestCore({ executors: { send_email: send } });
+  plan(taskPlan(...steps));
+  service.reply('answerWithOpenAI', answer('It rains.'));
+  expect(await say('How is the weather? As a PDF, please')).toMatchObject({
+    status: 'completed',
+    assistantMessage: message,
+    execution: { pdfSource },
+  });
+});
+
 test('a step that goes on with what another has found out has the attached files, too', async () => {
   const { say, plan, service, told } = await openTestCore();
   plan(

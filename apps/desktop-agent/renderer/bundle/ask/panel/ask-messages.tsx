@@ -387,9 +387,7 @@ function answerOf({ message, view, handlers }: Drawn & { readonly message: AskMe
         />
       )}
       <MessageActions actions={offered} messageId={message.id} handlers={handlers} />
-      {message.downloadPdf && message.pdfSource === 'previous' && (
-        <TaskPdfButton title={message.pdfTitle} source="previous" explicit />
-      )}
+      {message.isPdfAsked && <TaskPdfButton title={message.pdfTitle} source={message.pdfSource} explicit />}
       <AnswerUtilities message={message} handlers={handlers} />
     </article>
   );

@@ -78,6 +78,8 @@ function answerViewModel(id: string, message: SavedMessage, view: AskPanelView):
     route: message.route,
     downloadPdf: message.downloadPdf === true || (pdfExportable && isLongAnswer(text)),
     pdfSource: message.pdfSource === 'previous' ? 'previous' : 'self',
+    // Only what was asked for is saved with an answer.
+    isPdfAsked: message.downloadPdf === true,
     pdfTitle: view.pageTitle || 'Page response',
     browserActionTrace: listOf(message.browserActionTrace),
     generatedImage: generatedImageForResult(null, message.generatedImage),

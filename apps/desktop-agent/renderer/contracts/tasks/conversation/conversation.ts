@@ -81,6 +81,8 @@ export interface ConversationMessage {
   readonly pdfExportable?: boolean;
   readonly downloadPdf?: boolean;
   readonly pdfSource?: 'self' | 'previous';
+  /** The person asked for it. */
+  readonly isPdfAsked?: boolean;
   readonly pdfTitle?: string;
   readonly suppressCopy?: boolean;
   readonly isLiveStreaming?: boolean;

@@ -74,7 +74,8 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   if (stopped && 'step' in stopped && stopped.result) {
     return stoppedPlan(stopped.step, stopped.result, { ...progress, outputs });
   }
-  const { message, ...presentation } = completedTaskPlanPresentation(taskPlan, outputs, null);
+  const done = withPdf(taskPlan, outputs);
+  const { message, ...presentation } = completedTaskPlanPresentation(done.taskPlan, done.outputs, null);
   const sources = mergedTaskAnswerSources(...steps.map(({ id }) => membersOf(outputs[id]).sources));
   const cited = sources.length > 0 && { sources };
   const last = (name: string) => steps.map(({ id }) => membersOf(outputs[id])[name]).findLast(isRecord);
@@ -84,13 +85,34 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
     ...cited,
     ...(generatedImage && { generatedImage }),
     ...last('writtenFile'),
+    ...done,
     ok: true,
     action: 'task_plan',
     message,
-    outputs,
-    taskPlan,
     verified: true,
   };
+}
+
+/**
+ * A PDF is saved with a button under the answer. So the step that hands it over says nothing itself, and what it needs
+ * is told. Where no step answers, the PDF is that of the answer before.
+ */
+function withPdf(
+  taskPlan: TaskPlan,
+  outputs: JsonRecord,
+): Required<Pick<TaskExecution, 'taskPlan' | 'outputs'>> & Pick<TaskExecution, 'pdfSource'> {
+  const pdf = taskPlan.steps.find(({ capability }) => capability === 'export_conversation_pdf');
+  if (!pdf) return { taskPlan, outputs };
+  const others = taskPlan.steps.filter(({ capability }) => capability !== pdf.capability);
+  if (others.every(({ approvalRequired }) => approvalRequired)) {
+    return { taskPlan, outputs, pdfSource: 'previous' };
+  }
+  const steps = others.map((step) => ({
+    ...step,
+    dependsOn: step.dependsOn.filter((id) => !pdf.dependsOn.includes(id)),
+  }));
+  const ids = steps.map(({ id }) => id);
+  return { taskPlan: { ...taskPlan, steps }, outputs: pick(outputs, ids), pdfSource: 'self' };
 }
 
 /** A task that waits, as it was kept. */

@@ -13,12 +13,12 @@ export interface AnswerUtilitiesProps {
 
 /** The small row under an answer: copy it, keep it, say something about it. */
 export function AnswerUtilities({ message, handlers }: AnswerUtilitiesProps) {
-  const { text, suppressCopy, downloadPdf, pdfSource, pdfTitle, transient } = message;
+  const { text, suppressCopy, downloadPdf, isPdfAsked, pdfSource, pdfTitle, transient } = message;
   const canPrint = downloadPdf && window.orvanBrowser?.downloadTaskPdf;
   return (
     <div className="response-actions response-utility-actions">
       {!suppressCopy && <CopyResponseButton text={text} inline />}
-      {canPrint && pdfSource !== 'previous' && <TaskPdfButton title={pdfTitle} source={pdfSource} />}
+      {canPrint && !isPdfAsked && <TaskPdfButton title={pdfTitle} source={pdfSource} />}
       {!transient && (
         <>
           <AnswerFeedbackButton text={text} onFeedback={handlers.answerFeedback} />

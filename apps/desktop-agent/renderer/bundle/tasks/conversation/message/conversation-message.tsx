@@ -90,9 +90,7 @@ function AnswerExtras({ message, actions, handlers }: ConversationMessageViewPro
       {sources.length > 0 && <ResultSourceList sources={sources} onOpen={handlers.openSource} />}
       <PlanSteps steps={message.planSteps} />
       <UiActionPlan steps={message.browserActionTrace} />
-      {downloadPdf && message.pdfSource === 'previous' && (
-        <TaskPdfButton title={message.pdfTitle} source="previous" explicit />
-      )}
+      {message.isPdfAsked && <TaskPdfButton title={message.pdfTitle} source={message.pdfSource} explicit />}
       {message.decision && <DecidedProposal {...message.decision} />}
       <MessageActions actions={shownActions} messageId={message.id} handlers={handlers} />
       {hasUtilities && <AnswerUtilities message={message} handlers={handlers} />}

@@ -56,8 +56,13 @@ test.each<[string, Partial<ConversationMessage>, ConversationMessage]>([
   ],
   [
     'one that hands over a PDF prints the one before it',
-    { pdfExportable: false, downloadPdf: true, pdfSource: 'previous' },
+    { pdfExportable: false, downloadPdf: true, pdfSource: 'previous', isPdfAsked: true },
     answer('Here', { status: 'completed', execution: { action: 'export_conversation_pdf' } }),
+  ],
+  [
+    'one that was wanted as a PDF, too, is printed itself',
+    { pdfExportable: true, downloadPdf: true, pdfSource: 'self', isPdfAsked: true },
+    answer('It rains.', { status: 'completed', execution: { action: 'task_plan', pdfSource: 'self' } }),
   ],
   [
     'one that needs a sign-in shows its code',

@@ -57,6 +57,7 @@ function answer(
   const revenue = sources.chartmogulResultExecution(execution);
   const chartmogul = revenue ? sources.chartmogulCompactViewModel(revenue, text) : null;
   const isPdfAnswer = isCompleted && execution.action === 'export_conversation_pdf';
+  const isPdfAsked = isPdfAnswer || (isCompleted && execution.pdfSource !== undefined);
   const pdfExportable =
     text.trim() !== '' &&
     !isWaiting &&
@@ -81,8 +82,9 @@ function answer(
       !sources.isRestoringTaskHistory() &&
       !sources.hasStreamedTask(),
     pdfExportable,
-    downloadPdf: isPdfAnswer || (pdfExportable && isLongAnswer(text)),
-    pdfSource: isPdfAnswer ? 'previous' : 'self',
+    downloadPdf: isPdfAsked || (pdfExportable && isLongAnswer(text)),
+    pdfSource: isPdfAnswer ? 'previous' : (execution.pdfSource ?? 'self'),
+    isPdfAsked,
     suppressCopy: Boolean(options.suppressCopy) || isWaiting,
   };
 }
