@@ -131,7 +131,8 @@ async function copyReadFiles(application: string): Promise<void> {
 
 /** What a Debian system needs beside the application folder to offer the application. */
 async function addSystemFiles(system: string): Promise<void> {
-  const place = async (source: string, target: string) => cp(source, join(system, target));
+  const place = async (source: string, target: string) =>
+    cp(source, join(system, target), { recursive: true });
   const share = 'usr/share';
   const host = join(ROOT, 'apps/desktop-agent/host');
   await Promise.all([
@@ -145,7 +146,7 @@ async function addSystemFiles(system: string): Promise<void> {
     mkdir(join(system, 'usr/bin'), { recursive: true }).then(() =>
       symlink('../../opt/orvanta/orvanta', join(system, 'usr/bin/orvanta')),
     ),
-    mkdir(join(system, 'DEBIAN')),
+    place(join(import.meta.dirname, 'debian'), 'DEBIAN'),
   ]);
 }
 

@@ -1,6 +1,7 @@
 import { execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { chown, glob, mkdir, mkdtempDisposable, readFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { chown, glob, mkdir, mkdtempDisposable, readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -48,6 +49,37 @@ test.runIf(canPackage)('who asks for the version gets it, and no window', async 
   const { stdout } = await run(join(tree, 'orvanta'), ['--version']);
   expect(stdout).toMatch(/^Orvanta \d+\.\d+\.\d+\n$/);
 });
+
+test.runIf(canPackage && isRoot)(
+  'an update leaves the parts that a running Orvanta may yet load, until the next one',
+  async () => {
+    await using place = await mkdtempDisposable(join(tmpdir(), 'updated-'));
+    const system = join(place.path, 'system');
+    const parts = 'opt/orvanta/resources/app/dist/node';
+    const { deb } = await sharedPackage();
+    await mkdir(join(system, 'var/lib/dpkg/updates'), { recursive: true });
+    await mkdir(join(system, 'var/lib/dpkg/info'));
+    await writeFile(join(system, 'var/lib/dpkg/status'), '');
+    const dpkg = (...args: string[]) =>
+      run('dpkg', [`--root=${system}`, '--force-script-chrootless', '--force-depends', ...args]);
+    const install = async (name: string) => {
+      const content = join(place.path, name);
+      await mkdir(join(content, parts), { recursive: true });
+      await run('dpkg-deb', ['--control', deb, join(content, 'DEBIAN')]);
+      await writeFile(join(content, parts, 'main.js'), name);
+      await writeFile(join(content, parts, `part.${name}.js`), name);
+      await run('dpkg-deb', ['--build', content, `${content}.deb`]);
+      await dpkg('--install', `${content}.deb`);
+      return (await readdir(join(system, parts))).toSorted();
+    };
+
+    expect(await install('one')).toEqual(['main.js', 'part.one.js']);
+    expect(await install('two')).toEqual(['main.js', 'part.one.js', 'part.two.js']);
+    expect(await install('three')).toEqual(['main.js', 'part.three.js', 'part.two.js']);
+    await dpkg('--remove', 'orvanta');
+    expect(existsSync(join(system, 'opt'))).toBe(false);
+  },
+);
 
 test.runIf(canPackage && has('xdg-open'))(
   'an installed package starts for an ordinary user, and opens the links that the desktop hands to it',
