@@ -21,3 +21,14 @@ test('a page that is too long keeps its controls before its texts, and says that
   });
   expect(String(shorter?.facts.snapshot).length).toBeLessThan(context.snapshot.length * 0.4);
 });
+
+test.each([
+  ['Which year did the line close?', 'The line closed in 1994.'],
+  ['Who opened the bridges?', 'Ottilie Brandt was there to open the bridge.'],
+])('of a long page stays what answers "%s", however the word is bent', (message, answer) => {
+  const lines = Array.from({ length: 100 }, (_, number) => `In good years the line had ${number} trains.`);
+  const facts = { message, pageEvidence: { visibleText: [...lines, answer, ...lines].join('\n') } };
+  const guide = guideFor({ operation: 'answerAskPageWithAI', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
+  expect(JSON.stringify(shorter?.facts)).toContain(answer);
+});

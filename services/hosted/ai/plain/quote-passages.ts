@@ -21,11 +21,15 @@ export function quoteWithPages(question: string, text: string): string[] {
 
 /** The passages of a text that share the most telling words with a question, or none. */
 export function quotePassages(question: string, text: string, most = MOST_PASSAGES): string[] {
-  const passages = [...new Set(splitPassages(text))].map((passage) => ({ passage, words: wordsOf(passage) }));
+  const passages = [...new Set(splitPassages(text))].map((passage) => ({
+    passage,
+    words: new Set(wordsOf(passage).map(stemOf)),
+  }));
+  const asked = wordsOf(question).filter((word) => !ASKING_WORDS.test(word));
   // A word tells little when much of the text has it, whatever the language.
-  const telling = [...wordsOf(question)].filter((word) => {
+  const telling = [...new Set(asked.map(stemOf))].filter((word) => {
     const places = passages.filter(({ words }) => words.has(word)).length;
-    return !ASKING_WORDS.test(word) && places > 0 && places <= Math.max(1, passages.length / 5);
+    return places > 0 && places <= Math.max(1, passages.length / 5);
   });
   const scored = passages.map(({ passage, words }) => ({
     passage,
@@ -44,6 +48,9 @@ function splitPassages(text: string): string[] {
     .map((passage) => passage.replace(/\s+/g, ' ').trim().slice(0, LONGEST_PASSAGE));
 }
 
-function wordsOf(text: string): Set<string> {
-  return new Set(text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu));
+function wordsOf(text: string): string[] {
+  return text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? [];
 }
+
+/** Who asks when it will "close" means the line that says "closed". */
+const stemOf = (word: string) => word.replace(/(?<=\p{L}{3})(?:ing|ed|es?|s)$/u, '');
