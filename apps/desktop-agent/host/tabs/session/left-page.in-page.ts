@@ -130,8 +130,10 @@ export function tellWhatIsLeft(
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
   /** What the person has chosen, with what was chosen before. */
   const chosen = new Map<HTMLElement, string | undefined>();
-  /** What was chosen in a list when the person came to it, and what stood in hidden fields when they came to the page. */
+  /** What was chosen in a list when the person came to it, and what stood in hidden fields before their last press. */
   const found = new WeakMap<HTMLElement, string>();
+  /** Those that were out of reach when the person came to the page. */
+  let hidden: readonly (HTMLInputElement | HTMLSelectElement)[] = [];
   /** What the page shows in place of these tells them what was chosen there. */
   const replaced = new WeakSet<HTMLElement>();
   const places = findPlaces<Field>((field) => isChanged(field as Field));
@@ -177,7 +179,7 @@ export function tellWhatIsLeft(
     field instanceof HTMLSelectElement || isTick(field) || replaced.has(field);
   /** Nobody can choose or write anything there by hand. */
   const isOutOfReach = (field: Field) =>
-    field.offsetWidth < NARROW || (field instanceof HTMLInputElement && field.readOnly);
+    field.hidden || field.offsetWidth < NARROW || (field instanceof HTMLInputElement && field.readOnly);
   const isEditor = (element: HTMLElement): element is Editor =>
     !element.matches('input, textarea, select') && element.isContentEditable;
   const isKept = (element: HTMLElement): element is Field =>
@@ -391,13 +393,28 @@ export function tellWhatIsLeft(
   }
 
   /** The page's own event. */
-  function chosenByPage(event: Event): void {
-    const [field] = event.composedPath() as Field[];
+  function changedByPage(event: Event): void {
+    const [field] = event.composedPath();
     if (event.isTrusted || Date.now() > pressedAt + KEYBOARD_MS) return;
-    if (!(field instanceof HTMLSelectElement || field instanceof HTMLInputElement)) return;
+    if (field instanceof HTMLSelectElement || field instanceof HTMLInputElement) chosenBeside(field);
+  }
+
+  /** Many pages tell only their own scripts of what was chosen in place of a list. */
+  function released({ isTrusted }: Event): void {
+    if (!isTrusted) return;
+    setTimeout(() => {
+      for (const field of hidden)
+        if (field instanceof HTMLSelectElement && !chosen.has(field) && stateOf(field) !== found.get(field))
+          chosenBeside(field);
+    });
+  }
+
+  function chosenBeside(field: HTMLInputElement | HTMLSelectElement): void {
     // What they have chosen or written there by hand comes back as such.
     const isTheirs = isChanged(field) && !replaced.has(field);
     if (isTheirs || isTick(field) || !isOutOfReach(field)) return;
+    // A closed dialog is filled in by its page.
+    if (!field.parentElement || field.parentElement.offsetWidth < NARROW) return;
     // Among fields without a name it couldn't be told from others before the page's scripts have run.
     if (!field.name && !field.id) return;
     noteSurroundings(field);
@@ -631,11 +648,12 @@ export function tellWhatIsLeft(
     const isFirst = pressedAt === 0;
     pressedAt = Date.now();
     returnKeyboard();
-    if (isFirst) {
-      for (const field of document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select'))
-        if (!isTick(field) && isOutOfReach(field)) found.set(field, stateOf(field));
-      putBackNow();
-    }
+    if (isFirst)
+      hidden = [...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')].filter(
+        (field) => !isTick(field) && isOutOfReach(field),
+      );
+    for (const field of hidden) if (!chosen.has(field)) found.set(field, stateOf(field));
+    if (isFirst) putBackNow();
     chosenAgain.clear();
     const [target] = event.composedPath();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
@@ -896,7 +914,8 @@ export function tellWhatIsLeft(
   addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);
   // Editors that write by themselves let no `input` follow.
   for (const type of ['beforeinput', 'input']) addEventListener(type, changed, early);
-  addEventListener('change', chosenByPage, early);
+  addEventListener('change', changedByPage, early);
+  for (const type of ['pointerup', 'keyup']) addEventListener(type, released, early);
   addEventListener('submit', submitted, early);
   addEventListener('scroll', scrolledTo, early);
   for (const type of ['keydown', 'pointerdown', 'wheel', 'touchstart'])

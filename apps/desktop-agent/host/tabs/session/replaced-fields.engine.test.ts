@@ -4,15 +4,17 @@ import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
-/** Hides the field, and shows what it holds in a button of its own, which chooses what is next. */
+/** Hides the field, and shows what it holds in a button of its own, which chooses what is next. Lists tell nobody of it. */
 const REPLACE = `function replace(field, choices) {
   const button = document.createElement('button');
   button.type = 'button';
   const draw = () => (button.textContent = field.value);
   button.onclick = () => {
     field.value = choices[choices.indexOf(field.value) + 1];
-    field.dispatchEvent(new Event('change', { bubbles: true }));
+    if (field.localName === 'input') field.dispatchEvent(new Event('change', { bubbles: true }));
     draw();
+    // A dialog gets ready to be opened.
+    document.forms[0].size.value = 'Large';
   };
   field.after(button);
   if (field.localName === 'input') field.type = 'hidden';
@@ -29,6 +31,7 @@ test('what was chosen in something that a page shows in place of a field is ther
       response.end(`<!doctype html><title>Booking</title><script>${REPLACE}</script><form>
         <select name="hall">${halls}</select><script>replace(document.forms[0].hall, ['East', 'West'])</script>
         <input name="day" value="Monday"><input name="seats" value="${seats}">
+        <p hidden><select name="size"><option>Small<option>Large</select></p>
         <ul>${guests.map((name, at) => `<li>${name} <input name="meal-${at}" value="Fish">`).join('')}</ul><input type="submit"></form><script>
         addEventListener('DOMContentLoaded', () => {
           replace(document.forms[0].day, ['Monday', 'Friday']);
@@ -54,7 +57,7 @@ test('what was chosen in something that a page shows in place of a field is ther
   }
   const chosen = twice('West', 'Friday', 'Two', 'Fish', 'Rice');
   await expect.poll(shown).toEqual(chosen);
-  await expect.poll(stage.leftPages).toContain('Two');
+  await expect.poll(stage.leftPages).toContain('Rice');
 
   const other = await stage.openWindow();
   await stage.tabs.moveToWindow(tab, other);
@@ -73,4 +76,5 @@ test('what was chosen in something that a page shows in place of a field is ther
   await stage.tabs.reloadBrowserPage(tab);
   await stage.loaded(url);
   await expect.poll(shown).toEqual(twice('West', 'Friday', 'None', 'Rice', 'Fish'));
+  expect(await view.evaluate('document.forms[0].size.value')).toBe('Small');
 });
