@@ -11,11 +11,12 @@ export function focusedPart(): 'element' | 'frame' | null {
   return active.matches('iframe, frame, object, embed') ? 'frame' : 'element';
 }
 
-/** False where another document has the caret. */
+/** False where another document has the caret, and in an editor: many hear only of what the engine itself types. */
 export function insertText(text: string): boolean {
   let active = document.activeElement;
   while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
   if (!active || active.matches('iframe, frame, object, embed')) return false;
+  if ((active as HTMLElement).isContentEditable) return false;
   return document.execCommand('insertText', false, text);
 }
 

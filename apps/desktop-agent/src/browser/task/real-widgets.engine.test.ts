@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
+import { editorPage, editorPeers } from '../../../../../tests/peers/editors.ts';
 import { findOptionalPeer, npmPeer } from '../../../../../tests/peers/peer.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { act, done, type Move, openScriptedTask } from '../testing/scripted-task.ts';
@@ -113,3 +114,20 @@ test.for<[string, Widget, string, Move[]]>([
   expect(ended).toMatchObject({ ok: true });
   expect(task.steps).toHaveLength(moves.length);
 });
+
+test.for(['lexical', 'slate', 'ckeditor'] as const)(
+  '%s holds what was typed into it',
+  async (name, { skip }) => {
+    skip(!editorPeers[name].folder, 'The editor could not be installed.');
+    await using tab = await tabs.open(await editorPage(name, ['']));
+    const textOfModel = () => tab.page.evaluate('globalThis.textOfModel?.()');
+    await vi.waitFor(async () => expect(await textOfModel()).toBe(''));
+    await tab.page.locator('[contenteditable="true"]').evaluate((editor) => {
+      editor.role = 'textbox';
+      editor.ariaLabel = 'Letter';
+    });
+    const text = 'Grüße aus Köln\n東京 😀';
+    await tab.session.call('browser_type', { target: (await tab.look()).ref('Letter'), text });
+    await vi.waitFor(async () => expect(await textOfModel()).toBe(text));
+  },
+);
