@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
@@ -661,6 +662,20 @@ test('what the page asks after an approved press is left to the person, and the 
   task.page.once('dialog', (dialog) => void setTimeout(() => dialog.accept(), 1000));
   expect(await task.approve(paused)).toMatchObject({ ok: true });
   expect(task.steps).toHaveLength(2);
+});
+
+test('an answer that the person thinks over for long leads on to a page that is the task’s own', async () => {
+  const html = `<form action="${tabs.serve('<h1>Thank you</h1>')}" onsubmit="return confirm('Sure?')"><button>Book</button></form>`;
+  await using task = await openTask(html, [click('commit', 'Book'), done('Thank you')]);
+  const paused = await task.run({ requiresCommit: true });
+  const { now } = Date;
+  task.page.once('dialog', async (dialog) => {
+    await sleep(500);
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000);
+    await dialog.accept();
+  });
+  onTestFinished(() => void vi.mocked(Date.now).mockRestore());
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
 });
 
 test('a sign-in box in the head of a page is left alone, and keeps nobody from its form', async () => {

@@ -32,6 +32,14 @@ export function watchForTakenPage(page: Page): TakenPageWatch {
   async function listen(opening: Promise<CDPSession>): Promise<void> {
     const protocol = await opening;
     const { frameTree } = await protocol.send('Page.getFrameTree');
+    let asksAfterInput = false;
+    protocol.on('Page.javascriptDialogOpening', () => {
+      asksAfterInput = Date.now() - lastInput <= CONSEQUENCE_MS;
+    });
+    // What the input leads to waits for the answer, however long the person thinks.
+    protocol.on('Page.javascriptDialogClosed', () => {
+      if (asksAfterInput) lastInput = Date.now();
+    });
     protocol.on('Page.frameRequestedNavigation', (request) => {
       if (request.frameId !== frameTree.frame.id) return;
       reason = request.reason;
