@@ -1,6 +1,5 @@
 import { isOneOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type {
   DockSummary,
@@ -52,9 +51,8 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   let automatic = false;
   let isSilent = false;
   let writeDownAgain: VoiceModeDetails['again'];
-  /** Held while the panel is open over a page of the host, which would lie above it. */
-  let cover: CoverClaim | undefined;
 
+  const panelElement = () => document.getElementById('voice-mode-panel');
   const isHidden = () => controls.get('voice-mode-panel').hidden !== false;
   /** The product's own documents, such as Preferences, are pages of the host like any website. */
   const isOverPage = () =>
@@ -78,7 +76,9 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     controls.patch('voice-mode-dock', { hidden: true });
     stores.view.app?.classList.toggle('has-assistant-preview', layout.anchor() === null);
     surfaceState('taskStarter').patch('start-voice-mode', { 'aria-expanded': 'true' });
-    if (isOverPage() && !ask.isHere()) cover ??= feature('pageCover').claim();
+    const element = panelElement();
+    // An answer opens it by itself, and the person may be writing in the page.
+    if (element && isOverPage() && !ask.isHere()) feature('pageCover').openAt(element);
   }
 
   /** Minimized, the conversation goes on in the dock. */
@@ -95,8 +95,8 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     const keepsPreview = shell.get('assistant-preview').hidden === false;
     if (!keepsPreview) stores.view.app?.classList.remove('has-assistant-preview');
     surfaceState('taskStarter').patch('start-voice-mode', { 'aria-expanded': 'false' });
-    cover?.release({ focus: false });
-    cover = undefined;
+    const element = panelElement();
+    if (element) feature('pageCover').closeAt(element);
   }
 
   function open({ newSession = false, anchor }: Parameters<VoicePanel['open']>[0] = {}): void {
