@@ -87,12 +87,15 @@ test.each([
   expect(forwarded()).toEqual([{ type, ...passed }]);
 });
 
-test('an agent’s button is answered once its tab has what was typed meanwhile', async () => {
+test.each([
+  { type: 'launch-agent', agentId: 'a' },
+  { type: 'start-task', command: 'Hello' },
+])('the button for $type is answered once its tab has what was typed meanwhile', async (action) => {
   const { act, typeIntoChosenTab } = open();
   const shown = Promise.withResolvers<void>();
   typeIntoChosenTab.mockReturnValue(shown.promise);
   const answered = vi.fn();
-  const answer = act({ type: 'launch-agent', agentId: 'a' }).then(answered);
+  const answer = act(action).then(answered);
   await new Promise(setImmediate);
   expect(answered).not.toHaveBeenCalled();
   shown.resolve();

@@ -164,15 +164,14 @@ export function answerInternalActions(
       return answer;
     },
 
-    'start-task'(payload, caller) {
+    async 'start-task'(payload, caller) {
       const command = cut(payload.command, LONGEST_COMMAND) || refuse('A task command is required.');
       const contextUrl = WEB_ADDRESS.test(textOf(payload.contextUrl)) ? textOf(payload.contextUrl) : '';
-      return forward(caller, {
-        type: 'start-task',
-        command,
-        contextUrl,
-        options: membersOf(payload.options),
-      });
+      const options = membersOf(payload.options);
+      const answer = forward(caller, { type: 'start-task', command, contextUrl, options });
+      // With a page beside it, it is the person's to choose where to write.
+      if (answer.ok && !contextUrl) await parts.typeIntoChosenTab(caller.window);
+      return answer;
     },
 
     'open-task-history'(payload, caller) {

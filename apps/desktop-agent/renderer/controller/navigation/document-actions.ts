@@ -39,8 +39,7 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
         pageChatOnly: action.options?.pageChatOnly === true,
       });
     case 'start-task':
-      await page.navigation.openNewTaskWorkspace();
-      return page.turns.startNewTask(action.command, action.contextUrl, action.options);
+      return startTask(page, action);
     case 'run-workflow': {
       const { pendingTabId, selectedTabId } = page.stores.workspace.snapshot();
       const isLeft = action.pageId !== '' && action.pageId !== (pendingTabId || selectedTabId);
@@ -65,5 +64,36 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return feature('meetingNotes').open();
     default:
       action satisfies never;
+  }
+}
+
+async function startTask(
+  page: PageParts,
+  { command, contextUrl, options }: Extract<InternalDocumentAction, { readonly type: 'start-task' }>,
+): Promise<unknown> {
+  const opening = new AbortController();
+  const { signal } = opening;
+  const isOpen = () => opening.abort();
+  // On the way Home's composer has the keyboard, and its draft must not be sent with what is typed for the task.
+  if (!contextUrl) {
+    countChoices(1);
+    signal.addEventListener('abort', () => countChoices(-1));
+    document.addEventListener(
+      'focusin',
+      ({ target }) => {
+        if ((target as HTMLElement).id === 'command') isOpen();
+      },
+      { signal },
+    );
+  }
+  /** Whoever has turned to another tab types there. */
+  function onTaskCreated(taskId: string): void {
+    if (page.stores.task.snapshot().currentTaskId !== taskId) isOpen();
+  }
+  try {
+    await page.navigation.openNewTaskWorkspace();
+    return await page.turns.startNewTask(command, contextUrl, { ...options, onTaskCreated });
+  } finally {
+    isOpen();
   }
 }
