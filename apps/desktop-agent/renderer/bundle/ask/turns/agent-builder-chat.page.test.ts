@@ -48,19 +48,23 @@ test('what is typed when the agent is saved is in the field when it is edited ag
     keepUnsentFields: (form: string, fields: UnsentFieldTexts) => kept.set(form, fields),
     readUnsentFields: async (form: string) => ({ ok: true, fields: kept.get(form) ?? {} }),
   });
-  const threads = createThreadStore();
-  const chat = createAgentBuilderChat({ threads, view: { viewId: () => '' } } as PageThreadSources);
-  const typed = () => threads.get('').draft;
-  chat.showAgentBuilderDraft('first', []);
+  function open(draftId: string, agentId?: string) {
+    const threads = createThreadStore();
+    const chat = createAgentBuilderChat({ threads, view: { viewId: () => '' } } as PageThreadSources);
+    chat.showAgentBuilderDraft(draftId, [], agentId);
+    return { chat, threads, typed: () => threads.get('').draft };
+  }
+  const { chat, threads, typed } = open('first');
   await vi.waitFor(() => expect(kept.size).toBe(1));
   threads.patch('', { draft: 'Also desserts' });
   chat.leaveAgentBuilderDraft('cook');
   expect(typed()).toBe('');
+  // Spoken before, and written down only now.
+  threads.patch('', { draft: 'and drinks' });
   for (const draftId of ['next', 'next again']) {
-    chat.showAgentBuilderDraft(draftId, [], 'cook');
+    const next = open(draftId, 'cook');
     await vi.waitFor(() => expect(kept.get(`agent-builder:${draftId}`)).toBeDefined());
-    expect(typed()).toBe(draftId === 'next' ? 'Also desserts' : '');
-    threads.patch('', { draft: '' });
+    expect(next.typed()).toBe(draftId === 'next' ? 'Also desserts\n\nand drinks' : '');
   }
   vi.unstubAllGlobals();
 });

@@ -46,10 +46,11 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
     const answered = thread.messages.findLast(({ role }) => role === 'user')?.text;
     const { asked: sent = '', draft = '' } = left;
     const wasAnswered = answered !== undefined && sent.endsWith(answered);
-    const earlier = [beforeSave.draft ?? '', wasAnswered ? '' : sent, draft].filter(Boolean);
+    const fromBefore = [beforeSave.asked ?? '', beforeSave.draft ?? ''];
+    const earlier = [...fromBefore, wasAnswered ? '' : sent, draft].filter(Boolean);
     // Whoever has begun to write again goes on at the end.
     threads.patch(viewId, { draft: withTakenBack(earlier, thread.draft) });
-    if (beforeSave.draft) unsentForms.keep(agentThread, {});
+    if (fromBefore.some(Boolean)) unsentForms.keep(agentThread, {});
   }
 
   return {
@@ -67,10 +68,11 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
 
     leaveAgentBuilderDraft(agentId) {
       const viewId = view.viewId();
-      const draft = withTakenBack(asked, threads.get(viewId).draft);
-      if (draft) unsentForms.keep(THREAD + agentId, { draft });
-      asked = [];
-      threads.patch(viewId, { draft: '' });
+      const threadId = THREAD + agentId;
+      asked = [withTakenBack(asked, threads.get(viewId).draft)].filter(Boolean);
+      // What was being said comes only once it is written down.
+      kept = { threadId, written: '' };
+      threads.patch(viewId, { threadId, draft: '' });
     },
 
     async runAgentBuilderAssistant(message) {
