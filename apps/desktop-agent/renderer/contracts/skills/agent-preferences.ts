@@ -60,7 +60,9 @@ export interface PanelDescriptor
 /** The form of an agent that is being built. */
 export interface AgentBuilderForm {
   readonly draft: PersonalAgentDraft;
+  /** Something is at work that may still change the draft. */
   readonly busy: boolean;
+  readonly isSaving?: boolean;
   readonly error: string;
   /** Fields that somebody else has changed since the person began to type there. */
   readonly changedMeanwhile?: readonly string[];

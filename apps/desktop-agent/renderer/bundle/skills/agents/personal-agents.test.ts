@@ -124,6 +124,18 @@ test('what is saved of a field that the person is still in is what they see ther
   });
 });
 
+test('nobody can save while the Agent Builder answers: what it changes would be saved unseen', async () => {
+  const answer = Promise.withResolvers();
+  const { store, page } = openStore({ '/api/personal-agents/draft/turn': () => answer.promise });
+  await store.open(draft as never);
+  const shown = (busy: boolean) => ({ builder: expect.objectContaining({ busy, isSaving: false }) });
+  const turn = store.turn('Is the name good?');
+  expect(page.renderBuilder).toHaveBeenLastCalledWith(shown(true));
+  answer.resolve({ status: 'ready', draft });
+  await turn;
+  expect(page.renderBuilder).toHaveBeenLastCalledWith(shown(false));
+});
+
 test('the open draft shows the name that another window has given it since', async () => {
   const named = (name: string, updatedAt: string) => ({ ...draft, updatedAt, profile: { ...profile, name } });
   const { store, sent, known } = openStore({

@@ -57,6 +57,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   /** The open draft. */
   let edited: EditedDraft | null = null;
   let keeping: TypedSave | undefined;
+  let isSaving = false;
   /** They may have the same draft open, and nobody should type over a text there that is no longer the newest. */
   let otherWindows: BroadcastChannel | undefined;
   /** What is typed waits for no answer of the Agent Builder, which may take long. */
@@ -114,6 +115,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     signal?: AbortSignal,
   ): Promise<Result> {
     patch({ busy: true, error: '', failure: '' });
+    showActiveDraft();
     try {
       return await work();
     } catch (reason) {
@@ -220,7 +222,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     const { busy, error } = snapshot();
     return {
       builder: {
-        ...{ draft: found, busy, error },
+        ...{ draft: found, busy, isSaving, error },
         changedMeanwhile: edited?.changedMeanwhile() ?? [],
         onUpdate: feature.update,
         onLeave: feature.leave,
@@ -355,8 +357,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         },
         signal,
       ),
-    save: () =>
-      runBusy('The agent could not be saved', async () => {
+    save() {
+      isSaving = true;
+      return runBusy('The agent could not be saved', async () => {
         const { agent, draftId } = await queueOperation(async () => {
           await writeTyped({ asShown: true });
           const body = { draftId: activeDraft().id };
@@ -369,7 +372,11 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         await refresh();
         page().finishBuilder(savedAgentView(agent));
         return agent;
-      }),
+      }).finally(() => {
+        isSaving = false;
+        showActiveDraft();
+      });
+    },
     preview: (message) =>
       runBusy('The preview could not start', async () => {
         const { draft } = await queueOperation(async () => {

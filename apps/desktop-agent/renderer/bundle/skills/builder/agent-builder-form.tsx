@@ -41,6 +41,7 @@ function missingFrom(profile: Partial<AgentProfile>): string[] {
 export function AgentBuilderForm({
   draft,
   busy,
+  isSaving = false,
   error,
   changedMeanwhile = [],
   ...actions
@@ -49,6 +50,8 @@ export function AgentBuilderForm({
   const missing = missingFrom(profile);
   const isReady = missing.length === 0;
   const ignore = () => {};
+  const workText = isSaving ? 'Saving changes…' : 'You can save as soon as the Agent Builder is done.';
+  const statusText = busy ? workText : 'Saved locally as you work';
   const update = (fields: Partial<AgentProfile>) => void actions.onUpdate(fields, { ...EMPTY, ...profile });
 
   function save(event: SubmitEvent): void {
@@ -96,7 +99,7 @@ export function AgentBuilderForm({
             Preview
           </Button>
           <Button type="submit" variant="primary" disabled={busy || !isReady}>
-            {busy ? 'Saving…' : 'Save agent'}
+            {isSaving ? 'Saving…' : 'Save agent'}
           </Button>
         </div>
         {error && <p role="alert">{error}</p>}
@@ -109,7 +112,7 @@ export function AgentBuilderForm({
         Saving stores this agent’s name, description, instructions, boundaries, and starters privately in your
         Orvanta account.
       </p>
-      {!error && <p role="status">{busy ? 'Saving changes…' : 'Saved locally as you work'}</p>}
+      {!error && <p role="status">{statusText}</p>}
       {!isReady && <p>To save this agent, add {new Intl.ListFormat('en').format(missing)}.</p>}
 
       <Step number="01" title="Define its purpose" text="Give people a crisp reason to choose this agent.">
