@@ -8,6 +8,7 @@ import {
   writeChromiumProfile,
   writeLocalState,
 } from '#common/browser-import/testing/write-chromium-profile.ts';
+import { startTestSite } from '#shell/testing/test-site.ts';
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { test as base, expect } from '../fixture/test.ts';
@@ -94,4 +95,15 @@ test('a new person is welcomed once, and finds their other browser’s data on H
   await third.locator('#start-command').waitFor();
   expect(await welcomeOf(third).isVisible()).toBe(false);
   expect(await third.locator('.onboarding-setup-progress').count()).toBe(0);
+});
+
+test('who was on the way to a page is there after the welcome', async ({ launch }) => {
+  await using site = await startTestSite({ '/': '<title>Train museum</title>' });
+  const page = await openWindow(launch({}, [`${site.origin}/`]));
+  const link = page.getByRole('tab', { name: 'Train museum' });
+  await link.waitFor({ state: 'attached' });
+  await welcomeOf(page).getByRole('button', { name: 'Start browsing' }).click();
+  await welcomeOf(page).waitFor({ state: 'hidden' });
+  await page.locator('#start-command').waitFor({ state: 'hidden' });
+  expect(await link.getAttribute('aria-selected')).toBe('true');
 });

@@ -41,7 +41,8 @@ export function createOnboarding(page: PageParts): OnboardingController {
     },
     async onWelcomeComplete() {
       void page.homeSuggestions.refresh({ preserveVisible: true });
-      return page.navigation.enterInternalHomeBrowser();
+      // Somebody who clicked a link in another program is already on its page.
+      return !page.assistant.isDefaultHomeSurface() || page.navigation.enterInternalHomeBrowser();
     },
     async startTask(command) {
       page.overlays.closeProfileMenu();
