@@ -69,6 +69,7 @@ export function createTabActivation(
 
   async function activatePage(entry: PageListEntry, options: TabActivationOptions): Promise<boolean> {
     const { browserSurface: surface } = page;
+    const hasChosenField = page.keyboard.watchForField();
     abandonTaskRestores(page);
     if (options.focusPage !== false && !options.preserveAddressEntry) leaveAddressBox(page);
     if (browser.isBlank(entry.id) && !entry.incognito) return showNewTabPage(entry, options);
@@ -90,9 +91,9 @@ export function createTabActivation(
     const switchesLater = isFromHome || isInPlace;
     if (!switchesLater) switchChrome(entry, options, isInPlace);
     const takesKeyboard = options.focusPage !== false;
-    const field = takesKeyboard ? page.keyboard.fieldBeside(entry.id) : undefined;
+    const fieldBeside = takesKeyboard ? page.keyboard.fieldBeside(entry.id) : undefined;
     const shown = await surface
-      .commitNative(transition, entry.id, { focus: takesKeyboard && !field })
+      .commitNative(transition, entry.id, { focus: takesKeyboard && !fieldBeside && !hasChosenField() })
       .catch(async (failure: unknown) => {
         await surface.cancel(transition);
         throw failure;
@@ -106,7 +107,9 @@ export function createTabActivation(
     page.browser.setBrowserLoading(shown.loading ?? false);
     if (page.browser.showPageTrouble(shown, entry.url)) return true;
     await page.assistant.restoreWorkspaceTaskForBrowserView(entry.id);
-    if (field) await returnToField(page, entry.id, field);
+    // Whoever has pressed into Ask meanwhile is about to write there.
+    const field = takesKeyboard && hasChosenField() ? document.activeElement : fieldBeside;
+    if (field instanceof HTMLElement) await returnToField(page, entry.id, field);
     if (page.browserPresentation.isCurrent(transition.epoch))
       page.browser.scheduleBrowserSurfaceSync(isInPlace ? 0 : LAYOUT_MOTION_MS, {
         replaceDeadline: isInPlace,

@@ -405,6 +405,24 @@ test("whoever presses into Home's field before another new tab is there goes on 
   expect([await field.inputValue(), await page.inputValue('#browser-address')]).toEqual(['Plan a trip', '']);
 });
 
+test('whoever presses into Ask before another tab is there keeps the keyboard from its page', async () => {
+  const page = await openSite(BESIDE);
+  await page.locator('#browser-ask-orvan').click();
+  await page.evaluate(slowScreen);
+  await page.evaluate(() => {
+    const show = async (request: object) => void Object.assign(window, { request });
+    Object.assign(window.orvanBrowser!, { show });
+  });
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.locator('#browser-assistant-command').click();
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await page.getByRole('tab', { name: 'Two', selected: true }).waitFor();
+  expect(await page.evaluate(() => Reflect.get(window, 'request'))).toMatchObject({
+    id: 'two',
+    focus: false,
+  });
+});
+
 test('an address that is opened right before the person goes on to another tab comes into its own', async () => {
   const page = await openSite(BESIDE);
   await page.evaluate(slowScreen);
