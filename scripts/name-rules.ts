@@ -91,12 +91,12 @@ const TOLD_NAME = /\b([a-z]+(?:_[a-z]+|[A-Z][a-z]+)+)\b/g;
 /** In these a member's name stands before a colon or in a list, and may be a plain word: only who takes it tells. */
 const MEMBER_GUIDES: Readonly<Record<string, RegExp>> = {
   [`${GUIDES}actions.ts`]: /^shared\/(?:turns\/(?:plan|action-definitions)|\w+\/contract)\.ts$/,
-  [`${GUIDES}apps.ts`]: /\/programs\/(?:runs\/run-plan|scorecards)\.ts$/,
-  [`${GUIDES}browser-task.ts`]: /\/browser\/(?:session\/tool-gate|forms\/form-plan)\.ts$/,
+  [`${GUIDES}browser-task.ts`]:
+    /\/browser\/(?:session\/tool-gate|forms\/form-plan|canvas\/canvas-input)\.ts$/,
   'services/hosted/voice/browse-guide.ts': /^shared\/voice\/auto-browse\.ts$/,
 };
 const TOLD_MEMBER =
-  /(?:(?<=^['"`]|[.;] )(?=\w+: )|(?<=\b(?:list|record) of (?:\w+, )*(?:\w+ and )?)(?=\w+(?:, \w+)* and |\w+[,;:.]))([a-z]\w*)/gm;
+  /(?:(?<=^['"`]|[.;] )(?=\w+: )|(?<=\{)(?=\w+:\[)|(?<=\b(?:list|record) of (?:\w+, )*(?:\w+ and )?)(?=\w+(?:, \w+)* and |\w+[,;:.]))([a-z]\w*)/gm;
 const TAKEN_MEMBER = /(?<=[.']|[{,] )\w+|^ +\w+(?=\??:)/gm;
 /** What the contract of an area promises of a planned task. */
 const TASK_MEMBERS = /^ {2}task: \{[\s\S]*?^ {2}\}/m;

@@ -1,4 +1,5 @@
 import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
+import type { ProgramAnswer, ScoredEntry } from '#shared/programs/program-answer.ts';
 import { revision } from '../runtime-policy.ts';
 import {
   choice,
@@ -6,6 +7,7 @@ import {
   flag,
   fraction,
   list,
+  membersNamed,
   record,
   recordWith,
   remark,
@@ -52,7 +54,7 @@ requests, and await each. The program runs several times and must make the same 
 input.currentDateTime. It first runs as a preview, in which a write only gives {ok: true, preview: true}, so no request
 may depend on what a write answers. It returns {ok, message}, message in Markdown for the person, and each number that the
 goal asks for as a member; noChangesNeeded: true when there is nothing to write; needsUserInput: true with a question.
-With input.scoreWeights it also returns how each one did; scorecard: [{name, components}], a value from 0 to 1 for each weighted metric.
+With input.scoreWeights it also returns ${membersNamed<ProgramAnswer>('scorecard')}: [{${membersNamed<ScoredEntry>('name', 'components')}}], a value from 0 to 1 for each weighted metric.
 Gmail unsubscribes by POST /gmail/v1/users/me/messages/ID:oneClickUnsubscribe; GET tells whether that is available.
 Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {metadata: {name, mimeType:
 'application/vnd.google-apps.document'}, contentType: 'text/html', content}.

@@ -1,7 +1,18 @@
-import type { ContactEntry } from '#shared/ai/replies/forms.ts';
+import type { ContactEntry, FoundStrength } from '#shared/ai/replies/forms.ts';
 import { listOf } from '#shared/checks.ts';
 import { DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
-import { anyRecord, choice, fraction, list, record, recordWith, text, told, whole } from './form.ts';
+import {
+  anyRecord,
+  choice,
+  fraction,
+  list,
+  membersNamed,
+  record,
+  recordWith,
+  text,
+  told,
+  whole,
+} from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 export const browserGuides = {
@@ -149,9 +160,9 @@ medium or low.`,
   }),
   extractPageEntitiesWithAI: guide({
     purpose: `List what the request asks for from the page, with the members that entitySchema names. Take over only what the
-page says. For a capability about a résumé, entities are strengths with name, context and evidence, the evidence
-being an exact excerpt, and contactProfile lists field (name, firstName, lastName, email, phone, linkedin or portfolio),
-value, exactly as written, and evidencePassages: the numbers of the lines.`,
+page says. For a capability about a résumé, entities are strengths with ${membersNamed<FoundStrength>('name', 'context', 'evidence')},
+the last being an exact excerpt, and contactProfile lists ${membersNamed<ContactEntry>('field', 'value', 'evidencePassages')}: which of name,
+firstName, lastName, email, phone, linkedin or portfolio it is, the words exactly as written, and the numbers of their lines.`,
     form: record({ entities: list(anyRecord), 'contactProfile?': list(recordWith<ContactEntry>()) }),
     examples: [
       {

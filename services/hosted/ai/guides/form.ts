@@ -13,9 +13,11 @@ export const readAs = Symbol('readAs');
 
 /** What models call the members of a record instead. */
 export const otherNames = Symbol('otherNames');
-export type OtherNames = Readonly<Record<string, readonly string[]>>;
+type OtherNames<Value> = {
+  readonly [Name in keyof Value]?: readonly string[];
+};
 /** For what is said to the person at the end of a task. */
-export const ANSWER_NAMES: OtherNames = { message: ['answer', 'response', 'reply'] };
+export const ANSWER_NAMES = { message: ['answer', 'response', 'reply'] };
 
 /** A JSON schema: it tells the model what to write, checks what it wrote, and gives that a type. */
 export interface Form<Value = unknown> {
@@ -33,7 +35,7 @@ export interface Form<Value = unknown> {
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
   readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference' | 'thought';
-  readonly [otherNames]?: OtherNames;
+  readonly [otherNames]?: Readonly<Record<string, readonly string[]>>;
 }
 
 /** The type of what fits a form. */
@@ -96,9 +98,12 @@ export function record<Members extends Readonly<Record<string, Form | undefined>
 }
 
 /** The same record, read also where the model calls its members by these names: small letters, and nothing else. */
-export function alsoCalled<Value>(form: Form<Value>, names: OtherNames): Form<Value> {
-  return { ...form, [otherNames]: names };
+export function alsoCalled<Value>(form: Form<Value>, names: OtherNames<Value>): Form<Value> {
+  return { ...form, [otherNames]: names as Form[typeof otherNames] };
 }
+
+/** Members of a record by their names, for a sentence that tells a model what to write. */
+export const membersNamed = <Value>(...names: readonly (keyof Value & string)[]): string => names.join(', ');
 
 /** The same form with a word on what belongs there. */
 export function told<Value>(form: Form<Value>, description: string): Form<Value> {

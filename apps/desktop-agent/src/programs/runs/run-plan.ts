@@ -1,7 +1,8 @@
 // Runs a plan's program: as a preview, whose writes are only recorded, and after approval for real.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
-import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import type { ProgramAnswer } from '#shared/programs/program-answer.ts';
 import { calculateWorkflowScores, scorecardMarkdown } from '../../workflows/contract.ts';
 import {
   normalizeEphemeralProviderDefinition,
@@ -149,7 +150,7 @@ async function runProgram(
 async function preview(tools: ProgramTools, plan: DynamicApiPlan, run: Run) {
   const { record, onRequest } = createRequestHandler(run);
   const outcome = await runProgram(plan, onRequest, record);
-  const told = membersOf(outcome.result);
+  const told = membersOf(outcome.result as Unread<ProgramAnswer>);
   const proposes = record.writes.length > 0;
   if (!isSuccess(told)) {
     if (proposes)
@@ -181,7 +182,7 @@ function completedResult(
   { result: returned, logs }: ProgramOutcome,
   { attempted }: RunRecord,
 ): ProgramResult {
-  const told = membersOf(returned);
+  const told = membersOf(returned as Unread<ProgramAnswer>);
   const ok = isSuccess(told);
   const needsUserInput = told.needsUserInput === true;
   let result = returned;

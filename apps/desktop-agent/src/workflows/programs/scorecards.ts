@@ -1,7 +1,8 @@
 // A report gives signals from 0 to 1. They are weighted here, so that missing data is refused and never scored.
 import { type ScoreWeights, validateScoreWeights } from '#shared/catalog/score-weights.ts';
-import { isFilledText, isNumberWithin, membersOf } from '#shared/checks.ts';
+import { isFilledText, isNumberWithin, membersOf, type Unread } from '#shared/checks.ts';
 import type { WorkflowScorecardCopy } from '#shared/policy/document/workflows.ts';
+import type { ScoredEntry } from '#shared/programs/program-answer.ts';
 
 export interface ScoredRow {
   readonly name: string;
@@ -15,7 +16,8 @@ export function calculateWorkflowScores(rows: unknown, weights: unknown): Scored
   const metrics = Object.entries(validateScoreWeights(weights) ?? {});
   if (!Array.isArray(rows) || rows.length > 500)
     throw new Error('The report must return a compact scorecard array.');
-  return rows.map(membersOf).map(({ name, components }) => {
+  return rows.map((row: Unread<ScoredEntry>) => {
+    const { name, components } = membersOf(row);
     if (!isFilledText(name)) throw new Error('Each scorecard row needs a name.');
     const scores = metrics.map(([metric, weight]) => {
       const signal = membersOf(components)[metric];
