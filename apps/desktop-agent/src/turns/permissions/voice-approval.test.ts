@@ -34,6 +34,16 @@ test.each([
   expect(waiting.has(approvalToken)).toBe(isStillPending);
 });
 
+test('a "yes" to an invitation that is being changed does not send it as it was', async () => {
+  const { waiting, approvalToken, reply } = askAloud();
+  const change = (values: Record<string, string>) => () => {
+    waiting.set(approvalToken, testStep('Mail', { voiceProposal: 'Send it?', draft: { values } }));
+    return { decision: 'approve', confidence: 1 };
+  };
+  expect((await reply(change({ title: 'Dinner at the lake' }))).body.decision).toBe('other');
+  expect((await reply(change({}))).body.decision).toBe('approve');
+});
+
 test('an interpreter that fails decides nothing', async () => {
   const failing = () => {
     throw new Error('offline');

@@ -39,11 +39,17 @@ export async function voiceApprovalDecision(
 
   const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
   // The step may have been decided in another way meanwhile.
-  if ((await proposals.peek(approvalToken)) !== approval) return expired();
+  const waiting = await proposals.peek(approvalToken);
+  if (!waiting) return expired();
 
   const decision = replyDecision(meaning);
   if (decision === 'reject') await refuse(approvalToken);
-  return { status: 200, body: { ok: true, decision } };
+  // Whoever is changing it means what they see, and not what was prepared.
+  const isChanged = Object.keys(waiting.draft?.values ?? {}).length > 0;
+  return {
+    status: 200,
+    body: { ok: true, decision: decision === 'approve' && isChanged ? 'other' : decision },
+  };
 }
 
 /** What the interpreter's answer decides. */
