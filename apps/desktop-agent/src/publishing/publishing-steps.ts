@@ -8,7 +8,7 @@ import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
 import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
-import { newsOfLostPosts, publishWordpressDocument } from './wordpress-publish.ts';
+import { newsOfEarlierPost, newsOfLostPosts, publishWordpressDocument } from './wordpress-publish.ts';
 
 export const PUBLISH = 'publish_wordpress_document';
 
@@ -138,9 +138,10 @@ export async function prepareWordpressPublish(
   };
 }
 
+/** `toldOf` is what the review has said of an earlier post like this one. */
 export async function executeWordpressPublish(
   { rootDir, blogs }: Pick<PublishingTools, 'rootDir' | 'blogs'>,
-  inputs: ActionRequest['parameters'],
+  inputs: ActionRequest['parameters'] & { readonly toldOf?: unknown },
   { approved }: { readonly approved: boolean },
 ): Promise<TaskExecution> {
   if (!approved) {
@@ -159,6 +160,14 @@ export async function executeWordpressPublish(
     );
   }
   if (holdsImages(draft)) return imagesRefused();
+  if (typeof inputs.toldOf === 'string') {
+    // Somebody asked for the same post elsewhere, and it went out while this review stood open.
+    const load = (documentId: string) => loadContentDocument(rootDir, documentId);
+    const news = await newsOfEarlierPost(blogs, blog, draft, textOf(inputs.status), load);
+    if (news && news !== inputs.toldOf) {
+      return waiting('publish_review_changed', `${news} Ask again if you want both.`);
+    }
+  }
   const done = await publishWordpressDocument(blogs, blog, draft, inputs.status);
   if (done.ok) return { ...done, evidenceCache: publishedEvidence(draft, textOf(done.message)) };
   if (done.reason !== 'integration_setup_required') return done;

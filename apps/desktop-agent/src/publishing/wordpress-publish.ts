@@ -146,6 +146,10 @@ export async function publishWordpressDocument(
     }
     const post = membersOf(await wordpressRequest(reader, `posts/${postId}?context=edit`));
     const url = textOf(post.link);
+    if (post.id === postId && status === 'draft' && post.status === 'publish') {
+      const message = `“${title}” is public already: ${url}. You can make it a draft again in WordPress.`;
+      return unfinished('publish_request_rejected', message, { output: { postId } });
+    }
     const isOurs =
       post.id === postId &&
       post.status === status &&

@@ -96,10 +96,11 @@ export async function prepareWordpressTask(
     newsOfLostPosts(...asked),
     newsOfEarlierPost(...asked),
   ]);
-  const message = `Review “${draft.title}” for ${label} (${destination}). ${[outcome, news, earlier].filter(Boolean).join(' ')}`;
+  const told = [outcome, news, !news.includes(earlier) && earlier].filter(Boolean).join(' ');
+  const message = `Review “${draft.title}” for ${label} (${destination}). ${told}`;
   return {
     ...waiting('permission_required', message),
-    ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed } },
+    ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed, toldOf: earlier } },
     // Whatever becomes of this review, "try again" means the same text.
     evidenceCache: publishedEvidence({ ...draft, id: documentId, path: textOf(saved.path) }, message),
     permission: {

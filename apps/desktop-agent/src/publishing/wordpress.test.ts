@@ -225,6 +225,10 @@ test('a draft is published as it stands, also when the conversation only calls i
   expect(posts).toMatchObject([{ status: 'publish' }]);
   const once = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
   expect(once.approvalPreview).not.toHaveProperty('isAnother');
+  expect(await publish(plan)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('public already'),
+  });
 });
 
 test('who corrects a post is told that another one comes beside it, as long as the first is there', async () => {
@@ -252,6 +256,26 @@ test('who corrects a post is told that another one comes beside it, as long as t
   expect((await review('Tea', 'Every day.')).asked.approvalPreview).not.toHaveProperty('isAnother');
   Object.assign(posts[0]!, { status: 'trash' });
   expect((await review('Fair', 'On Tuesday.')).asked.approvalPreview).not.toHaveProperty('isAnother');
+});
+
+test('a review that stood open while the same post went out elsewhere makes no second one', async () => {
+  const { posts, answer } = createBlog();
+  const { publish, tools, content } = await openPublishing(play(answer));
+  const review = async () => {
+    const source = { title: 'Fair', body: 'On Monday.' };
+    const asked = await prepareWordpressTask(tools, content, { source, status: 'publish' });
+    return asked.wordpressPlan as JsonRecord;
+  };
+  const [first, second] = [await review(), await review()];
+  await publish(first);
+  expect(await publish(second)).toMatchObject({
+    reason: 'publish_review_changed',
+    message: expect.stringContaining('“Fair” is on the blog already (https://blog.test/notes/1)'),
+  });
+  // Pressed twice, it is the same post; told of the first, somebody may want another.
+  expect(await publish(first)).toMatchObject({ ok: true, output: { postId: 1 } });
+  expect(posts).toHaveLength(1);
+  expect(await publish(await review())).toMatchObject({ ok: true, output: { postId: 2 } });
 });
 
 test('a post that never reached the blog is sent again once the blog cannot be at work on it', async () => {
