@@ -51,8 +51,11 @@ export interface Proposals {
    * when nobody knows whether they still want it. What that window itself keeps back waits for the very decision.
    */
   isAllHeard(threadId: string, windowId: string): Promise<boolean>;
-  /** A message of the person begins to be worked on. It may change what waits, so an approval waits for it. */
-  hear(threadId: string, message: string): Reply;
+  /**
+   * A message of the person begins to be worked on. It may change what waits, so an approval waits for it. `wasExpected`:
+   * it is one of those that a window keeps back, or that are on their way.
+   */
+  hear(threadId: string, message: string, wasExpected?: boolean): Reply;
   /**
    * Whether the person has pressed "Approve" for this very step while their message was being understood. What they
    * approved is done once, and then whatever else the message asks for.
@@ -444,8 +447,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
     isAllHeard: replies.leaveAll,
 
-    hear(threadId, message) {
-      const { isAbout, end: endReply } = replies.begin(threadId);
+    hear(threadId, message, wasExpected = true) {
+      const { isAbout, end: endReply } = replies.begin(threadId, wasExpected);
       const reply: Reply = {
         isAbout,
         end(isDone) {

@@ -25,7 +25,7 @@ export interface Replies {
    */
   expect(threadId: string, windowId: string, count: number): void;
   isAnyExpected(threadId: string): boolean;
-  begin(threadId: string): Reply;
+  begin(threadId: string, wasExpected: boolean): Reply;
   isAnyOpen(threadId: string): boolean;
   /** Whether a message that changes the task is being worked on. */
   isAnyAbout(threadId: string, isOfTask: (task: PendingTask) => boolean): boolean;
@@ -74,9 +74,9 @@ export function createReplies(now: () => number): Replies {
     leave,
     isAnyExpected: (threadId) => expectedIn(threadId).length > 0,
 
-    begin(threadId) {
+    begin(threadId, wasExpected) {
       // The one that has arrived.
-      const [from] = expectedIn(threadId);
+      const [from] = wasExpected ? expectedIn(threadId) : [];
       if (from) expect(threadId, from[0], from[1].count - 1, from[1].until);
       const about = Promise.withResolvers<readonly PendingTask[] | undefined>();
       const isDone = Promise.withResolvers<boolean>();

@@ -1,6 +1,10 @@
-import { expect, test } from 'vitest';
-import { parseReply } from '#shared/ai/replies/replies.ts';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 
+import { parseReply } from '#shared/ai/replies/replies.ts';
+import { createProposals } from '../approvals/proposals.ts';
 import type { ProposedStep } from '../approvals/proposed-step.ts';
 import { testStep } from '../approvals/testing/test-step.ts';
 import { voiceApprovalDecision } from './voice-approval.ts';
@@ -14,7 +18,11 @@ function askAloud(voiceProposal = 'Send it?') {
     voiceApprovalDecision(
       { approvalToken, transcript: ' Yes ', threadId, ...request },
       {
-        proposals: { peek: async (token) => waiting.get(token) ?? null },
+        proposals: {
+          peek: async (token) => waiting.get(token) ?? null,
+          hear: () => ({ isAbout() {}, end() {} }),
+          expectWords() {},
+        },
         refuse: async (token) => waiting.delete(token),
         interpret: async () => parseReply('interpretVoiceApproval', meaning()),
       },
@@ -71,4 +79,34 @@ test.each([
   { threadId: 1 },
 ])('%o is no reply', async (request) => {
   expect((await askAloud().reply(() => null, request)).status).toBe(400);
+});
+
+test.each([
+  ['other', null, 'Not approved yet'],
+  ['reject', null, 'No changes were made'],
+  ['approve', expect.anything(), 'Approved'],
+] as const)('a press beside spoken words waits for what they mean: %s', async (decision, taken, note) => {
+  const rootDir = await mkdtemp(join(tmpdir(), 'spoken-'));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  const proposals = createProposals({ rootDir, announce() {}, settled: async () => {} });
+  const { approvalToken } = (await proposals.propose(testStep('Mail', { voiceProposal: 'Send it?' })))
+    .standing;
+  const noteOf = async () => (await proposals.standing(approvalToken))?.note;
+
+  let pressed: Promise<ProposedStep | null> | undefined;
+  const answer = await voiceApprovalDecision(
+    { approvalToken, transcript: 'At nine', threadId },
+    {
+      proposals,
+      refuse: (token) => proposals.withdraw(token, 'refused'),
+      async interpret() {
+        pressed = proposals.take(approvalToken);
+        await expect.poll(noteOf).toContain('This waits');
+        return { decision, confidence: 1 };
+      },
+    },
+  );
+  expect(answer.body.decision).toBe(decision);
+  expect(await pressed).toEqual(taken);
+  expect(await noteOf()).toContain(note);
 });

@@ -4,7 +4,7 @@ import type { BodyOf } from '../../runtime/body-readers.ts';
 import type { Proposals } from '../approvals/proposals.ts';
 
 interface VoiceApprovalCollaborators {
-  proposals: Pick<Proposals, 'peek'>;
+  proposals: Pick<Proposals, 'peek' | 'hear' | 'expectWords'>;
   refuse: (approvalToken: string) => Promise<unknown>;
   /** What a spoken reply means for the proposal it answers. */
   interpret: (reply: { message: string; proposal: string }) => Promise<AIReply<'interpretVoiceApproval'>>;
@@ -17,6 +17,9 @@ interface VoiceApprovalAnswer {
 
 const DECISIONS = ['approve', 'reject', 'other'] as const;
 type VoiceDecision = (typeof DECISIONS)[number] | 'unclear';
+
+/** Stands for the window that was spoken to. */
+const SPOKEN = 'spoken';
 
 /** So sure must the interpreter be. */
 const CERTAINTY = 0.95;
@@ -37,19 +40,29 @@ export async function voiceApprovalDecision(
   const proposal = approval?.threadId === threadId ? approval.voiceProposal : null;
   if (!isFilledText(proposal)) return expired();
 
-  const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
-  // The step may have been decided in another way meanwhile.
-  const waiting = await proposals.peek(approvalToken);
-  if (!waiting) return expired();
-
-  const decision = replyDecision(meaning);
-  if (decision === 'reject') await refuse(approvalToken);
-  // Whoever is changing it means what they see, and not what was prepared.
-  const isChanged = Object.keys(waiting.draft?.values ?? {}).length > 0;
-  return {
-    status: 200,
-    body: { ok: true, decision: decision === 'approve' && isChanged ? 'other' : decision },
-  };
+  // Nobody approves by a press what these words may change or refuse.
+  const reply = proposals.hear(threadId, transcript, false);
+  let understood: VoiceDecision = 'unclear';
+  try {
+    const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
+    const waiting = await proposals.peek(approvalToken);
+    if (!waiting) {
+      // The step was decided in another way meanwhile.
+      understood = 'other';
+      return expired();
+    }
+    const said = replyDecision(meaning);
+    // Whoever is changing it means what they see, and not what was prepared.
+    const isChanged = Object.keys(waiting.draft?.values ?? {}).length > 0;
+    const decision = said === 'approve' && isChanged ? 'other' : said;
+    if (decision === 'reject') await refuse(approvalToken);
+    understood = decision;
+    return { status: 200, body: { ok: true, decision } };
+  } finally {
+    // They come again, as a message of their own.
+    if (understood === 'other') proposals.expectWords(threadId, SPOKEN, 1);
+    reply.end(understood !== 'unclear');
+  }
 }
 
 /** What the interpreter's answer decides. */
