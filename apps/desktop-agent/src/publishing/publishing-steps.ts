@@ -160,13 +160,11 @@ export async function executeWordpressPublish(
     );
   }
   if (holdsImages(draft)) return imagesRefused();
-  if (typeof inputs.toldOf === 'string') {
-    // Somebody asked for the same post elsewhere, and it went out while this review stood open.
+  if (inputs.toldOf === '') {
+    // Somebody may have asked for the same post elsewhere, and it went out while this review stood open.
     const load = (documentId: string) => loadContentDocument(rootDir, documentId);
     const news = await newsOfEarlierPost(blogs, blog, draft, textOf(inputs.status), load);
-    if (news && news !== inputs.toldOf) {
-      return waiting('publish_review_changed', `${news} Ask again if you want both.`);
-    }
+    if (news) return waiting('publish_review_changed', `${news} Ask again if you want both.`);
   }
   const done = await publishWordpressDocument(blogs, blog, draft, inputs.status);
   if (done.ok) return { ...done, evidenceCache: publishedEvidence(draft, textOf(done.message)) };
