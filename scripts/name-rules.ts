@@ -115,7 +115,7 @@ const LOOK_ALIKES = new Set(
   onConversationChanged onNewTab orderId organizer overflow-x passwrod pasword pinterest pointerover
   pooling previewMs readBigUInt64BE recent_task_navigation_completed recent_task_navigation_started
   repairedSteps replacing requestor resolveTxt reversed serverUrl sessionid snapshotMs state_changed
-  textLength timeouts`.split(/\s+/),
+  td_close textLength th_close timeouts tr_close`.split(/\s+/),
 );
 
 type Texts = readonly (readonly [file: string, text: string])[];

@@ -474,6 +474,35 @@ test.each([
   },
 );
 
+test('others read an answer and its links without the marks of Markdown, and a document as it is', async () => {
+  const sent: unknown[] = [];
+  const read: ExecuteAction = async ({ action }) => {
+    return { ok: true, action, message: 'I read it.', output: { content: '* 2 *eggs*' } };
+  };
+  const send: ExecuteAction = async ({ action, parameters }) => {
+    sent.push(parameters.body);
+    return { ok: true, action, message: 'Sent.' };
+  };
+  const { say, plan, service } = await openTestCore({
+    executors: { read_google_doc: read, send_email: send },
+  });
+  const body = 'Hi *Ana*\n\n$steps.list.output.message\n\n$steps.doc.output.message';
+  plan(
+    taskPlan(
+      step('list', 'direct_answer', { description: 'A packing list' }),
+      step('doc', 'read_google_doc', {}),
+      step('mail', 'send_email', { body }, ['list', 'doc']),
+    ),
+  );
+  const list =
+    '**Food**\n\n3. 2*3*4 rolls\n4. [Mix](https://food.example/mix)\n   - no _nuts_\n\n<https://food.example>';
+  service.reply('answerWithOpenAI', answer(list));
+  await say('Mail a packing list and my notes');
+  const plain =
+    'Food\n\n3. 2*3*4 rolls\n4. Mix (https://food.example/mix)\n  - no nuts\n\nhttps://food.example';
+  expect(sent).toEqual([`Hi *Ana*\n\n${plain}\n\n* 2 *eggs*`]);
+});
+
 test('an invitation that follows the reading of a mail knows the mail and who wrote to whom', async () => {
   const invited: unknown[] = [];
   const metadata = { provider: 'gmail', messages: [{ from: { address: 'ada@example.com' } }] };
@@ -840,18 +869,25 @@ test.each([
   });
 });
 
-test('whoever allowed a step sees the rest of its task done', async () => {
-  const { core, service } = await openTestCore();
+test('whoever allowed a step sees the rest of its task done, by their own words', async () => {
+  const said: unknown[] = [];
+  const invite: ExecuteAction = async ({ action, turn }) => {
+    said.push(turn.message);
+    return { ok: true, action, message: 'Invited.' };
+  };
+  const { core, service } = await openTestCore({ executors: { send_calendar_invite: invite } });
   service.reply('answerWithOpenAI', answer('All is noted.'));
   const { task_plan } = taskPlan(
     step('send', 'send_email', {}),
-    step('tell', 'direct_answer', { description: 'Say what was done' }, ['send']),
+    step('invite', 'send_calendar_invite', { description: 'Bring your laptop' }, ['send']),
+    step('tell', 'direct_answer', { description: 'Say what was done' }, ['send', 'invite']),
   ).details;
   const continuation = {
     taskPlan: task_plan,
     outputs: {},
     pendingStep: { id: 'send' },
-    originalCommand: 'Go',
+    originalCommand: 'Write to Ana, then invite her after my last meeting',
+    saidSince: ['Tomorrow'],
   };
   const sent = { ok: true, message: 'Sent.' };
   const page = {
@@ -865,6 +901,7 @@ test('whoever allowed a step sees the rest of its task done', async () => {
     message: 'All is noted.',
     outputs: { send: { message: 'Sent.' } },
   });
+  expect(said).toEqual(['Write to Ana, then invite her after my last meeting\n\nTomorrow']);
 });
 
 test.each([

@@ -134,6 +134,8 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
         }) ?? null;
       const turn: Partial<AgentTurnOptions> = {
         ...page,
+        // A later step may lack what only the user's own words tell, such as when a meeting is to be.
+        message: [message, ...saidSince].join('\n\n'),
         resolveGenericBrowserTurn: askApp,
         resumeConnectedProviderTurn: askApp,
       };

@@ -81,7 +81,7 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     if (isFailure(reply)) return reply;
     const written = parsePlannedTurn(reply.data);
     const meant = onMeantTask(turn, written);
-    const proposed = withFinishedTexts(written, meant.pendingTask);
+    const proposed = await withFinishedTexts(written, meant.pendingTask);
     const { planned, error } = await tools.googleApps.prepareCalendarInviteSourcePlan(proposed, {
       ...meant,
       planningSource,

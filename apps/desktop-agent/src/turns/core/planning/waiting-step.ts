@@ -12,15 +12,20 @@ import type { ConnectedApp } from '../../../planner/connections/match-connection
 import { plannedAction } from '../../../planner/planned-action.ts';
 import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
 import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversation/pending-task.ts';
+import { foundTextsFor } from '../steps/found-texts.ts';
 
 /**
  * The plan of a single step with the texts that it takes from the finished steps of the task that waits. A longer plan
  * keeps its references: its steps may need each other.
  */
-export function withFinishedTexts(planned: PlannedTurn, pending: PendingTask | null): PlannedTurn {
+export async function withFinishedTexts(
+  planned: PlannedTurn,
+  pending: PendingTask | null,
+): Promise<PlannedTurn> {
   if (!pending || planned.task_plan) return planned;
   const { task, goal } = planned;
-  const finished = { ...pending.completedOutputs, ...pending.outputs };
+  const outputs = { ...pending.completedOutputs, ...pending.outputs };
+  const finished = await foundTextsFor(plannedAction(planned), outputs);
   try {
     return { ...planned, ...membersOf(resolveTaskPlanReferences({ task, goal }, finished, finished)) };
   } catch {

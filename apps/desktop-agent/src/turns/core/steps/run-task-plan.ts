@@ -18,6 +18,7 @@ import {
 } from '../../answers/provider-presentation.ts';
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
 import { waitsForUser } from '../../results/waiting-task.ts';
+import { foundTextsFor } from './found-texts.ts';
 import { leftOutNote } from './left-out-steps.ts';
 
 /** A task of several steps, and how far it has come. */
@@ -63,7 +64,7 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
     mode: ({ capability }) => (capability === 'direct_answer' ? 'parallel' : 'serial'),
     checkCancelled: () => throwIfRequestCancelled(),
     async execute(step) {
-      const input = resolvedInput(step, outputs, completedOutputs);
+      const input = await resolvedInput(step, outputs, completedOutputs);
       if (!input) return { execution: missingOutput(step), input: step.input };
       const execution = await runStep({ ...step, input }, pick(outputs, step.dependsOn));
       if (!execution.ok || waitsForUser(execution)) return { execution, input };
@@ -213,13 +214,15 @@ export function restNote(task: unknown, isStepDone = false): string {
 }
 
 /** Null when a step before it did not give what this one needs. */
-function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
+async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
+  const found = await foundTextsFor(step.capability, outputs);
+  const completed = await foundTextsFor(step.capability, completedOutputs);
   try {
-    const input = membersOf(resolveTaskPlanReferences(step.input, outputs, completedOutputs));
+    const input = membersOf(resolveTaskPlanReferences(step.input, found, completed));
     return {
       ...input,
-      ...informedDescription(step, input, outputs),
-      ...sourceOfInvitation(step, input, outputs),
+      ...informedDescription(step, input, found),
+      ...sourceOfInvitation(step, input, found),
     };
   } catch {
     return null;

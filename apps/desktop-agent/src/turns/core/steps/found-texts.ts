@@ -1,0 +1,22 @@
+import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import type { ActionName } from '#shared/turns/action-names.ts';
+
+/** What these write is shown to others as it stands, with every mark of an answer's Markdown. */
+const WRITES_PLAIN_TEXT: readonly ActionName[] = [
+  'send_email',
+  'send_email_batch',
+  'send_calendar_invite',
+  'create_jira_issue',
+];
+
+/** What steps have found out, as the action can use it. A page or document that was read is no Markdown. */
+export async function foundTextsFor(action: ActionName, outputs: JsonRecord): Promise<JsonRecord> {
+  if (!isOneOf(action, WRITES_PLAIN_TEXT)) return outputs;
+  const { plainText } = await import('./plain-text.ts');
+  const plain = Object.entries(outputs).map(([id, output]) => {
+    const { message, text, content } = membersOf(output);
+    const isAnswer = typeof message === 'string' && ![text, content].includes(message);
+    return [id, isAnswer ? { ...membersOf(output), message: plainText(message) } : output];
+  });
+  return Object.fromEntries(plain);
+}
