@@ -90,9 +90,10 @@ export function createInviteInputs(
     return { planned: { ...planned, task: { ...sourced, ...prepared.partialInputs } }, error: prepared };
   }
 
-  /** A draft that is whole stays as it is. */
+  /** A draft that is whole stays as it is, unless something was read to change it. */
   async function prepareCalendarInviteTask(task: TaskInputs, said: Said = {}): Promise<PreparedInputs> {
-    return calendarInviteDraftFields(task) ? { ok: true, inputs: task } : extractTask(task, said);
+    const isSettled = !task.isReadAnew && calendarInviteDraftFields(task);
+    return isSettled ? { ok: true, inputs: task } : extractTask(task, said);
   }
 
   async function extractTask(

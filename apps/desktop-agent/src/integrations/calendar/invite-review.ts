@@ -1,9 +1,9 @@
 // Brings an invitation before the user: the first time, and again after they have edited it.
 
 import { logFailure } from '#common/storage/storage-trouble.ts';
-import { membersOf, pick, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { InvitationPlan } from '#shared/integrations/contract.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -12,10 +12,12 @@ import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited
 import { moveOn } from '../../turns/approvals/move-on.ts';
 import { withRevisedProposal } from '../../turns/approvals/settled-result.ts';
 import { canStillRun } from '../approval.ts';
+import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
 import { googleCalendarInvitationReview, invitationApprovalRequest } from './invite-plan.ts';
+import { wallTimeAt } from './zoned-time.ts';
 
 export interface InviteReviewTools {
   readonly invites: ApiInvites;
@@ -47,6 +49,25 @@ export async function reviewInvitation(
   if (!event) return { ...invalid('The invitation details could not be validated.'), action: SEND_INVITE };
   const message = [availability.warning, request].filter(Boolean).join('\n\n');
   return { ...invitationApprovalRequest(calendarApiPlan, event, message), calendarApiPlan };
+}
+
+/** The task as its card shows it: what the next message changes, and which other meetings it may speak of. */
+export function taskUnderReview(
+  task: PendingTask,
+  { draft, reviewedConflicts }: InvitationPlan,
+): PendingTask {
+  const zone = textOf(membersOf(draft).timeZone) || systemCalendarTimeZone();
+  const clock = (time: unknown) =>
+    new Date(wallTimeAt(Date.parse(textOf(time)), zone)).toISOString().slice(0, 16);
+  const overlaps = listOf(reviewedConflicts)
+    .map(membersOf)
+    .map(({ startsAt, endsAt }) => ({ startsAt: clock(startsAt), endsAt: clock(endsAt) }));
+  return taskOfInvitation(task, {
+    ...membersOf(draft),
+    // These take the place of what an earlier review has left in the task.
+    overlaps,
+    isReadAnew: false,
+  });
 }
 
 /**
@@ -100,7 +121,8 @@ export function createInvitationRevision({
     if (!permission) return refusal(shown.reason ?? 'calendar_availability_unavailable', shown.message ?? '');
 
     if (!(await proposals.withdraw(approvalToken, 'replaced'))) return EXPIRED;
-    const pendingTask = approval.pendingTask && taskOfInvitation(approval.pendingTask, membersOf(plan.draft));
+    const pendingTask =
+      approval.pendingTask && taskUnderReview(approval.pendingTask, calendarApiPlan ?? plan);
     const { taskPlanContinuation } = approval.plans;
     const rest = taskPlanContinuation && {
       ...taskPlanContinuation,

@@ -21,6 +21,8 @@ const busy = (start: string, end: string) => ({
   end: { dateTime: `2027-03-28T${end}:00Z` },
 });
 
+const textOfRequest = (request: unknown) => JSON.stringify(request);
+
 async function openCalendar() {
   const google = await openTestGoogle(['calendar']);
   return {
@@ -170,6 +172,42 @@ test('an invitation whose time was taken after its review is reviewed again, wit
   expect(await sentEvents()).toEqual([]);
   expect(await approve(again)).toMatchObject({ ok: true });
   expect(await sentEvents()).toHaveLength(1);
+});
+
+test('an invitation can be moved by what its card shows, and by what is read for it', async () => {
+  const { turn, server, service } = await openCalendar();
+  await server.ask(EVENTS, busy('01:00', '02:00'));
+  await turn({ action, task: { ...draft, title: 'Lunch' } });
+
+  const envelope = { schemaVersion: 1, capability: action, ok: true, status: 'ready' };
+  const inputs = {
+    ...draft,
+    attendees: BOB,
+    startsAt: '2027-03-28T04:00',
+    description: '',
+    addGoogleMeet: false,
+  };
+  service.reply('extractCalendarInviteInputs', { result: { ...envelope, inputs } });
+  const read = { id: 'day', capability: 'get_calendar_meetings', input: { scope: 'day', dayOffset: 1 } };
+  const move = { id: 'move', capability: action, input: { title: 'Lunch' }, dependsOn: ['day'] };
+  const step = { verification: 'Done', approvalRequired: false, dependsOn: [] };
+  const steps = [
+    { ...step, ...read },
+    { ...step, ...move, approvalRequired: true },
+  ];
+  const details = {
+    relationship: 'continue_pending',
+    task_plan: { schemaVersion: 1, goal: 'After my last meeting', steps },
+  };
+  const moved = await turn({ action: 'task_plan', details });
+  expect(moved).toMatchObject({ approvalPreview: { event: { startsAt: '2027-03-28T02:00:00.000Z' } } });
+
+  await turn({ action, task: { durationMinutes: 30 }, details: { relationship: 'continue_pending' } });
+  const [, second, third] = service.requestsTo('/ai/operations/planConversationTurn').map(textOfRequest);
+  expect(second).toContain('"overlaps":[{"startsAt":"2027-03-28T03:00","endsAt":"2027-03-28T04:00"}]');
+  expect(third).toContain('"startsAt":"2027-03-28T04:00"');
+  expect(third).not.toMatch(/01:30|T03:00|"isReadAnew":true/);
+  expect(service.requestsTo('/ai/operations/extractCalendarInviteInputs')).toHaveLength(1);
 });
 
 test('a task asks about the invitation as it was edited, also once it is loaded again', async () => {

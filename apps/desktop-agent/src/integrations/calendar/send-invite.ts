@@ -20,7 +20,7 @@ import {
 import { calendarInviteDraftPlan } from './invite-form.ts';
 import type { InviteInputs } from './invite-inputs.ts';
 import { invitationPermission, invitationSubject, questionAboutTime, TIME_INVALID } from './invite-plan.ts';
-import { reviewInvitation } from './invite-review.ts';
+import { reviewInvitation, taskUnderReview } from './invite-review.ts';
 import { showsCalendar, signInRequest } from './page-meetings.ts';
 import { wallTimeAt } from './zoned-time.ts';
 
@@ -54,7 +54,14 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const task = { ...prepared.inputs, action: SEND_INVITE, description: textForOthers(prepared.inputs) };
     const draft = await ai.normalizeCalendarInviteWithBackend(task);
     const { configured } = await account.googleCalendarApiStatus();
-    return configured ? withGrant(draft) : inForm(draft, request);
+    if (!configured) return inForm(draft, request);
+    const { calendarApiPlan, ...shown } = await withGrant(draft);
+    if (!calendarApiPlan) return shown;
+    const pendingTask = taskUnderReview(
+      { ...(parameters as PlannedTask), action: SEND_INVITE },
+      calendarApiPlan,
+    );
+    return { ...shown, calendarApiPlan, pendingTask };
   };
 
   async function withGrant(draft: Draft): Promise<TaskExecution> {

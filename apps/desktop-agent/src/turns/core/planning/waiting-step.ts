@@ -82,13 +82,26 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
     const input = withNewText(step, known, Object.fromEntries(said));
     const output = pending.outputs?.[earlier.id];
     if (output && isDeepStrictEqual(input, known)) outputs[step.id] = output;
-    return { ...step, input };
+    const isReadAnew =
+      readsItsTime(step) &&
+      (earlier.id === pending.pendingStep?.id || isNewlyInformed(pending, step, earlier));
+    return { ...step, input: { ...input, ...(isReadAnew && { isReadAnew }) } };
   });
   const taskPlan = { ...proposed, steps };
   const { originalCommand, completedOutputs } = pending;
   const known = { ...completedOutputs, ...pending.outputs };
   const task = { ...planned.task, taskPlan, outputs, completedOutputs: known, originalCommand };
   return { ...planned, task_plan: taskPlan, task };
+}
+
+/** "After my last meeting": the planner can't know when that is, and leaves the time out. */
+const readsItsTime = ({ capability, dependsOn, input }: TaskPlanStep) =>
+  capability === 'send_calendar_invite' && dependsOn.length > 0 && !input.startsAt;
+
+/** A step that nobody speaks of comes back with as much before it as it had. */
+function isNewlyInformed({ taskPlan }: PendingTask, step: TaskPlanStep, earlier: { readonly id: string }) {
+  const before = taskPlan?.steps.find(({ id }) => id === earlier.id)?.dependsOn ?? [];
+  return step.dependsOn.length > before.length;
 }
 
 /** What others read has a member of its own by now, which would hide a new description. */

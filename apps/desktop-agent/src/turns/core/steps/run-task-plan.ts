@@ -175,19 +175,32 @@ function stoppedPlan(
   { execution, input }: { readonly execution: TaskExecution; readonly input: JsonRecord },
   progress: TaskPlanProgress,
 ): TaskExecution {
-  const { taskPlan } = progress;
+  const taskPlan = withNewTime(progress.taskPlan, id, execution.pendingTask);
   // Whoever does the step in another way has only words to go by.
   const words = capability !== 'direct_answer' && { description: verification };
   const planned = { ...words, ...parsePlannedTask(input), ...wordsForOthers(capability, input) };
   const task = { ...planned, action: capability, ...execution.pendingTask };
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
+  const kept = { ...progress, taskPlan };
   const needsLeave = execution.reason === 'permission_required';
   return {
     ...endedAt(execution, progress, id),
     taskPlan,
-    pendingTask: { ...progress, action: 'task_plan', pendingStep },
-    ...(needsLeave && { taskPlanContinuation: { ...progress, pendingStep } }),
+    pendingTask: { ...kept, action: 'task_plan', pendingStep },
+    ...(needsLeave && { taskPlanContinuation: { ...kept, pendingStep } }),
   };
+}
+
+/** What was read for an invitation may have moved it. Its old time must not stand beside the new one. */
+function withNewTime(taskPlan: TaskPlan, id: string, task?: TaskInputs | null): TaskPlan {
+  const steps = taskPlan.steps.map((step) => {
+    if (step.id !== id || !step.input.isReadAnew) return step;
+    return {
+      ...step,
+      input: { ...step.input, ...pick(membersOf(task), ['startsAt', 'overlaps', 'isReadAnew']) },
+    };
+  });
+  return { ...taskPlan, steps };
 }
 
 /** A step that has failed ends the task. One that waits, perhaps with only a part done, does not. */
