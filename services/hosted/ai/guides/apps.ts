@@ -120,13 +120,16 @@ suppliedUrls. When something is missing, give only question.`,
       summary: text,
       edits: list(
         record({
-          edit_type: choice('replace_text', 'append_text', 'prepend_text', 'replace_document'),
+          edit_type: told(
+            choice('replace_text', 'append_text', 'prepend_text', 'replace_document'),
+            'replace_document loses all formatting and pictures: only when the others cannot do it.',
+          ),
           'find_text?': told(
             text,
             'For replace_text: text within one line, exactly as it stands in the document. Its first place is changed, so make it long enough to be the one that is meant.',
           ),
           'replace_all?': told(flag, 'For replace_text: true changes every place where find_text stands.'),
-          replacement_text: text,
+          replacement_text: told(text, 'For replace_text without line breaks.'),
         }),
       ),
     }),

@@ -44,7 +44,7 @@ test.each([
   [{ kind: 'generated_image' }, 'not available in saved history', []],
   [{ requests: [{ body: { a: 1 } }] }, 'ACTION Provider action{\n  "a": 1\n}', ['Discard', 'Approve']],
   [{ edits: [edit(2400)] }, 'Review proposed edit', ['Discard', 'Approve']],
-  [{ edits: [edit(2400)] }, 'Replace the whole document', ['Discard', 'Approve']],
+  [{ edits: [edit(2400)] }, 'formatting, pictures and comments are lost', ['Discard', 'Approve']],
   [{ edits: [{ find_text: 'Old', replacement_text: '' }] }, 'This text is deleted', ['Discard', 'Approve']],
   [
     { edits: [edit(2400), edit(1)] },

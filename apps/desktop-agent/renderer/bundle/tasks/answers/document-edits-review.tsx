@@ -26,7 +26,7 @@ const EDITS: Readonly<Record<string, string>> = {
   replace_text: 'Replace text',
   append_text: 'Add at the end',
   prepend_text: 'Add at the beginning',
-  replace_document: 'Replace the whole document',
+  replace_document: 'Replace the whole document. Its formatting, pictures and comments are lost.',
 } satisfies Record<DocumentEditType, string>;
 
 const editsOf = ({ edits }: Preview) => listOf(edits).map(membersOf).map(toEdit);
