@@ -158,7 +158,8 @@ export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.
  */
 export async function untilShortcutIsHeard(live: LiveView): Promise<void> {
   const { own, state } = live;
-  const leadsAway = () => underWay.has(own) && underWay.get(own)?.receiver !== live;
+  // Until the next view is known it may itself be waiting for an answer of the next document.
+  const leadsAway = () => (underWay.get(own)?.receiver ?? live) !== live;
   // A page in which automation works may only believe that it has the keyboard.
   const isPressing = () =>
     state.current.focused && live.pretenders === 0 && (isPressingShortcut(own.window) || leadsAway());

@@ -1,5 +1,4 @@
 import { text } from 'node:stream/consumers';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
@@ -153,10 +152,10 @@ test('a page gives way to the next document only when the keyboard is gone that 
   window.page.on('focus', () => happened.push('keyboard'));
   view.on('committed', () => happened.push('document'));
 
+  const work = window.page.evaluate('for (const end = Date.now() + 500; Date.now() < end; );');
+  const received = window.page.receiveTyping();
   await view.evaluate('setTimeout(() => { location.href = "/next"; })');
-  await expect.poll(() => site.requests.at(-1)?.url).toBe('/next');
-  await sleep(300);
-  await window.page.receiveTyping();
+  await Promise.all([work, received]);
   await expect.poll(() => happened).toEqual(['keyboard', 'document']);
 });
 
