@@ -68,6 +68,13 @@ test('a message to two people is shown and sent as one for each', async () => {
   expect(review.approvalPreview).toMatchObject({ messages: [to(BOB), to('zoe@example.com')] });
 });
 
+test('a letter that begins with its subject is sent without that line', async () => {
+  const { turn } = await openTestGoogle(['gmail']);
+  const body = '**Subject: Hello**\n\nHi';
+  const review = await turn({ action: 'send_email', task: { ...to(BOB), body } });
+  expect(review.approvalPreview).toMatchObject({ messages: [to(BOB)] });
+});
+
 test('what is not one plain message to one address, or not what was reviewed, is refused', async () => {
   const { gmail, server } = await openTestGoogle(['gmail']);
   for (const recipient of [

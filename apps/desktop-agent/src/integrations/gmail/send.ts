@@ -50,6 +50,9 @@ function forEachOne(message: TaskInputs): TaskInputs[] {
   return people.length > 1 ? people.map((recipient) => ({ ...message, recipient })) : [message];
 }
 
+/** Models begin a letter with its subject, which has a field of its own. */
+const SUBJECT_LINE = /^\s*[*_#]*\s*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：].*\n\s*\n/i;
+
 /** The input is one message, or has them as `messages`. */
 export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy): Checked {
   const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
@@ -76,7 +79,9 @@ export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy)
     const subject = textOf(one.subject || one.title)
       .replace(/\s+/g, ' ')
       .trim();
-    const body = textOf(one.body || one.text).trim();
+    const body = textOf(one.body || one.text)
+      .replace(SUBJECT_LINE, '')
+      .trim();
     total += body.length;
     if (!recipient || !subject || !body) {
       return refuse(
