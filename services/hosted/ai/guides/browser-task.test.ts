@@ -125,6 +125,31 @@ test('an action without what its tool needs is sent back, and one that names it 
   });
 });
 
+test('a group of edits needs no more of each than its tool and arguments', () => {
+  const edit = { tool: 'browser_type', arguments: { target: 'e7', text: 'Tea' } };
+  const batch = { status: 'action', tool: 'browser_action_batch', message: 'Fill in.', effect: 'prepare' };
+  const { answer } = decision('step', {});
+  const given = membersOf(answer({ ...batch, arguments: { actions: [edit] } })).arguments;
+  expect(JSON.parse(String(given))).toMatchObject({ actions: [{ effect: 'prepare', message: 'Fill in.' }] });
+  const click = { tool: 'browser_click', arguments: { target: 'e9' } };
+  expect(() => answer({ ...batch, arguments: { actions: [edit, click] } })).toThrow(
+    'actions[1] needs effect',
+  );
+});
+
+test('an address is read as the page has it, and an answer by the names that models give it', () => {
+  const { answer } = decision('step', { url: 'https://a.test/shop/tea', snapshot: '- text: $12 [ref=e2]' });
+  const step = { tool: 'browser_navigate', arguments: { url: '/prices' } };
+  expect(answer(step)).toMatchObject({ arguments: '{"url":"https://a.test/prices"}' });
+  const end = {
+    reason: 'It is there.',
+    status: 'complete',
+    result: 'It costs $12.',
+    proof: [{ target: 'e2' }],
+  };
+  expect(answer(end)).toMatchObject({ message: 'It costs $12.' });
+});
+
 test.each<[JsonRecord, object]>([
   [{ tool: 'browser_click', target: 'Book' }, { target: 'e9' }],
   [{ tool: 'browser_click', element: 'Book button' }, { target: 'e9' }],

@@ -318,8 +318,13 @@ function proposalOf(
   const effect = written.effect ?? USUAL_EFFECTS[tool];
   if (!effect) throw new UnfitReply('This action needs effect.');
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
-  const args = membersOf(withTargets(written.arguments ?? {}, snapshot));
-  const proposed = tool === BATCH ? { actions: batchOf(args, tools) } : argumentsOf(tool, args, tools);
+  const args = withWholeAddress(
+    tool,
+    membersOf(withTargets(written.arguments ?? {}, snapshot)),
+    textOf(context.url),
+  );
+  const proposed =
+    tool === BATCH ? { actions: batchOf(args, tools, message) } : argumentsOf(tool, args, tools);
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
 }
 
@@ -335,13 +340,25 @@ const USUAL_EFFECTS: Readonly<Record<string, Written<typeof effect>>> = {
   browser_type: 'prepare',
 } satisfies Partial<Record<BrowserToolName, Written<typeof effect>>>;
 
-const batchedAction = record({ tool: text, 'arguments?': details, effect, message: text });
+/** The snapshot shows where a link leads as the page has it, such as "/prices". */
+function withWholeAddress(tool: string, args: JsonRecord, page: string): JsonRecord {
+  const url = textOf(args.url);
+  const isPart = tool === ('browser_navigate' satisfies BrowserToolName) && /^[/.?#]/.test(url);
+  return isPart ? { ...args, url: URL.parse(url, page)?.href ?? url } : args;
+}
 
-function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[]) {
-  return listOf(actions).map((action) => {
+const batchedAction = record({ tool: text, 'arguments?': details, 'effect?': effect, 'message?': text });
+
+/** The application refuses a group without saying which part of it is at fault. */
+function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[], purpose: string) {
+  return listOf(actions).map((action, index) => {
     const { written } = checkForm(batchedAction, membersOf(action));
-    const args = argumentsOf(textOf(written.tool), membersOf(written.arguments), tools);
-    return { ...written, arguments: JSON.stringify(args) };
+    const tool = textOf(written.tool);
+    const args = argumentsOf(tool, membersOf(written.arguments), tools);
+    const own = written.effect ?? USUAL_EFFECTS[tool];
+    if (!own) throw new UnfitReply(`actions[${index}] needs effect.`);
+    const message = textOf(written.message) || purpose || 'Next step';
+    return { ...written, effect: own, message, arguments: JSON.stringify(args) };
   });
 }
 

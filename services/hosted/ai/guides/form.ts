@@ -17,7 +17,7 @@ type OtherNames<Value> = {
   readonly [Name in keyof Value]?: readonly string[];
 };
 /** For what is said to the person at the end of a task. */
-export const ANSWER_NAMES = { message: ['answer', 'response', 'reply'] };
+export const ANSWER_NAMES = { message: ['answer', 'response', 'reply', 'result'] };
 
 /** A JSON schema: it tells the model what to write, checks what it wrote, and gives that a type. */
 export interface Form<Value = unknown> {

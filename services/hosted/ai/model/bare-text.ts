@@ -26,6 +26,9 @@ const REMARK = new RegExp(
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
 
+/** A quotation from its first line to its last. */
+const QUOTED = /^>.*(?:\n(?:>.*|\s*))*$/;
+
 const MARKS = [
   /^"([^"]+)"$/,
   /^“([^“”]+)”$/,
@@ -45,6 +48,7 @@ export function bareText(said: string, own: string): string {
   const announcements = own ? [LEAD_IN, SAME_LINE] : [LEAD_IN];
   for (const pattern of announcements) text = text.replace(pattern, (words) => (isOwn(words) ? words : ''));
   text = withoutRemarks(text, own);
+  if (QUOTED.test(text) && !/^>/m.test(own)) text = text.replace(/^> ?/gm, '');
   if (!own) return text;
   if (!own.includes('```')) text = unfenced(text);
   const marks = MARKS.find((pattern) => pattern.test(text) && !pattern.test(own.trim()));

@@ -220,7 +220,12 @@ const marked = ({ properties = {} }: Form, mark: Form[typeof readAs]) =>
 
 /** Takes a call out of the record that some models put it into: `{"status": "action", "action": {"tool": …}}`. */
 function takeCall(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
-  if (!restOf(form) || !form.properties?.tool || written.has('tool')) return;
+  if (!restOf(form) || !form.properties?.tool) return;
+  if (isRecord(written.get('tool'))) {
+    others.set('tool', written.get('tool'));
+    written.delete('tool');
+  }
+  if (written.has('tool')) return;
   const [name = '', call] = [...others].find(([key, value]) => DEED.test(key) && isRecord(value)) ?? [];
   if (!isRecord(call) || !Object.entries(call).some(([key, value]) => DEED.test(key) && textOf(value)))
     return;
@@ -266,6 +271,12 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   // Whoever names a tool means to use it, unless that is the reply itself.
   const status = marked(form, 'status');
   const choices: Partial<Form> = properties[status ?? ''] ?? {};
+  // Beside a bare call it is one of its details, as in `{"tool": "list_tasks", "status": "open"}`.
+  const told = textOf(written.get(status ?? ''));
+  if (status && told && !hasDetails && textOf(written.get('tool')) && !choiceIn(choices, told)) {
+    others.set(status, told);
+    written.delete(status);
+  }
   if (
     status &&
     !written.has(status) &&

@@ -181,6 +181,11 @@ test.each<[string, string, JsonRecord]>([
   ],
   ['another name', '{"text": "Hello."}', { answer: 'Hello.' }],
   [
+    'another name and its notes in a record of their own',
+    '{"message": "Which?", "notes": {"needs_input": true, "sources": ["https://a.test"]}}',
+    { answer: 'Which?', needs_input: true },
+  ],
+  [
     'another name beside its notes',
     '{"response": "Which?", "needs_input": true, "sources": []}',
     { answer: 'Which?', needs_input: true, sources: [] },
@@ -228,6 +233,8 @@ test.each([
   ['He and me', '→ He and I\n\nLet me know if you’d like any changes!', 'He and I'],
   ['Hi.\n\n\nhe and me', 'Hi.\n\n\nHe and I\n\nNote: "me" is an object.', 'Hi.\n\n\nHe and I'],
   ['Okay we go, Ada and Bob', 'Okay, we go:\n\n- Ada\n- Bob', 'Okay, we go:\n\n- Ada\n- Bob'],
+  ['He and me', 'Here is the corrected text:\n\n> He and I\n\n**Corrections made:**\n1. "me"', 'He and I'],
+  ['> he and me', '> He and I', '> He and I'],
   ['The results we won', 'The results: we won', 'The results: we won'],
   [
     'I come',
@@ -262,6 +269,19 @@ test('an id that JavaScript would round keeps its digits', () => {
   });
   const said = '{"status":"tool_call","tool":"remove","arguments":{"id":9007199254740993,"page":2}}';
   expect(guide && readReply(guide, said)).toMatchObject({ arguments: { id: '9007199254740993', page: 2 } });
+});
+
+test.each([
+  { tool: 'list', status: 'open' },
+  { status: 'tool_call', tool: { name: 'list', arguments: { status: 'open' } } },
+])('%j is a call with its details', (said) => {
+  const facts = { tools: [{ name: 'list' }] };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal: AbortSignal.abort() });
+  expect(guide && readReply(guide, json(said), facts)).toMatchObject({
+    status: 'tool_call',
+    tool: 'list',
+    arguments: { status: 'open' },
+  });
 });
 
 test('a record with none of the members is not taken for "nothing to say"', () => {

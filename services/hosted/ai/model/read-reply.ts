@@ -87,7 +87,9 @@ function wholeReply(form: Form, member: string, said: string, own: string): Pros
   const told = { ...beside, ...membersOf(notes) };
   if (others.length > 0) return undefined;
   if (typeof text === 'string') return { text: text.trim(), notes: told };
-  const unknown = Object.entries(record).filter(([key]) => !Object.hasOwn(form.properties ?? {}, key));
+  const unknown = Object.entries(record).filter(
+    ([key]) => key !== 'notes' && !Object.hasOwn(form.properties ?? {}, key),
+  );
   const [[called, words] = ['', undefined]] = unknown;
   // What replaces the person's own text is never a record that they would have to take apart.
   const isWrapper = unknown.length === 1 && (own !== '' || WORDS.includes(called.toLowerCase()));
