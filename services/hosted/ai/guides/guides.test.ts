@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
 import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
@@ -101,10 +101,65 @@ test.each([
   [browse.action, { ...browse.input, sends: 'Yes' }, { ...browse.input, sends: true }],
   [browse.action, { ...browse.input, sends: 'no', visual: 'N/A' }, { ...browse.input, sends: false }],
   ['get_current_time', { timeZone: 'none' }, {}],
+  ['get_current_time', { timezone: 'New York, USA' }, { timeZone: 'America/New_York' }],
+  ['get_calendar_meetings', { scope: 'Tomorrow' }, { scope: 'day', dayOffset: 1 }],
+  [
+    'create_workspace_file',
+    { path: 'a.txt', content: ['Tea', 'Rice'] },
+    { path: 'a.txt', content: 'Tea\nRice' },
+  ],
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
 ])('%s with %j leaves out only what says nothing', (action, input, task) => {
   expect(withKnownNames({ action, input }).input).toEqual(task);
+});
+
+test('a time zone that nobody knows is asked for again, not taken for this place', () => {
+  expect(() => withKnownNames({ action: 'get_current_time', input: { timeZone: 'Atlantis' } })).toThrow(
+    'IANA',
+  );
+});
+
+test.each<[JsonRecord[]]>([
+  [
+    [
+      { action: 'open_url', input: { url: 'https://a.test' } },
+      { action: browse.action, input: { description: 'Look.' } },
+    ],
+  ],
+  [
+    [
+      { id: '1', action: 'open_url', input: { url: 'https://a.test' } },
+      { id: '2', action: browse.action, input: { description: 'Look.' }, needs: ['1'] },
+    ],
+  ],
+])('work on a page that a step before it opens begins there: %j', (steps) => {
+  const facts = { ...everything, activePageContext: false };
+  const task = { url_or_query: 'https://a.test', description: 'Look.' };
+  expect(plan({ steps }, facts)).toMatchObject({ action: browse.action, task });
+  const told = {
+    action: 'direct_answer',
+    input: { description: 'Tell.' },
+    needs: [textOf(steps[1]?.id) || 'step2'],
+  };
+  expect(plan({ steps: [...steps, told] }, facts)).toMatchObject({
+    task_plan: { steps: [{ input: task }, { dependsOn: ['step1'] }] },
+  });
+});
+
+test('an app called by a name that is not known here is asked for once, by those that are', () => {
+  const facts = {
+    ...everything,
+    activePageContext: false,
+    mcpConnections: [{ label: 'Example', domain: 'a.test' }],
+  };
+  const step = { ...browse, input: { description: 'List the tasks.' } };
+  expect(() => plan({ steps: [{ ...step, service: 'Tidy List' }] }, facts)).toThrow('Example');
+  const call = { action: 'dynamic_api', input: { ...step.input, service: 'Example' } };
+  expect(plan({ steps: [call] }, facts)).toMatchObject({
+    action: browse.action,
+    task: { service: 'Example' },
+  });
 });
 
 test.each([1, '2', 'Write the poem', 'step2'])('a step named %j keeps its place in the plan', (id) => {
@@ -352,6 +407,16 @@ test.each<[string, object, object, JsonRecord?]>([
     'a flag is one wherever the model puts it',
     { steps: [{ ...browse, input: { ...browse.input, changes: 'true' } }] },
     { goal: { effect: 'state_change' } },
+  ],
+  [
+    'a page that is read only to answer is left to the answer, which finds the passage',
+    {
+      steps: [
+        { id: 'a', action: 'read_page_content' },
+        { action: 'direct_answer', needs: ['a'], input: { description: 'Answer the question.' } },
+      ],
+    },
+    { action: 'direct_answer' },
   ],
   [
     'what only announces the answer is none',

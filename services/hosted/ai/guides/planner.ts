@@ -53,12 +53,15 @@ import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames 
 type Plan = Written<ReturnType<typeof planForm>> & {
   /** Never asked for: the model insists on one step of a longer task, which then changes the one that waits. */
   readonly keepsRest?: boolean;
+  /** Never asked for either: the model insists on a service that is none of the connected apps. */
+  readonly namesSite?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = AIOperationFacts<'planConversationTurn'>;
 
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
+const OPEN = 'open_url' satisfies ActionId;
 const READ_PAGE = 'read_page_content' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
 const OF_OWN_ACCOUNT: readonly GuidedAction[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
@@ -348,7 +351,10 @@ const asks = (question: string) => /[?？؟;]/.test(question);
 function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[]): PlanResult {
   const plan = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
   const { answer, question, cannot } = wordsOf(plan);
-  const steps = (plan.steps ?? []).map((step) => withKnownNames(withAppLabel(step, facts)));
+  const steps = fromOpenedPages(
+    (plan.steps ?? []).map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts))),
+    facts,
+  );
   const { refuses_pending, refuses } = plan;
   const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
   if (!question.trim() && steps.every(({ action }) => action === ANSWER) && mayRefuse(written, facts)) {
@@ -371,6 +377,14 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';
+  const unknown = plan.namesSite || isQuestion ? undefined : steps.find((step) => isNowhere(step, facts));
+  if (unknown) {
+    const labels = listOf(facts.mcpConnections).map((app) => textOf(membersOf(app).label));
+    throw new UnfitReply(
+      `No connected app is called ${unknown.service}. When its tools are those of ${labels.join(' or ')}, give that label as service, or else the address of the website as url_or_query.`,
+      { ...written, namesSite: true } satisfies Plan,
+    );
+  }
   // As the model wrote it: one of them may be known by that name alone, for it runs at the site that is called so.
   const namesake = namesakesAmong(facts).find((name) =>
     plan.steps?.some(({ service = '' }) => providerIdentity(service) === providerIdentity(name)),
@@ -465,8 +479,31 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
 
 /** Nothing works with the page that this plan reads, so it is read to answer: of a long one, the parts that matter. */
 function withAnswerFromPage(plan: Plan): Plan {
-  const [only, ...others] = plan.steps ?? [];
-  return only?.action === READ_PAGE && others.length === 0 ? { ...plan, steps: [{ action: ANSWER }] } : plan;
+  const [first, ...others] = plan.steps ?? [];
+  const isRead = first?.action === READ_PAGE && others.length < 2;
+  return isRead && others.every(({ action }) => action === ANSWER)
+    ? { ...plan, steps: [{ action: ANSWER }] }
+    : plan;
+}
+
+/** Many models open a page as a step of its own and then work "there". That work begins at its address. */
+function fromOpenedPages(steps: readonly Step[], facts: Facts): readonly Step[] {
+  const idOf = (index: number) => steps[index]?.id ?? stepId(index);
+  const opened = steps.flatMap(({ action, input }, index) => {
+    const next = steps[index + 1];
+    const isMeant = next?.action === BROWSE && !next.input?.url_or_query && !namesConnectedApp(next, facts);
+    return action === OPEN && input?.url_or_query && isMeant ? [index] : [];
+  });
+  if (opened.length === 0) return steps;
+  const taken = new Map(opened.map((index) => [idOf(index), idOf(index + 1)]));
+  return steps.flatMap((step, index) => {
+    if (opened.includes(index)) return [];
+    const before = opened.includes(index - 1) ? steps[index - 1] : undefined;
+    const id = idOf(index);
+    const needs = step.needs?.map((name) => taken.get(name) ?? name).filter((name) => name !== id);
+    const input = before ? { ...step.input, url_or_query: before.input?.url_or_query } : step.input;
+    return [{ ...step, id, input, needs }];
+  });
 }
 
 /** What a plan says by names, as it says it of a single task that waits. */
@@ -560,7 +597,10 @@ function labelsOf(name: string, { mcpConnections }: Facts): string[] {
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */
-function withAppLabel(step: Step, { mcpConnections }: Facts): Step {
+function withAppLabel(written: Step, { mcpConnections }: Facts): Step {
+  const { service: told, ...input } = written.input ?? {};
+  const isTold = !written.service && typeof told === 'string';
+  const step = isTold ? { ...written, service: told, input } : written;
   const isMeant = (name: string) =>
     name !== '' && providerIdentity(name) === providerIdentity(step.service ?? '');
   const apps = listOf(mcpConnections).map((app) => {
@@ -579,6 +619,19 @@ function withAppLabel(step: Step, { mcpConnections }: Facts): Step {
   const hosted = apps.filter(({ hosts }) => hosts.some((host) => isMeant(host.split('.')[0] ?? '')));
   const [app, ...others] = [named, known, hosted].find(({ length }) => length > 0) ?? [];
   return app?.label && others.length === 0 ? { ...step, service: app.label } : step;
+}
+
+/** What the tools of a connected app do is one action, though another is called after connected APIs. */
+function inConnectedApp(step: Step, facts: Facts): Step {
+  return step.action === 'dynamic_api' && namesConnectedApp(step, facts) ? { ...step, action: BROWSE } : step;
+}
+
+/** People call an app by the name that it gives itself, which may be none of those by which it is known here. */
+function isNowhere(step: Step, facts: Facts): boolean {
+  const { action, service = '', input } = step;
+  const isPlace = Boolean(input?.url_or_query) || Boolean(facts.activePageContext) || service.includes('.');
+  const isUnknown = action === BROWSE && service !== '' && !isPlace && !namesConnectedApp(step, facts);
+  return isUnknown && listOf(facts.mcpConnections).length > 0;
 }
 
 function namesConnectedApp({ service }: Step, { mcpConnections }: Facts): boolean {

@@ -1,6 +1,7 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
@@ -92,7 +93,33 @@ export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
     input[name] = input[other];
     delete input[other];
   }
-  return { ...step, input };
+  return { ...step, input: { ...input, ...READ_AS[step.action]?.(input) } };
+}
+
+/** What an application would refuse or take for something else, and yet says plainly what is meant. */
+const READ_AS: Readonly<Record<string, (input: JsonRecord) => JsonRecord>> = {
+  get_current_time: ({ timeZone }) => (timeZone ? { timeZone: timeZoneOf(String(timeZone)) } : {}),
+  get_calendar_meetings: ({ scope, dayOffset }) => {
+    const day = ['today', 'tomorrow'].indexOf(fold(String(scope)));
+    return day < 0 ? {} : { scope: 'day', dayOffset: dayOffset ?? day };
+  },
+  create_workspace_file: ({ content }) => (isLines(content) ? { content: content.join('\n') } : {}),
+  send_email: ({ body }) => (isLines(body) ? { body: body.join('\n') } : {}),
+} satisfies Partial<Record<ActionId, (input: JsonRecord) => JsonRecord>>;
+
+const isLines = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((line) => typeof line === 'string');
+
+/** Without a zone that it knows, the application tells the time of this place as if it had been asked for. */
+function timeZoneOf(place: string): string | undefined {
+  if (isTimeZoneName(place)) return place;
+  if (/^(?:local|current|here|my|user)/i.test(place)) return undefined;
+  const city = fold(place.split(',')[0] ?? '');
+  const known = Intl.supportedValuesOf('timeZone').find(
+    (zone) => fold(zone.split('/').at(-1) ?? '') === city,
+  );
+  if (known) return known;
+  throw new UnfitReply(`timeZone must be an IANA name such as "Europe/Oslo", not "${place}".`);
 }
 
 const WRITER = 'direct_answer' satisfies ActionId;
