@@ -24,9 +24,12 @@ it('announces a task and each of its approvals once, and again only when that co
 
   const asking = { taskId: 'task-0001', approvalToken: 'first' };
   expect(await notify({ ...asking, isOnScreen: true })).toEqual({ ok: true });
-  expect(await notify(asking)).toEqual({ ok: true, placement: 'native' });
-  expect(await notify({ ...asking, approvalToken: 'second' })).toEqual({ ok: true, placement: 'native' });
-  expect(await notify(asking)).toEqual({ ok: true, duplicate: true });
+  expect(await notify(asking, true)).toEqual({ ok: true, placement: 'native' });
+  expect(await notify({ ...asking, approvalToken: 'second' }, true)).toEqual({
+    ok: true,
+    placement: 'native',
+  });
+  expect(await notify(asking, true)).toEqual({ ok: true, duplicate: true });
 });
 
 it('takes back what asks for an approval once that is decided, also while it is only about to be shown', async () => {
@@ -38,7 +41,7 @@ it('takes back what asks for an approval once that is decided, also while it is 
     () => {},
     () => true,
   );
-  await notifyTask({ taskId: 'task-0001', approvalToken: 'first' });
+  await notifyTask({ taskId: 'task-0001', approvalToken: 'first' }, true);
   expect(close).not.toHaveBeenCalled();
   withdraw('first');
   expect(close).toHaveBeenCalledOnce();
@@ -47,19 +50,19 @@ it('takes back what asks for an approval once that is decided, also while it is 
     await showing.promise;
     return { ok: true, value: { on() {}, close } };
   });
-  const notified = notifyTask({ taskId: 'task-0001', approvalToken: 'second' });
+  const notified = notifyTask({ taskId: 'task-0001', approvalToken: 'second' }, true);
   withdraw('second');
   showing.resolve();
   await notified;
   expect(close).toHaveBeenCalledTimes(2);
 
-  // Another window had told of it before the one in front, which shows it, could.
+  // Another window tells of it before the one in front, which shows it, can.
   const asking = { taskId: 'task-0001', approvalToken: 'shown' };
-  await notifyTask(asking);
+  const toldBehind = notifyTask(asking);
   await notifyTask({ ...asking, isOnScreen: true }, true);
-  expect(close).toHaveBeenCalledTimes(3);
+  expect(await toldBehind).toEqual({ ok: true, duplicate: true });
 
   withdraw('third');
-  await notifyTask({ taskId: 'task-0001', approvalToken: 'third' });
-  expect(show).toHaveBeenCalledTimes(3);
+  await notifyTask({ taskId: 'task-0001', approvalToken: 'third' }, true);
+  expect(show).toHaveBeenCalledTimes(2);
 });

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
@@ -10,6 +11,8 @@ import { createNotifiedTasks } from './notified-tasks.ts';
 const TASK_ID = /^[a-zA-Z0-9-]{8,100}$/;
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 500;
+/** Each window tells for itself whether it shows a step that waits. The one in front may be the last to do so. */
+const FRONT_ANSWERS_WITHIN_MS = 1500;
 
 /** Announces each task, and each step that waits for approval, once. What could not be announced may be tried again. */
 export function createTaskNotifier(
@@ -30,6 +33,7 @@ export function createTaskNotifier(
       if (isInFront && notice.approvalToken) withdraw(notice.approvalToken);
       return { ok: true };
     }
+    if (notice.approvalToken && !isInFront && hasFocus()) await pause(FRONT_ANSWERS_WITHIN_MS);
     const announced = textOf(notice.approvalToken) || taskId;
     if (!notified.note(announced)) return { ok: true, duplicate: true };
     if (notice.approvalToken) asking.set(announced, null);
