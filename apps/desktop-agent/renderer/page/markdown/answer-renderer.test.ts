@@ -81,6 +81,11 @@ test.each([
   ['one in a list', '- a\n\n  $$\n  x\n  $$\n- b', /^<ul><li>.*<section><eqn>.*<\/section><\/li><li>/],
   ['text after a formula', '$$x$$ is what we look for', /is what we look for<\/p>$/],
   ['sums of money', 'from $5 to $10, or $5-$10', /^<p>from \$5 to \$10, or \$5-\$10<\/p>$/],
+  [
+    'passwords',
+    'a$b$c, pa$$w0rd or pa$$w0rt, $ecret$, not $ABCD$ or the $n$th',
+    /^<p>a\$b\$c, pa\$\$w0rd or pa\$\$w0rt, \$ecret\$, not <eq>.*<\/eq> or the <eq>.*<\/eq>th<\/p>$/,
+  ],
   ['a sum before code', 'costs $5, see `$IP` now', /^<p>costs \$5, see <code>\$IP<\/code> now<\/p>$/],
   ['escaped signs', '\\$x$ and \\[1\\] note', /^<p>\$x\$ and \[1\] note<\/p>$/],
   ['one that cannot be read', '$\\frac{$', /^<p><eq><span class="katex-error"/],

@@ -19,10 +19,16 @@ const BLOCKS = [
   { start: '\\begin{', end: '\\end{', pattern: /^(\\begin\{([a-z]+)\}[\s\S]+?\\end\{\2\})[ \t]*$/m },
 ] as const;
 
-/** A sum of money is no formula: the signs stand tight around one, no digit touches them outside, and code ends it. */
+/**
+ * A sum of money is no formula: the signs stand tight around one, no digit touches them outside, and code ends it. Nor is
+ * a password such as "pa$$w0rd" or "$ecret$": no letter stands before a formula, and a long word alone is none.
+ */
 const INLINE = [
-  { pattern: /(?<![\\\d])\$\$([^$]*[^$\\])\$\$(?!\d)/y, isDisplay: true },
-  { pattern: /(?<![\\\d])\$(?!\s)((?:\\[^\n]|[^$`\\\n])+)(?<!\s)\$(?!\d)/y, isDisplay: false },
+  { pattern: /(?<![\\\w])\$\$([^$]*[^$\\])\$\$(?!\d)/y, isDisplay: true },
+  {
+    pattern: /(?<![\\\w$])\$(?!\s|(?=[A-Z\d]*[a-z])\w{5,}\$)((?:\\[^\n]|[^$`\\\n])+)(?<!\s)\$(?!\d)/y,
+    isDisplay: false,
+  },
   // The limit keeps a long line of opening brackets from being read over and over.
   { pattern: /\\\(([^\n]{1,2000}?)\\\)/y, isDisplay: false },
 ] as const;

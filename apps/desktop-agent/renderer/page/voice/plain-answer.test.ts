@@ -23,6 +23,7 @@ test.each([
   ['| Tea | Minutes |\n| --- | ---: |\n| Green \\| black | 2 |', 'Tea, Minutes; Green | black, 2'],
   ['Run this:\n```sh\nls -la *.txt\n```\n2 \\* 3', 'Run this: See the written code. 2 * 3'],
   ['**Open `__init__.py`** or `a*b*c`.', 'Open __init__.py or a*b*c.'],
+  ['It is a$b$c, pa$$w0rd and pa$$w0rt, or $ecret$.', 'It is a$b$c, pa$$w0rd and pa$$w0rt, or $ecret$.'],
   ['For $n = 5$ it is $\\frac{n}{2}$, or $5 to $6.', 'For n = 5 it is n/2, or $5 to $6.'],
   ['So:\n\n\\[ x^2 \\]\n\n$$\ny_1 * y_2\n$$', 'So: the written formula; the written formula'],
   [

@@ -36,12 +36,15 @@ interface Literal {
 const LITERALS: readonly (readonly [Literal['kind'], RegExp])[] = [
   ['code block', /^[ \t]*(?<fence>`{3,}|~{3,}).*\n(?<text>[\s\S]*?)(?:\n?^[ \t]*\k<fence>.*$|(?![\s\S]))/gm],
   ['code', /(?<![\\`])(?<fence>`+)(?!`)(?<text>[^\n]*?[^`\n])\k<fence>(?!`)/g],
-  ['formula', /(?<!\\)\$\$(?<text>[^$]+)\$\$/g],
+  ['formula', /(?<![\\\w])\$\$(?<text>[^$]+)\$\$/g],
   ['formula', /\\\[(?<text>[\s\S]+?)\\\]/g],
   ['formula', /\\\((?<text>[^\n]{1,2000}?)\\\)/g],
   ['formula', /(?<text>\\begin\{([a-z]+\*?)\}[\s\S]+?\\end\{\2\})/g],
-  // "$5" is an amount, and "$HOME" a name.
-  ['formula', /(?<![\\\d$])\$(?!\s|\d[^\\^_=$]*\$)(?<text>(?:\\[^\n]|[^$\\\n])+)(?<!\s)\$(?![\p{L}\p{N}])/gu],
+  // "$5" is an amount, "$HOME" a name, and "pa$$w0rd" or "$ecret$" a password.
+  [
+    'formula',
+    /(?<![\\\w$])\$(?!\s|\d[^\\^_=$]*\$|(?=[A-Z\d]*[a-z])\w{5,}\$)(?<text>(?:\\[^\n]|[^$\\\n])+)(?<!\s)\$(?![\p{L}\p{N}])/gu,
+  ],
 ];
 /** Stand for the literals while the marks are taken away. */
 const FIRST_PLACE = 0xf0000;
