@@ -66,6 +66,10 @@ export interface PageSessions {
    * then gets all of them before any new one.
    */
   catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<() => Promise<void>>;
+  /** While the person is in another window: the view that has the keyboard of this one's when they come back. */
+  heir(view: PageView): Promise<PageView | undefined>;
+  /** Gives it to that view, unless the person has come back and gone on elsewhere in the window. */
+  leaveKeyboardTo(view: PageView): Promise<void>;
   /**
    * Works in some document of the partition: a living view's, else that of a hidden view made for the purpose. Begins
    * anew when the document goes meanwhile.

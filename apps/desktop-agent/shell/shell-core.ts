@@ -70,7 +70,7 @@ export function createShellCore(engine: Engine): ShellCore {
     internals: Object.freeze({
       options,
       engine,
-      sessions: createPageSessions(views, () => windows.all),
+      sessions: createPageSessions(views, windows),
       framePages: createFramePages(windows, views),
       keys: views.keys,
       takeQuestion: messages.takeQuestion,

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { startTestCore } from '../testing/test-shell.ts';
+import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
+import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
 import { createAutomation } from './automation.ts';
 
@@ -87,3 +88,46 @@ test("automation's keys are no shortcuts of a person who is elsewhere", async ()
   await page.press('#a', 'x');
   expect([heard, await page.inputValue('#a')]).toEqual([[], 'x']);
 });
+
+test.skipIf(!hasTestDesktop)(
+  'automation types on in a window that the person leaves, and they find the keyboard there where they left it',
+  async () => {
+    await startTestDesktop();
+    const field = '<input autofocus style="position: fixed; inset: 0">';
+    await using site = await startTestSite({ '/mine': field, '/theirs': field });
+    await using started = await startTestShell({ headless: false });
+    const { views, windows, automation } = started.shell;
+    const open = async (title: string, x: number) => {
+      const bounds = { x, y: 0, width: 500, height: 400 };
+      const window = await windows.open({ title, show: 'focused', page: { partition: 'ui' }, bounds });
+      await window.page.load(`${site.origin}/mine`);
+      return window;
+    };
+    const [left, next] = [await open('Left', 0), await open('Next', 600)];
+    const bounds = { x: 0, y: 0, width: 500, height: 200 };
+    const theirs = await views.create({ window: left, partition: 'web', visible: true, bounds });
+    await theirs.load(`${site.otherOrigin}/theirs`);
+    const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view === theirs });
+    onTestFinished(() => endpoint.close());
+    const page = (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!;
+    const typedIn = ({ page }: typeof left) => page.evaluate('document.querySelector("input").value');
+
+    await xdotool('mousemove', '200', '350', 'click', '1');
+    await expect.poll(() => left.page.state.focused).toBe(true);
+    await xdotool('type', 'abc');
+    const [text, mine] = ['Wednesday meeting of all', 'thequickbrownfoxjumpsoverthelazydog'];
+    await Promise.all([
+      page.getByRole('textbox').pressSequentially(text),
+      xdotool('sleep', '0.1', 'mousemove', '800', '200', 'click', '1', 'type', '--delay', '40', mine),
+    ]);
+    await expect.poll(() => typedIn(next)).toBe(mine);
+    await expect.poll(() => [left.state.focused, next.state.focused]).toEqual([false, true]);
+    await page.getByRole('textbox').press('!');
+    await sleep(1000);
+
+    await xdotool('search', '--name', 'Orvanta - Left', 'windowactivate', '--sync');
+    await xdotool('type', '--delay', '40', 'def');
+    await expect.poll(() => typedIn(left)).toBe('abcdef');
+    expect([await page.getByRole('textbox').inputValue(), await typedIn(next)]).toEqual([`${text}!`, mine]);
+  },
+);

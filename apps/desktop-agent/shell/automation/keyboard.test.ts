@@ -10,6 +10,8 @@ test('a key reaches its page also when the tab that has the keyboard is closed i
   const focus = vi.fn(async () => {});
   const view = { window, state: { focused: false }, frames: [], focus } as unknown as PageView;
   const keyboard = createKeyboard({ all: [closing, view] } as unknown as Views, {
+    heir: async () => undefined,
+    leaveKeyboardTo: async () => {},
     untilTyped: async () => {},
     catchStrayKeys: async () => Promise.reject(shellError('gone', 'The page has been closed.')),
   });

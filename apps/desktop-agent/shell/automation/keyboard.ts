@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createSequence } from '#shared/sequence.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
-import type { Frame, PageView, Views } from '../types/index.ts';
+import type { Frame, PageView, ShellWindow, Views } from '../types/index.ts';
 import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
 
 /**
@@ -30,14 +30,18 @@ const SETTLED_MS = 150;
 const LENT_LIMIT_MS = 1_000;
 /** The next loan must not begin among the person's keys, unless their own page hangs. */
 const RETURN_LIMIT_MS = 3_000;
+/** By then automation has typed all that belongs together. */
+const IDLE_MS = 300;
 
 export function createKeyboard(
   views: Views,
-  sessions: Pick<PageSessions, 'catchStrayKeys' | 'untilTyped'>,
+  sessions: Pick<PageSessions, 'catchStrayKeys' | 'heir' | 'leaveKeyboardTo' | 'untilTyped'>,
 ): Keyboard {
   const inTurn = createSequence();
   let owner: PageView | undefined;
   let returnedAt = Number.NEGATIVE_INFINITY;
+  /** By window that the person is not in: who had its keyboard before automation came. */
+  const unnoticed = new Map<ShellWindow, { readonly heir: PageView; timer?: NodeJS.Timeout }>();
 
   /** A step keeps the next one waiting until it has begun its work and that had its time; the work may take longer. */
   async function queue<Result>(step: () => Promise<Begun<Result>>): Promise<Result> {
@@ -52,6 +56,8 @@ export function createKeyboard(
     work: () => Promise<Result>,
     key?: string,
   ): Promise<Begun<Result>> {
+    const heir = await sessions.heir(view);
+    if (heir) return borrowUnnoticed(view, heir, work);
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
       owner = views.all.find(({ window, state }) => window === view.window && state.focused);
@@ -63,6 +69,32 @@ export function createKeyboard(
     } finally {
       if (giveBack) await settledSoon(giveBack(), RETURN_LIMIT_MS);
       returnedAt = performance.now();
+      // The person has gone to another window meanwhile.
+      if (owner && (await sessions.heir(owner).catch(ignoreGone)))
+        await sessions.leaveKeyboardTo(owner).catch(ignoreGone);
+    }
+  }
+
+  /** Nobody types in this window. Whoever comes back finds the keyboard where they left it. */
+  async function borrowUnnoticed<Result>(
+    view: PageView,
+    heir: PageView,
+    work: () => Promise<Result>,
+  ): Promise<Begun<Result>> {
+    const { window } = view;
+    const loan = unnoticed.get(window) ?? { heir };
+    unnoticed.set(window, loan);
+    clearTimeout(loan.timer);
+    try {
+      await focusKeepingCaret(view);
+      return await begin(work);
+    } finally {
+      // They may have come back in this moment.
+      if (!(await sessions.heir(view).catch(ignoreGone))) await loan.heir.focus().catch(ignoreGone);
+      loan.timer = setTimeout(() => {
+        unnoticed.delete(window);
+        inTurn(() => sessions.leaveKeyboardTo(loan.heir)).catch(() => {});
+      }, IDLE_MS);
     }
   }
 

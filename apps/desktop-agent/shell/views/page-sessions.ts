@@ -2,11 +2,12 @@ import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
-import type { PageView, ShellWindow } from '../types/index.ts';
+import type { PageView, Windows } from '../types/index.ts';
+import type { FrameCommands } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
 import { catchStrayKeys } from './stray-keys.ts';
-import { untilTyped } from './typing-ahead.ts';
-import type { OwnViews } from './views.ts';
+import { takeKeyboard, untilTyped } from './typing-ahead.ts';
+import { changeFocus, type OwnViews } from './views.ts';
 
 /** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */
 const HELPER_IDLE_MS = 2_000;
@@ -17,7 +18,7 @@ interface Helper {
   timer: NodeJS.Timeout | undefined;
 }
 
-export function createPageSessions(views: OwnViews, windows: () => readonly ShellWindow[]): PageSessions {
+export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all' | 'focused'>): PageSessions {
   const helpers = new Map<string, Helper>();
 
   function session(view: PageView): EngineSession {
@@ -86,7 +87,7 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
   }
 
   async function createHelper(partition: string): Promise<PageView> {
-    const [window] = windows();
+    const [window] = windows.all;
     if (!window) throw shellError('gone', 'A partition can only be reached while a window is open.');
     return views.createHelper({ window, partition });
   }
@@ -105,6 +106,27 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
     untilTyped: (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),
     catchStrayKeys: (view: PageView, owner: PageView, loan: KeyboardLoan) =>
       catchStrayKeys(liveOf(view), liveOf(owner), loan),
+    async heir(view: PageView) {
+      const { focused = view.window } = windows;
+      if (focused === view.window) return undefined;
+      const heir = await liveOf(view).own.link.call(heirInFrame);
+      return views.live.find(({ id }) => String(id) === heir)?.view;
+    },
+    async leaveKeyboardTo(view: PageView) {
+      const live = liveOf(view);
+      const inWindow = views.live.filter(({ own }) => own === live.own);
+      const { focused } = windows;
+      // They are back already, and have clicked where they want to go on.
+      if (
+        focused === view.window &&
+        inWindow.some(({ state }) => state.current.focused && state.current.visible)
+      )
+        return;
+      if (!focused || live.pretenders > 0) return view.focus();
+      await takeKeyboard(live);
+      // Its page takes itself for the one that the person types in.
+      for (const one of inWindow) changeFocus(one, false);
+    },
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {
       for (const live of views.live) {
@@ -115,4 +137,9 @@ export function createPageSessions(views: OwnViews, windows: () => readonly Shel
       return owner && { view: owner.view, frame: undefined };
     },
   });
+}
+
+/** Runs in the frame page. */
+function heirInFrame(): string {
+  return (globalThis as unknown as { shellFrame: Pick<FrameCommands, 'heir'> }).shellFrame.heir();
 }

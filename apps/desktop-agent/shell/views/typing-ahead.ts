@@ -348,7 +348,7 @@ async function untilFocusIsPlaced(limitMs: number): Promise<void> {
 }
 
 /** A view cannot get it behind a dialog, or in a window that isn't in front. */
-function takeKeyboard({ view }: LiveView): Promise<boolean> {
+export function takeKeyboard({ view }: LiveView): Promise<boolean> {
   if (view.state.focused) return Promise.resolve(true);
   const { within, intoWindow } = KEYBOARD_LIMIT_MS;
   return new Promise((resolve) => {

@@ -241,7 +241,7 @@ function hasFreeKeyboard(): boolean {
   return document.hasFocus() && (document.activeElement ?? document.body) === document.body;
 }
 
-function changeFocus(live: LiveView, focused: boolean): void {
+export function changeFocus(live: LiveView, focused: boolean): void {
   if (!live.state.change({ focused })) return;
   live.events.emit(focused ? 'focus' : 'blur', undefined);
   live.own.focusMoved();

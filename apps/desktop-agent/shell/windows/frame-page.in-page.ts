@@ -107,6 +107,8 @@ export interface FrameCommands {
   focus(view: string, hasKeyboard: boolean): void;
   /** The view has got the keyboard, perhaps by a click, of which this document hears nothing. */
   gotKeyboard(view: string): void;
+  /** The view that had the keyboard last. */
+  heir(): string;
   /** Until a dialog has what was typed for it before it was there, what is typed into it waits. */
   keepKeys(keep: boolean): void;
   /** Gives the keyboard to the view that had it last. */
@@ -377,6 +379,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
       // A document that arrives in a view takes the keyboard, also when that has been hidden meanwhile.
       rescueKeyboard(view);
     },
+    heir: () => lastFocused,
     keepKeys(keep) {
       keepsKeys = keep;
     },

@@ -38,6 +38,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
   const events = createEmitter<WindowsEvents>();
   const windows = new Map<ShellWindow, OwnWindow>();
   let lastId = 0;
+  let lastFocused: ShellWindow | undefined;
 
   parts.engine.onStart(({ root }) => {
     root.on('Target.targetDestroyed', ({ targetId }) => {
@@ -78,7 +79,10 @@ export function createWindows(parts: WindowParts): OwnWindows {
     await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
     const { window } = own;
     windows.set(window, own);
-    window.on('focus', () => events.emit('focused', window));
+    window.on('focus', () => {
+      lastFocused = window;
+      events.emit('focused', window);
+    });
     window.on('closed', () => {
       windows.delete(window);
       events.emit('closed', window);
@@ -102,6 +106,8 @@ export function createWindows(parts: WindowParts): OwnWindows {
       return [...windows.keys()];
     },
     get focused() {
+      // Another may not have heard yet that the person has left it.
+      if (lastFocused?.state.focused) return lastFocused;
       return [...windows.keys()].find((window) => window.state.focused);
     },
   });
