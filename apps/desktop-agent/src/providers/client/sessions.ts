@@ -2,7 +2,7 @@ import type { Client, FetchLike, Transport } from '@modelcontextprotocol/client'
 import type { CookieJar } from 'tough-cookie';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -205,12 +205,20 @@ export function createSessions({
   });
 }
 
-/** Without its tokens the driver asks the user for the wider scope, where it would renew the narrow grant in vain. */
+/**
+ * Without its tokens the driver asks the user for the wider scope, where it would renew the narrow grant in vain. A
+ * client that was registered for the narrow scope alone is not allowed to ask, so there a new one takes its place.
+ */
 function oauthScopeAwareFetch(oauth: ProviderOAuthClient): FetchLike {
   return async (url, init) => {
     const response = await oauth.fetch(url, init);
     const challenge = response.status === 403 ? (response.headers.get('www-authenticate') ?? '') : '';
-    if (/\berror="?insufficient_scope\b/.test(challenge)) await oauth.invalidateCredentials('tokens');
+    if (!/\berror="?insufficient_scope\b/.test(challenge)) return response;
+    await oauth.invalidateCredentials('tokens');
+    const asked = /\bscope="?([^",]*)/.exec(challenge)?.[1] ?? '';
+    const registered = textOf(membersOf(await oauth.clientInformation()).scope).split(' ');
+    if (registered[0] && asked.split(' ').some((scope) => scope && !registered.includes(scope)))
+      await oauth.invalidateCredentials('client');
     return response;
   };
 }

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
 import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
 import { serveMcp } from '../testing/mcp-server.ts';
-import { serveOAuth } from '../testing/oauth-server.ts';
+import { SCOPE, serveOAuth, WIDER_SCOPE } from '../testing/oauth-server.ts';
 import { openTestInternet, type Site } from '../testing/test-internet.ts';
 
 const options = { redirectUrl: REDIRECT_URL };
@@ -74,6 +74,20 @@ test('connections that renew at the same moment keep each other’s tokens', asy
     oauth.expireAccessTokens();
     expect(await listBoth()).toMatchObject([{ tools: [{}, {}] }, { tools: [{}, {}] }]);
   }
+});
+
+test('a server that asks for more at the first write gets it, though the client was registered for less', async () => {
+  const { oauth, server, client, connection, signIn } = await open();
+  await signIn();
+  const challenge = `Bearer error="insufficient_scope", scope="${SCOPE} ${WIDER_SCOPE}"`;
+  server.interfere('tools/call', (response) =>
+    response.writeHead(403, { 'www-authenticate': challenge }).end(),
+  );
+  const write = () => client.callProviderTool(connection, 'add_note', { text: 'one' }, options);
+  const { authorizationUrl } = await write();
+  await client.finish(await oauth.signIn(authorizationUrl));
+  await write();
+  expect(server.calls).toHaveLength(1);
 });
 
 test('a launch on another port renews with the old registration, and registers anew for a sign-in', async () => {

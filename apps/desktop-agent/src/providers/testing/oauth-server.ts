@@ -6,6 +6,8 @@ import { CookieJar } from 'tough-cookie';
 import type { TestInternet } from './test-internet.ts';
 
 export const SCOPE = 'notes';
+/** What a server may ask for later. */
+export const WIDER_SCOPE = 'notes.write';
 
 export type OAuthServer = ReturnType<typeof serveOAuth>;
 
@@ -20,11 +22,14 @@ export function serveOAuth(
     jwks: { keys: [key] },
     cookies: { keys: ['test'] },
     clientDefaults: { id_token_signed_response_alg: 'ES256' },
-    scopes: ['openid', 'offline_access', SCOPE],
+    scopes: ['openid', 'offline_access', SCOPE, WIDER_SCOPE],
     features: {
       devInteractions: { enabled: false },
       registration: { enabled: true },
-      resourceIndicators: { enabled: true, getResourceServerInfo: () => ({ scope: SCOPE }) },
+      resourceIndicators: {
+        enabled: true,
+        getResourceServerInfo: () => ({ scope: `${SCOPE} ${WIDER_SCOPE}` }),
+      },
     },
     extraClientMetadata: {
       properties: ['policy'],
@@ -59,7 +64,7 @@ export function serveOAuth(
     const { params } = await provider.interactionDetails(request, response);
     const grant = new provider.Grant({ accountId: 'ada', clientId: String(params.client_id) });
     grant.addOIDCScope(String(params.scope));
-    grant.addResourceScope(String(params.resource), SCOPE);
+    grant.addResourceScope(String(params.resource), String(params.scope));
     const grantId = await grant.save();
     grantIds.push(grantId);
     await provider.interactionFinished(request, response, {
