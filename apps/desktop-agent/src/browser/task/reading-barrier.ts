@@ -82,6 +82,9 @@ const HARMLESS_WORDS = new Set(
   stats analytics heartbeat rum`.split(/\s+/),
 );
 
+/** Some sites, such as those of blogs, delete by a plain link. */
+const DELETES = /[?&](?:action|act|do|op|cmd|task)=(?:trash|delete|destroy|erase)/i;
+
 /** Where shops keep what nobody has ordered yet. */
 const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
 
@@ -150,6 +153,7 @@ function createBarrier(page: Page): ReadingBarrier {
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
       if (isPageNavigation(request) && takesTextAway(request)) return hold(route);
+      if (isTouched && watch === 'reading' && DELETES.test(request.url())) return hold(route);
       isLoading ||= isPageNavigation(request);
       return route.fallback();
     }
