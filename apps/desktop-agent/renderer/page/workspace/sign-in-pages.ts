@@ -18,6 +18,11 @@ export function isPageSignIn(execution: Partial<TaskExecution> | null | undefine
   return isOneOf(execution?.reason, ['browser_login_required', 'jira_login_required']);
 }
 
+/** The task waits for leave to use a connected app, which its answer's own button asks for. */
+export function isAppSignIn(execution: Partial<TaskExecution> | null | undefined): boolean {
+  return isOneOf(execution?.reason, ['provider_login_required', 'provider_authentication_required']);
+}
+
 /** Whether the user may still be signing in. What is no web page counts, too: nothing says that they are done. */
 export function browserPageLooksLikeAuthentication(address: string, title = ''): boolean {
   const url = isWebUrl(address.trim()) ? URL.parse(address) : null;

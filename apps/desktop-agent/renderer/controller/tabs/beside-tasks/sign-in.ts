@@ -1,5 +1,5 @@
 // A task waits while the user signs in on its page, and goes on by itself afterwards.
-import { isOneOf, membersOf } from '#shared/checks.ts';
+import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
@@ -8,6 +8,7 @@ import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import {
   authenticationServiceForBrowserUrl,
   browserPageLooksLikeAuthentication,
+  isAppSignIn,
   isPageSignIn,
 } from '../../../page/workspace/sign-in-pages.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
@@ -17,8 +18,6 @@ import { hasPendingTurn, isTurnWorking } from '../../tasks/contract.ts';
 
 /** A sign-in passes through several addresses: only one at which the page stays counts. */
 const SETTLE_MS = 220;
-
-const PROVIDER_SIGN_INS = ['provider_login_required', 'provider_authentication_required'] as const;
 
 const NOT_CONNECTED = 'Couldn’t finish connecting';
 type OAuthFailure = NonNullable<OAuthCallback['reason']>;
@@ -110,7 +109,7 @@ export function createSignIn(page: PageParts): SignIn {
   function goOnWithConnectedTask(taskId: string): void {
     const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
     const command = waiting?.executableCommand || currentTaskCommand;
-    const asksForIt = isOneOf(waiting?.reason, PROVIDER_SIGN_INS) && !membersOf(waiting).mcpAuthorization;
+    const asksForIt = isAppSignIn(waiting) && !membersOf(waiting).mcpAuthorization;
     if (currentTaskId !== taskId || !command || !asksForIt || isWorking()) return;
     void page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
   }

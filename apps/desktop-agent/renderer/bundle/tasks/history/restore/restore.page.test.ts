@@ -35,6 +35,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const scroller = { clientHeight: 500, scrollHeight: 500, scrollTop: 0, scrollTo: vi.fn() };
   const placeOfReader = vi.fn((): (() => void) | null => null);
   const offered = vi.fn((): MessageAction[] => []);
+  const openLogin = vi.fn();
   const jobSearch = {
     request: vi.fn(async () => ({ execution: { jobSearchState: { stage: 'preferences' } } })),
   };
@@ -91,7 +92,11 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       restoreJiraWorkflowRun: () => undefined,
     },
     jobSearch,
-    turns: { renderResult: () => undefined, syncWorkspaceGenerationControl: () => undefined },
+    turns: {
+      renderResult: () => undefined,
+      syncWorkspaceGenerationControl: () => undefined,
+      openLoginForExecution: openLogin,
+    },
   } as unknown as TaskRestorePage;
 
   const answers = new Map<string, Promise<void>>();
@@ -133,6 +138,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       placeOfReader,
       jobSearch,
       offered,
+      openLogin,
     },
     streaming: page.streaming,
   };
@@ -379,6 +385,17 @@ it('knows what became of a step that was approved before this page was there', a
   await restore('a');
   expect(shown.some(({ transient }) => transient)).toBe(true);
   expect(shown.flatMap(({ actions = [] }) => actions)).toEqual([]);
+});
+
+it.each([
+  ['browser_login_required', 1],
+  ['provider_authentication_required', 0],
+])('opens the page of a sign-in again, but not that to a connected app: %s', async (reason, times) => {
+  const execution = { needsLogin: true, reason, url: 'https://login.example.com/authorize' };
+  const result = { status: 'needs_input', execution };
+  const { restore, openLogin } = openRestore({ a: { ...working, result } });
+  await restore('a');
+  expect(openLogin).toHaveBeenCalledTimes(times);
 });
 
 it('says that a task is gone, unless something newer was asked for', async () => {

@@ -6,6 +6,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
+import { isAppSignIn } from '../../../../page/workspace/sign-in-pages.ts';
 
 const WEB = /^https?:\/\//i;
 
@@ -45,6 +46,8 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
     const taskUrl = pageContext?.kind === 'task' ? normalizedHttpUrl(pageContext.url) : '';
     if (taskUrl) return openTaskPage(addressOfOwnPage() || taskUrl, instantTabSwitch);
 
+    // Its address serves one sign-in, which may be over while the task goes on.
+    if (isAppSignIn(execution)) return undefined;
     const url = textOf(execution?.url);
     if (status === 'needs_input' && execution?.needsLogin && url) {
       return turns.openLoginForExecution(execution, `${execution.loginService || 'Service'} login`);
