@@ -25,7 +25,12 @@ let isConnected = false;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvanta-downloads-'));
   site = await startTestSite({
-    '/': '<title>Files</title><a href="/moved">Big</a>',
+    '/': '<title>Files</title><a href="/moved">Big</a><a id="old" href="/old">Old</a>',
+    // Node.js sends a header's letters as single bytes when bytes follow it.
+    '/old': (_, response) =>
+      response
+        .writeHead(200, { 'content-disposition': 'attachment; filename="f\xfcr M\xe4rz \x96 5.txt"' })
+        .end(Buffer.from('old')),
     '/missing': (_, response) => response.writeHead(404).end('None'),
     '/broken': (request, response) => {
       const from = Number(/bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
@@ -97,6 +102,12 @@ test('a big download is paused, resumed and found whole where the host wants it'
   const done = await ended(download);
   expect(done).toMatchObject({ phase: 'completed', receivedBytes: SIZE, totalBytes: SIZE });
   expect(hash(await readFile(savePath))).toBe(hash(big));
+  off();
+});
+
+test('a name that an old server sends without saying how its letters are written keeps them, and its ending', async () => {
+  const off = downloads.answerTarget(() => undefined);
+  expect(await begin('#old')).toMatchObject({ suggestedFilename: 'für März – 5.txt' });
   off();
 });
 
@@ -194,14 +205,14 @@ test('a download whose engine ends is interrupted for good', async () => {
   rest.resolve();
 });
 
-async function begin(): Promise<Download> {
+async function begin(link = 'a'): Promise<Download> {
   const begun = new Promise<Download>((resolve) => {
     const off = downloads.on('started', (download) => {
       off();
       resolve(download);
     });
   });
-  await view.evaluate('document.querySelector("a").click()', { userGesture: true });
+  await view.evaluate(`document.querySelector("${link}").click()`, { userGesture: true });
   return begun;
 }
 

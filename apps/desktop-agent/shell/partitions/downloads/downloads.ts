@@ -20,7 +20,7 @@ import { createPost, type Post } from '../../views/questions.ts';
 import { type HeldAnswer, requestAsPage } from '../fetch.ts';
 import { createDownloadHelper, type DownloadHelper, type SeenDownload } from './helper.ts';
 import { interruption } from './interruptions.ts';
-import { createTrails, type Trail } from './trails.ts';
+import { createTrails, type Trail, wholeName } from './trails.ts';
 import { createUnseenWindow } from './unseen-window.ts';
 
 export interface DownloadParts {
@@ -200,7 +200,8 @@ interface OwnDownload {
 
 function createDownload(start: DownloadStart): OwnDownload {
   const { connection, helper, file, view, partition, trail } = start;
-  const { guid, url, suggestedFilename } = start.begin;
+  const { guid, url } = start.begin;
+  const suggestedFilename = wholeName(start.begin.suggestedFilename, trail.givenName);
   const events = createEmitter<{ progress: DownloadState; done: DownloadState }>();
   const state = createState<DownloadState>({
     phase: 'progressing',

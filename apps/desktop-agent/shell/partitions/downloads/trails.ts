@@ -4,6 +4,8 @@ import type { PageSession } from '../../internals.ts';
 export interface Trail {
   readonly urls: readonly string[];
   readonly mimeType: string;
+  /** What the server calls the file, with the letters that the engine's own proposal may lack. */
+  readonly givenName: string;
   /** The address that gets the same file again; undefined for the answer to a form. */
   readonly repeatUrl: string | undefined;
 }
@@ -34,8 +36,14 @@ export function createTrails(): Trails {
         keep(requestId, {
           urls: [...(before?.urls ?? []), request.url],
           mimeType: '',
+          givenName: '',
           repeatUrl: request.method === 'GET' ? (before?.repeatUrl ?? request.url) : undefined,
         });
+      });
+      // Only here are the letters whole when a server doesn't say how they are written.
+      session.on('Network.responseReceivedExtraInfo', ({ requestId, headers }) => {
+        const trail = trails.get(requestId);
+        if (trail) keep(requestId, { ...trail, givenName: nameIn(headers) });
       });
       session.on('Network.responseReceived', ({ requestId, response }) => {
         const trail = trails.get(requestId);
@@ -44,7 +52,29 @@ export function createTrails(): Trails {
     },
     of(url: string) {
       const found = [...trails.values()].findLast(({ urls }) => urls.at(-1) === url);
-      return found ?? { urls: [url], mimeType: '', repeatUrl: /^https?:/.test(url) ? url : undefined };
+      return (
+        found ?? {
+          urls: [url],
+          mimeType: '',
+          givenName: '',
+          repeatUrl: /^https?:/.test(url) ? url : undefined,
+        }
+      );
     },
   });
+}
+
+/** The engine's proposal, unless it has lost letters of the name that an old server gave. */
+export function wholeName(proposed: string, givenName: string): string {
+  const isLost = (letter: string) => letter > '\x7f' && !proposed.includes(letter);
+  if (![...givenName].some(isLost)) return proposed;
+  return givenName.replaceAll(/[\p{Cc}<>:"/\\|?*]|^\.+|[. ]+$/gu, '_');
+}
+
+function nameIn(headers: Readonly<Record<string, string>>): string {
+  const [, disposition = ''] =
+    Object.entries(headers).find(([name]) => name.toLowerCase() === 'content-disposition') ?? [];
+  // Whoever names the letters' form is understood by the engine.
+  if (/;\s*filename\*\s*=/i.test(disposition)) return '';
+  return /;\s*filename\s*=\s*(?:"([^"]*)"|([^;"]+))/i.exec(disposition)?.slice(1).join('') ?? '';
 }
