@@ -65,11 +65,6 @@ export function create(given) {
       'services/hosted/ai/guides/notes.ts',
       "const told = 'Write a note. noteColour: its colour; noteSize: its size.';",
     ],
-    [
-      'services/hosted/ai/guides/actions.ts',
-      "const told = 'Write notes. name: its name; heading: its title. notes: a list of name and text.';",
-    ],
-    ['shared/turns/plan.ts', "type ActionInput =\n  | 'name'\n  | 'notes'"],
     ['shared/notes/skills.json', '    "action": "write_note",\n    "action": "write_notes"'],
     ['apps/desktop-agent/src/notes/executors.ts', '  return {\n    async write_note({ parameters }) {} };'],
     [
@@ -122,7 +117,5 @@ export function create(given) {
     'apps/desktop-agent/src/notes/notes.ts says "noteRemindre", others "noteReminder". If both are right: LOOK_ALIKES.',
     `${PAGE}bundle/wrong.tsx says "ui-crad", others "ui-card". If both are right: LOOK_ALIKES.`,
     'services/hosted/ai/guides/notes.ts tells a model of "noteSize", which nobody takes.',
-    'services/hosted/ai/guides/actions.ts tells a model of "heading", which nobody takes.',
-    'services/hosted/ai/guides/actions.ts tells a model of "text", which nobody takes.',
   ]);
 });

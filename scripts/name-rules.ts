@@ -88,18 +88,6 @@ const SNAKE_CASE = /\b([a-z]+(?:_[a-z]+)+)\b/g;
 /** What the models are told, where `dayOffset` is a name and "YouTube" none. */
 const GUIDES = 'services/hosted/ai/guides/';
 const TOLD_NAME = /\b([a-z]+(?:_[a-z]+|[A-Z][a-z]+)+)\b/g;
-/** In these a member's name stands before a colon or in a list, and may be a plain word: only who takes it tells. */
-const MEMBER_GUIDES: Readonly<Record<string, RegExp>> = {
-  [`${GUIDES}actions.ts`]: /^shared\/(?:turns\/(?:plan|action-definitions)|\w+\/contract)\.ts$/,
-  [`${GUIDES}browser-task.ts`]:
-    /\/browser\/(?:session\/tool-gate|forms\/form-plan|canvas\/canvas-input)\.ts$/,
-  'services/hosted/voice/browse-guide.ts': /^shared\/voice\/auto-browse\.ts$/,
-};
-const TOLD_MEMBER =
-  /(?:(?<=^['"`]|[.;] )(?=\w+: )|(?<=\{)(?=\w+:\[)|(?<=\b(?:list|record) of (?:\w+, )*(?:\w+ and )?)(?=\w+(?:, \w+)* and |\w+[,;:.]))([a-z]\w*)/gm;
-const TAKEN_MEMBER = /(?<=[.']|[{,] )\w+|^ +\w+(?=\??:)/gm;
-/** What the contract of an area promises of a planned task. */
-const TASK_MEMBERS = /^ {2}task: \{[\s\S]*?^ {2}\}/m;
 const QUOTED = /'(?:[^'\\\n]|\\.)*'|"(?:[^"\\\n]|\\.)*"|`(?:[^`\\]|\\.)*`/g;
 /** Keys of a table, attributes of an element, and members: those of a record from outside have no types. */
 const KEYS = /(?<=^ +|[{,] |\s(?=data-)|\w\??\.)(\w[\w-]*)(?:(?<=\.[a-z]\w*)\b|[:=])/gm;
@@ -347,20 +335,9 @@ function findUntold(texts: Texts): string[] {
   const told = guides.map(
     ([file, text]) => [file, (text.match(QUOTED) ?? []).join(' ').replaceAll('\\n', ' ')] as const,
   );
-  return [
-    ...namesIn(told, TOLD_NAME).filter(({ name }) => !known.has(name) && !OF_OTHERS.has(name)),
-    ...Object.entries(MEMBER_GUIDES).flatMap(([guide, takers]) => findUntakenMembers(texts, guide, takers)),
-  ].map(({ file, name }) => `${file} tells a model of "${name}", which nobody takes.`);
-}
-
-function findUntakenMembers(texts: Texts, guide: string, takers: RegExp) {
-  const taken = texts
-    .filter(([file]) => takers.test(file))
-    .map(([file, text]) => (CONTRACT.test(file) ? (TASK_MEMBERS.exec(text)?.[0] ?? '') : text))
-    .flatMap((text) => text.match(TAKEN_MEMBER) ?? [])
-    .map((name) => name.trim());
-  const told = texts.flatMap(([file, text]) => (file === guide ? (text.match(QUOTED) ?? []) : []));
-  return namesIn([[guide, told.join('\n')]], TOLD_MEMBER).filter(({ name }) => !taken.includes(name));
+  return namesIn(told, TOLD_NAME)
+    .filter(({ name }) => !known.has(name) && !OF_OTHERS.has(name))
+    .map(({ file, name }) => `${file} tells a model of "${name}", which nobody takes.`);
 }
 
 /** A name that stands in a single place, one letter away from another name, is a slip of the pen. */

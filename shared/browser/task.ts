@@ -27,6 +27,15 @@ export type BrowserToolName =
   | 'browser_type'
   | 'browser_wait_for';
 
+/** What a task says to be done by: what its page shows, or the ids of results that it has collected. */
+export type CompletionProof =
+  { readonly evidence: readonly EvidenceRequestItem[] } | { readonly collectedResults: readonly string[] };
+
+/** What a calculation gives for input into a canvas. */
+export interface CalculatedEntries {
+  readonly entries: readonly { readonly x: number; readonly y: number; readonly key?: string }[];
+}
+
 /** One action that ran, or one proposal that did not. */
 export interface BrowserJournalEntry {
   /** The tool, or why nothing was sent. */

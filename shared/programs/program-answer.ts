@@ -1,3 +1,22 @@
+/** What such a program gives `api.request`. */
+export interface ProgramRequest {
+  readonly method?: string;
+  readonly path: string;
+  readonly query?: Readonly<Record<string, unknown>>;
+  readonly body?: unknown;
+}
+
+/** The body of a request that makes a document of HTML. */
+export interface DocumentUpload {
+  readonly metadata: {
+    readonly name: string;
+    readonly mimeType: string;
+    readonly parents?: readonly string[];
+  };
+  readonly contentType: string;
+  readonly content: string;
+}
+
 /** What a generated API program returns, if it does as it was told. */
 export interface ProgramAnswer {
   readonly ok: boolean;

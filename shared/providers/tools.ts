@@ -1,6 +1,9 @@
 // What listing and calling a provider's tools gives, after it was cleaned.
 import type { JsonRecord } from '../checks.ts';
 
+/** Stands in a tool's arguments for the content that goes into the app, or with `.member` for a part of it. */
+export const SOURCE = '$source';
+
 export interface ProviderToolDescriptor {
   readonly name: string;
   readonly title: string | null;

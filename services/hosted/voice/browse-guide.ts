@@ -1,7 +1,7 @@
 import { listOf, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { type AutoBrowseContext, SPOKEN_ACTIONS, type SpokenAction } from '#shared/voice/auto-browse.ts';
 import { conversationPlan, refusedPlan } from '../ai/conversation-plan.ts';
-import { choice, record, text, told } from '../ai/guides/form.ts';
+import { choice, membersNamed, record, text, told } from '../ai/guides/form.ts';
 import { guide, UnfitReply } from '../ai/guides/guide.ts';
 
 /** Recent tasks aren't among the facts, so none can be chosen. */
@@ -16,16 +16,18 @@ const LISTS: { readonly [Field in keyof SpokenAction]?: keyof AutoBrowseContext 
   space_id: 'spaces',
 } satisfies Record<Extract<(typeof CHOICES)[Choice], `${string}_id`>, keyof AutoBrowseContext>;
 
+const input = membersNamed<SpokenAction>;
+
 /** Turns a spoken command into one action of the browser. */
 export const browseGuide = guide({
   purpose: `The person browses by voice. Choose the one action that the command means:
-- open_url: open a website. url_or_query: its address, or words to search for; page_request: what is to be done or found on it, if anything.
-- activate_open_tab: go to an open tab. tab_id: from openTabs; page_request as above.
-- handoff_to_ask: do, find or answer something on the page that is open. page_request: all of it, in the person's words.
+- open_url: open a website. ${input('url_or_query')}: its address, or words to search for; ${input('page_request')}: what is to be done or found on it, if anything.
+- activate_open_tab: go to an open tab. ${input('tab_id')}: from openTabs; page_request as above.
+- handoff_to_ask: do, find or answer something on the page that is open. ${input('page_request')}: all of it, in the person's words.
 - play_music: play or change music.
 - navigate_home, open_recent_tasks: show Home, or the recent tasks.
-- open_internal_route: open a page of the application itself. route.
-- switch_space: go to another Space. space_id: from spaces.
+- open_internal_route: open a page of the application itself. ${input('route')}.
+- switch_space: go to another Space. ${input('space_id')}: from spaces.
 - stop_auto_browse: stop listening.
 An app from savedApps is opened by its url. The words were written down from speech: a name may be misspelt.`,
   form: record({

@@ -1,5 +1,10 @@
 import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
-import type { ProgramAnswer, ScoredEntry } from '#shared/programs/program-answer.ts';
+import type {
+  DocumentUpload,
+  ProgramAnswer,
+  ProgramRequest,
+  ScoredEntry,
+} from '#shared/programs/program-answer.ts';
 import { revision } from '../runtime-policy.ts';
 import {
   choice,
@@ -18,6 +23,9 @@ import {
 import { asData, asFields, guide, type OperationGuides } from './guide.ts';
 
 const reportedIssue = recordWith<ReportedIssue>();
+const request = membersNamed<ProgramRequest>('method', 'path', 'query', 'body');
+const answer = membersNamed<ProgramAnswer>;
+const upload = membersNamed<DocumentUpload>;
 
 /** Work with the APIs of apps, and with local files. */
 export const appGuides = {
@@ -48,16 +56,16 @@ you change something.`,
   planDynamicApiCode: guide({
     purpose: `Write a program that reaches the goal through the provider's web API. It has the form
 const dynamicCode = async (input) => { … return result; };
-and has only input, api.request({method, path, query, body}), which gives {ok, status, data}, and console.log.
+and has only input, api.request({${request}}), which gives {ok, status, data}, and console.log.
 A status of failure is thrown. Paths start with one of pathPrefixes; make at most input.executionBudget.maxRequests
 requests, and await each. The program runs several times and must make the same requests each time: take the time from
 input.currentDateTime. It first runs as a preview, in which a write only gives {ok: true, preview: true}, so no request
-may depend on what a write answers. It returns {ok, message}, message in Markdown for the person, and each number that the
-goal asks for as a member; noChangesNeeded: true when there is nothing to write; needsUserInput: true with a question.
-With input.scoreWeights it also returns ${membersNamed<ProgramAnswer>('scorecard')}: [{${membersNamed<ScoredEntry>('name', 'components')}}], a value from 0 to 1 for each weighted metric.
+may depend on what a write answers. It returns {${answer('ok', 'message')}}, message in Markdown for the person, and each number that the
+goal asks for as a member; ${answer('noChangesNeeded')}: true when there is nothing to write; ${answer('needsUserInput')}: true with a question.
+With input.scoreWeights it also returns ${answer('scorecard')}: [{${membersNamed<ScoredEntry>('name', 'components')}}], a value from 0 to 1 for each weighted metric.
 Gmail unsubscribes by POST /gmail/v1/users/me/messages/ID:oneClickUnsubscribe; GET tells whether that is available.
-Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {metadata: {name, mimeType:
-'application/vnd.google-apps.document'}, contentType: 'text/html', content}.
+Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {${upload('metadata')}: {name, mimeType:
+'application/vnd.google-apps.document'}, ${upload('contentType')}: 'text/html', ${upload('content')}}.
 generationFeedback tells what was wrong with the last program.`,
     form: record({
       code: told(text, 'It is the program alone, without a code fence.'),

@@ -5,7 +5,7 @@ import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts'
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { isSameMessage } from '#shared/ai/told-words.ts';
-import type { BrowserToolName } from '#shared/browser/task.ts';
+import type { BrowserToolName, CalculatedEntries, CompletionProof } from '#shared/browser/task.ts';
 
 import {
   isRecord,
@@ -28,6 +28,7 @@ import {
   type Form,
   flag,
   list,
+  membersNamed,
   record,
   reference,
   remark,
@@ -93,8 +94,7 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
     'Sets and verifies up to six fields. kind: fill for text and dates; select for a native list, with the value of its option; picker for a list or calendar that the page draws itself, with the option to click, a query to type first if needed, and as value what the field then shows. Not for check boxes.',
   browser_canvas_input:
     'Clicks inside one of canvases at x, y from its corner, and types key after each click. With fromCalculation it takes the entries of the last calculation.',
-  browser_calculate:
-    'Runs code of the form "const dynamicCode = async (input) => { … return …; }" on input, which is JSON text. It sees no page. Return {entries:[{x,y,key}]} to feed browser_canvas_input. Its effect is read.',
+  browser_calculate: `Runs code of the form "const dynamicCode = async (input) => { … return …; }" on input, which is JSON text. It sees no page. Return {${membersNamed<CalculatedEntries>('entries')}:[{x,y,key}]} to feed browser_canvas_input. Its effect is read.`,
 } satisfies Partial<Record<BrowserToolName, string>>;
 
 /** A link or button can be pressed anyway. */
@@ -305,7 +305,7 @@ function proposalOf(
       criterion,
       target: provingReference(target, textOf(context.snapshot)),
     }));
-    const args = cites ? { collectedResults: results } : { evidence };
+    const args: CompletionProof = cites ? { collectedResults: results } : { evidence };
     return { status, effect: 'read', message, evidence: reason || message, arguments: JSON.stringify(args) };
   }
 

@@ -98,7 +98,7 @@ With verificationFailed the page did not bear out your answer: take a screenshot
       throw new UnfitReply(`${errorMessage(error)} The picture is ${JSON.stringify(memory.viewport)}.`);
     }
     const calls = actions.length > 0 ? [{ id: randomUUID(), actions, safetyChecks: [] }] : [];
-    const continuation = { ...memory, done: [...memory.done, { note, actions, answer }] };
+    const continuation: Memory = { ...memory, done: [...memory.done, { note, actions, answer }] };
     return { result: { status: 'completed', calls, answer, turnId: randomUUID(), continuation } };
   },
 });
@@ -109,6 +109,8 @@ function latestPicture({ input }: JsonRecord): string {
 }
 
 /** What a run knows from turn to turn. Only its first input has the task, and not every input has a picture. */
+type Memory = ReturnType<typeof memoryOf>;
+
 function memoryOf(facts: AnyFacts) {
   const before = membersOf(facts.continuation ?? facts.input);
   const { task, browserSkill, sourceMaterial, recordedWorkflow } = before;

@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 
+import type { CalculatedEntries } from '#shared/browser/task.ts';
 import { createSchemaTest, list, pattern, record } from '#shared/catalog/json-schema.ts';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import { pauseUnlessCancelled } from '../safety/bounded-read.ts';
@@ -63,7 +64,7 @@ export function resolveCanvasInput(
   if (!calculation.sourceState.some(({ id, hash }) => id === surface?.id && hash === surface.hash)) {
     throw new Error('Calculated canvas input is stale.');
   }
-  const { entries } = membersOf(JSON.parse(calculation.result));
+  const { entries } = membersOf(JSON.parse(calculation.result) as Unread<CalculatedEntries>);
   return checkInput({ surface: args.surface, entries }, surfaces).input;
 }
 

@@ -1,6 +1,6 @@
-import type { CollectedResult, EvidenceRequestItem } from '#shared/browser/task.ts';
+import type { CollectedResult, CompletionProof, EvidenceRequestItem } from '#shared/browser/task.ts';
 import { list, record } from '#shared/catalog/json-schema.ts';
-import { hasRepeats, listOf, membersOf } from '#shared/checks.ts';
+import { hasRepeats, listOf, membersOf, type Unread } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { completionEvidenceRequest, evidenceFailure, MOST_EVIDENCE_ITEMS } from './completion-request.ts';
@@ -54,7 +54,7 @@ export function createBrowserCollectedResults(): CollectedResults {
     read: () => structuredClone(results),
 
     completion(argumentsText) {
-      const { collectedResults, ...others } = membersOf(parseJson(argumentsText));
+      const { collectedResults, ...others } = membersOf(parseJson(argumentsText) as Unread<CompletionProof>);
       const ids = listOf(collectedResults);
       if (ids.length === 0 || hasRepeats(ids) || Object.keys(others).length > 0) return null;
       const cited = ids.flatMap((id) => results.filter((result) => result.id === id));

@@ -9,7 +9,9 @@ import {
   listOf,
   matches,
   membersOf,
+  type Unread,
 } from '#shared/checks.ts';
+import type { DocumentUpload } from '#shared/programs/program-answer.ts';
 
 export const DRIVE_UPLOAD_PATH = '/upload/drive/v3/files';
 
@@ -20,7 +22,7 @@ export function googleDocumentImportBody(body: unknown): {
   readonly contentType: string;
   readonly text: string;
 } {
-  const { metadata, contentType, content } = membersOf(body);
+  const { metadata, contentType, content } = membersOf(body as Unread<DocumentUpload>);
   const { mimeType, name, parents = ['root'] } = membersOf(metadata);
   const isDocument = mimeType === 'application/vnd.google-apps.document' && isFilledText(name);
   const hasOneFolder = listOf(parents).length === 1 && listOf(parents).every(isDriveId);

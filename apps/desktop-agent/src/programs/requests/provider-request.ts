@@ -1,6 +1,7 @@
 // One `api.request` of a program: what it may be, and how it is sent.
-import { isOneOf, isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { ProgramRequest } from '#shared/programs/program-answer.ts';
 import { fetchExecutionResponse } from '../../execution/execution-fetch.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { digest } from '../../hosted/digest.ts';
@@ -40,8 +41,9 @@ const LARGEST_BODY_BYTES = 128 * 1024;
 const JIRA_READS = /^\/rest\/api\/3\/(search|search\/jql|expression\/eval)\/?$/;
 
 /** Throws, in words for the program's writer, for whatever would leave the provider's API. */
-export function normalizeProviderRequest(session: ProviderSession, value: unknown): ProviderRequest {
-  if (!isRecord(value)) throw new Error('api.request requires an object.');
+export function normalizeProviderRequest(session: ProviderSession, given: unknown): ProviderRequest {
+  if (!isRecord(given)) throw new Error('api.request requires an object.');
+  const value = membersOf(given as unknown as Unread<ProgramRequest>);
   const method = textOf(value.method || 'GET')
     .trim()
     .toUpperCase();
@@ -77,7 +79,10 @@ function isDocumentImport({ id }: ProviderSession, { method, url }: ProviderRequ
   return id === 'google_drive' && method === 'POST' && url.pathname === DRIVE_UPLOAD_PATH;
 }
 
-function addressOf({ baseUrl, pathPrefixes, pathOrigins = {} }: ProviderSession, request: JsonRecord): URL {
+function addressOf(
+  { baseUrl, pathPrefixes, pathOrigins = {} }: ProviderSession,
+  request: UnreadMembers<ProgramRequest>,
+): URL {
   const isAllowed = (path: string) => pathPrefixes.some((prefix) => path.startsWith(prefix));
   const originOf = (path: string) =>
     Object.entries(pathOrigins).find(([prefix]) => path.startsWith(prefix))?.[1] ?? baseUrl;

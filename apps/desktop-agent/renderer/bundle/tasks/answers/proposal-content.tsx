@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { RequiredFields } from '#shared/turns/action-definitions.ts';
 import type { PreviewKind, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { DocumentEdits } from './document-edits-review.tsx';
@@ -99,7 +100,9 @@ function pageAction({ fields, mayGoAlong }: Preview): Proposal {
   };
 }
 
-function emails(messages: readonly Record<string, unknown>[]): Proposal {
+type Email = { readonly [Name in RequiredFields['send_email']]?: unknown };
+
+function emails(messages: readonly Email[]): Proposal {
   const count = messages.length === 1 ? '' : ` ${messages.length} emails`;
   return {
     heading: count ? `Review${count}` : 'Review email',

@@ -1,6 +1,7 @@
 // A task's source is what an earlier step gave or the user read. A planner refers to it as `$source.…` and never
 // retypes it, so the provider gets it whole.
 import { isFilledText, isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { SOURCE } from '#shared/providers/tools.ts';
 import type { ContentDocuments } from '../../neighbours.ts';
 import { UNSAFE_KEYS } from './arguments.ts';
 import { ownMember } from './results.ts';
@@ -8,7 +9,7 @@ import { ownMember } from './results.ts';
 const DOCUMENT_FIELDS = ['id', 'path', 'revision', 'title', 'body', 'html'] as const;
 
 /** Also one that is badly made. Code that begins with a variable of that name is none. */
-const REFERENCE = /^\$source(?:[.[]\S*)?$/;
+const REFERENCE = new RegExp(String.raw`^${RegExp.escape(SOURCE)}(?:[.[]\S*)?$`);
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
@@ -37,7 +38,7 @@ export function bindProviderSourceArguments(value: unknown, source: unknown): un
 
 function referenced(reference: string, source: unknown): unknown {
   const path = reference.replace(/\[(0|[1-9]\d*)\]/g, '.$1');
-  if (!/^\$source(?:\.[\w-]+)*$/.test(path)) {
+  if (!/^(?:\.[\w-]+)*$/.test(path.slice(SOURCE.length))) {
     throw new Error(
       'Invalid source reference. Use a whole field path with dot-separated names and numeric array indices.',
     );
