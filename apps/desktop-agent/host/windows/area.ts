@@ -30,7 +30,12 @@ export function create(host: Host): HostArea<AppWindows> {
   const workspace = createWorkspaceWindows((view) => areas.tabs.pageIdOf(view));
   const listeners = createWindowListeners();
   const onboarding = createOnboardingWindowPresentation(shell.screens);
-  const queue = createLaunchQueue({ readyWindow, events: bridge.events, packaged: installation.packaged });
+  const queue = createLaunchQueue({
+    readyWindow,
+    events: bridge.events,
+    delivered: (window) => lostWindows.staysInFront(window),
+    packaged: installation.packaged,
+  });
   const showInDock = () => ensureMacOSDockVisibility(shell.application.dock, platform);
   const windows = createShellWindows({
     windows: shell.windows,

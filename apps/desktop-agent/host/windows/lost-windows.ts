@@ -21,6 +21,8 @@ interface WindowPlace {
 export interface LostWindows {
   /** A window's own page, or that of a tab: whether the person works in it. */
   follow(page: PageView): void;
+  /** Somebody asked for what this one shows, so none that comes back covers it. */
+  staysInFront(window: ShellWindow): void;
   /** For every window that has closed, while it still counts among the others. */
   windowCloses(): void;
   /** All of them, with the tabs that they had. */
@@ -142,6 +144,7 @@ export function createLostWindows(parts: {
     openSavedWindows,
     openWindowFor,
     follow,
+    staysInFront: (window: ShellWindow) => void used.add(window),
     windowCloses() {
       if (!parts.engineIsLost()) return;
       // The others follow at once, and the session must hold them all.

@@ -37,6 +37,7 @@ export function createLaunchQueue(parts: {
   /** The current window, if its page can be told where to go. */
   readonly readyWindow: () => ShellWindow | undefined;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly delivered: (window: ShellWindow) => void;
   /** In a source checkout the second argument is the application itself. */
   readonly packaged: boolean;
 }): LaunchQueue {
@@ -46,7 +47,11 @@ export function createLaunchQueue(parts: {
   function flushStartupNavigations(): void {
     const window = parts.readyWindow();
     if (!window) return;
-    for (const kind of KINDS) for (const deliver of waiting[kind].splice(0)) deliver(window);
+    for (const kind of KINDS)
+      for (const deliver of waiting[kind].splice(0)) {
+        deliver(window);
+        parts.delivered(window);
+      }
   }
 
   function queueOf<Request>(

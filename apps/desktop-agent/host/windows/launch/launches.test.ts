@@ -14,6 +14,7 @@ function open(commandLine: readonly string[] = []) {
   const queue = createLaunchQueue({
     readyWindow: () => (page.ready ? ({} as ShellWindow) : undefined),
     events: { pushToWindow: (_window, ...message) => void sent.push(message) },
+    delivered() {},
     packaged: false,
   });
   const system = createEmitter<ApplicationEvents>();
