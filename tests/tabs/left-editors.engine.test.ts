@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
-import { openTestTabs, TAB_AREA } from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
-import { insideOf } from '../../apps/desktop-agent/shell/shell.ts';
+import { crash, openTestTabs, TAB_AREA } from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
 import { startTestSite } from '../../apps/desktop-agent/shell/testing/test-site.ts';
 import { editorPage, editorPeers } from '../peers/editors.ts';
 
@@ -37,11 +36,7 @@ test.each(names)('paragraphs in %s are still paragraphs when their page comes ba
   const written = await markup();
   expect(written).toMatch(/<p>a<\/p>\s*<p>b<\/p>\s*<p>.*<\/p>\s*<p>c<\/p>|^a\nb\n\nc$/);
 
-  insideOf(stage.shell)
-    .sessions.session(view)
-    .send('Page.crash')
-    .catch(() => {});
-  await expect.poll(() => view.state.crashed).toBe(true);
+  await crash(stage, tab);
   await stage.tabs.reloadBrowserPage(tab);
   await stage.loaded(url);
   await expect.poll(markup).toBe(written);
@@ -83,11 +78,7 @@ test.each(correctedIn)('words corrected in %s come back between the formats of t
   const written = await markup();
   await expect.poll(stage.leftPages, { timeout: 20_000 }).toMatch(/So long,\\nR/);
 
-  insideOf(stage.shell)
-    .sessions.session(view)
-    .send('Page.crash')
-    .catch(() => {});
-  await expect.poll(() => view.state.crashed).toBe(true);
+  await crash(stage, tab);
   await stage.tabs.reloadBrowserPage(tab);
   await stage.loaded(url);
   await expect.poll(markup).toContain('tomorow');

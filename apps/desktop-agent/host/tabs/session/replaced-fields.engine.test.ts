@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 
-import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+import { crash, openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
 /** Hides the field, and shows what it holds in a button of its own, which chooses what is next. Lists tell nobody of it. */
 const REPLACE = `function replace(field, choices) {
@@ -68,11 +67,7 @@ test('what was chosen in something that a page shows in place of a field is ther
   // Somebody else has changed that one meanwhile.
   seats = 'None';
   guests.reverse();
-  insideOf(stage.shell)
-    .sessions.session(view)
-    .send('Page.crash')
-    .catch(() => {});
-  await expect.poll(() => view.state.crashed).toBe(true);
+  await crash(stage, tab);
   await stage.tabs.reloadBrowserPage(tab);
   await stage.loaded(url);
   await expect.poll(shown).toEqual(twice('West', 'Friday', 'None', 'Rice', 'Fish'));

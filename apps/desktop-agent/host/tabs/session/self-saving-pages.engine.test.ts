@@ -2,10 +2,9 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
-import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { isFilledIn, type Tab } from '../contract.ts';
-import { openTestTabs, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
+import { isFilledIn } from '../contract.ts';
+import { crash, openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
 
 const [SAVED, UNSAVED] = ['Ring twice', ', please'];
 const NOTE = `${SAVED}${UNSAVED}`;
@@ -302,11 +301,3 @@ test.each([
   await expect.poll(() => view.evaluate('list.innerText')).toBe(expected);
   expect(saves()).toBe(expected === 'Eggs' ? 1 : 2);
 });
-
-async function crash({ shell }: TestTabs, { view }: Tab): Promise<void> {
-  insideOf(shell)
-    .sessions.session(view)
-    .send('Page.crash')
-    .catch(() => {});
-  await expect.poll(() => view.state.crashed).toBe(true);
-}

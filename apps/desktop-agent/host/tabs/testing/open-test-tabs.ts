@@ -169,3 +169,12 @@ export async function sendForm(tab: Tab): Promise<void> {
   await tab.view.evaluate(`Object.assign(${form}, { method: "post" }).submit()`);
   await expect.poll(() => tab.answersForm && tab.loadState.snapshot().phase).toBe('ready');
 }
+
+/** The process of its page dies. */
+export async function crash({ shell }: Pick<TestTabs, 'shell'>, { view }: Tab): Promise<void> {
+  insideOf(shell)
+    .sessions.session(view)
+    .send('Page.crash')
+    .catch(() => {});
+  await expect.poll(() => view.state.crashed).toBe(true);
+}

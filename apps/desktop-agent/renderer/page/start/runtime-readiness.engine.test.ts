@@ -61,15 +61,21 @@ test.each(['Control+t', 'Control+l'])(
   },
 );
 
-test('with a task on the first screen, what was typed before stands in the message field of the task', async () => {
+/** A page that keeps what is typed until `writeTyped()`. */
+async function openEarly(content: string) {
   const page = await pages.open({ path: '/missing' });
-  await page.setContent(
-    '<textarea id="start-command" hidden></textarea><textarea id="command">Draft</textarea>',
-  );
+  await page.setContent(content);
   await pages.run(
     page,
     `import { keepEarlyTyping } from './page/start/early-typing.ts';
      window.writeTyped = keepEarlyTyping(window);`,
+  );
+  return page;
+}
+
+test('with a task on the first screen, what was typed before stands in the message field of the task', async () => {
+  const page = await openEarly(
+    '<textarea id="start-command" hidden></textarea><textarea id="command">Draft</textarea>',
   );
   await page.keyboard.type('and more');
   await page.evaluate('writeTyped()');
@@ -77,14 +83,8 @@ test('with a task on the first screen, what was typed before stands in the messa
 });
 
 test('what is typed in a new window before its tab has come is the next message of that task', async () => {
-  const page = await pages.open({ path: '/missing' });
-  await page.setContent(`<html data-orvanta-tab-window="ready"><main class="app">
+  const page = await openEarly(`<html data-orvanta-tab-window="ready"><main class="app">
     <textarea id="start-command"></textarea><textarea id="command" hidden></textarea></main>`);
-  await pages.run(
-    page,
-    `import { keepEarlyTyping } from './page/start/early-typing.ts';
-     window.writeTyped = keepEarlyTyping(window);`,
-  );
   await page.keyboard.type('And ');
   await page.evaluate('writeTyped()');
   await page.keyboard.type('more');
