@@ -299,5 +299,6 @@ test.each([
   // The site has time to bring its own text first.
   await view.evaluate('new Promise((over) => setTimeout(over, 2500))');
   await expect.poll(() => view.evaluate('list.innerText')).toBe(expected);
-  expect(saves()).toBe(expected === 'Eggs' ? 1 : 2);
+  // The page's own request is on its way a moment after its text is there.
+  await expect.poll(saves).toBe(expected === 'Eggs' ? 1 : 2);
 });
