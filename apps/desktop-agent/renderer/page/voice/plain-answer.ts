@@ -1,4 +1,4 @@
-import { SPACED_LETTER } from '../markdown/signs-in-words.ts';
+import { SPACED_LETTER } from '#shared/text/signs-in-words.ts';
 import { ownFilesInWords } from '../utilities/own-files.ts';
 import { plainFormula } from './plain-formula.ts';
 

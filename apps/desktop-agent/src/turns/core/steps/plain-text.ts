@@ -1,5 +1,6 @@
 // What answers are written in, as somebody would type it into a mail.
-import MarkdownIt, { type StateInline, type Token } from 'markdown-it';
+import MarkdownIt, { type Token } from 'markdown-it';
+import { keepStarInWord } from '#shared/text/signs-in-words.ts';
 
 const markdown = new MarkdownIt();
 markdown.inline.ruler.before('emphasis', 'star in word', keepStarInWord);
@@ -50,13 +51,4 @@ export function plainText(answer: string): string {
     .replace(/[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
-}
-
-/** "2*3*4" is a product, and no slanted 3. */
-function keepStarInWord(state: StateInline, silent: boolean): boolean {
-  const { pos, src } = state;
-  if (!/^[\p{L}\p{N}]\*[\p{L}\p{N}]/u.test(src.slice(pos - 1, pos + 2)) || src[pos] !== '*') return false;
-  if (!silent) state.pending += '*';
-  state.pos += 1;
-  return true;
 }
