@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
-import { crash, openTestTabs, TAB_AREA } from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
+import { crash, openTestTabs } from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
 import { startTestSite } from '../../apps/desktop-agent/shell/testing/test-site.ts';
 import { editorPage, editorPeers } from '../peers/editors.ts';
 
@@ -15,8 +15,7 @@ const correctedIn = (['quill', 'ckeditor', 'tiptap', 'lexical', 'slate', 'draft'
 async function openLetter(stage: Awaited<ReturnType<typeof openTestTabs>>, origin: string) {
   await stage.openWindow();
   const url = `${origin}/letter`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const { view } = tab;
   const markup = () =>
     view.evaluate('(globalThis.markupOfModel ?? globalThis.textOfModel)?.()', { world: 'page' });

@@ -313,8 +313,7 @@ test('a text in a web component comes back, and what went with a form when one g
   await using stage = await openTestTabs();
   const window = await stage.openWindow();
   const url = `${site.origin}/order`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const fields = '[document.querySelector("input"), ...box.shadowRoot.querySelectorAll("input, textarea")]';
   const texts = ({ view }: typeof tab) => view.evaluate(`${fields}.map(({ value }) => value)`);
   await tab.view.focus();
@@ -348,8 +347,7 @@ test('a form that its page has not sent comes back as it was, and not what the p
   await using stage = await openTestTabs();
   const window = await stage.openWindow();
   const url = `${site.origin}/order`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const { id, view } = await stage.loaded(url);
+  const { id, view } = await stage.open(url);
   await view.focus();
   const type = async (place: number, text: string) => {
     await view.evaluate(`document.querySelectorAll('input')[${place}].focus()`);
@@ -382,8 +380,7 @@ test('an answer comes back into the mail that it quotes, whose formats stay, and
   await using stage = await openTestTabs();
   await stage.openWindow();
   const url = `${site.origin}/mail`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const { view } = tab;
   const read = () => view.evaluate('[mail.innerHTML, late.value]');
   await expect.poll(read).toEqual([mail, 'Sam']);
@@ -426,8 +423,7 @@ test('a text comes back into a block that is named anew each time, and over what
   await using stage = await openTestTabs();
   await stage.openWindow();
   const url = `${site.origin}/post`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const { view } = tab;
   const read = () =>
     view.evaluate(`[...document.querySelectorAll('input, p')].map((one) => one.value ?? one.textContent)`);
@@ -471,8 +467,7 @@ test('a slider that was moved comes back, and nobody is asked about it', async (
   await using stage = await openTestTabs();
   const window = await stage.openWindow();
   const url = `${site.origin}/player`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const values = ({ view }: typeof tab) =>
     view.evaluate('[...document.querySelectorAll("input")].map(({ value }) => value)');
   await tab.view.focus();

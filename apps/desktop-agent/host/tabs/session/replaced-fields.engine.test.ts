@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { crash, openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+import { crash, openTestTabs } from '../testing/open-test-tabs.ts';
 
 /** Hides the field, and shows what it holds in a button of its own, which chooses what is next. Lists tell nobody of it. */
 const REPLACE = `function replace(field, choices) {
@@ -41,8 +41,7 @@ test('what was chosen in something that a page shows in place of a field is ther
   await using stage = await openTestTabs();
   await stage.openWindow();
   const url = `${site.origin}/booking`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const { view } = tab;
   const shown = () =>
     view.evaluate(`[...document.querySelectorAll('button')].map((button) =>

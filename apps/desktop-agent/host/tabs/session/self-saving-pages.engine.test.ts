@@ -61,8 +61,7 @@ test.each(['change', 'blur', 'input'])(
     await using stage = await openTestTabs();
     await stage.openWindow();
     const url = `${site.origin}/order`;
-    await stage.host.create({ url, bounds: TAB_AREA });
-    const tab = await stage.loaded(url);
+    const tab = await stage.open(url);
     const { view } = tab;
     const goTo = (field: string) => view.evaluate(`document.querySelector('${field}').focus()`);
     const put = async (key: string, field: string) => {
@@ -135,8 +134,7 @@ test('choices outlast the values that their page sets a moment after it has load
   await using stage = await openTestTabs();
   await stage.openWindow();
   const url = `${site.origin}/settings`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const { view } = tab;
   const chosen = () =>
     view.evaluate(
@@ -169,8 +167,7 @@ test('a text that came back counts as written there before anybody has pressed a
   await using stage = await openTestTabs();
   await stage.openWindow();
   const url = `${site.origin}/order`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   await tab.view.focus();
   await tab.view.evaluate('document.querySelector("input").focus()');
   await tab.view.insertText(NOTE);
@@ -283,8 +280,7 @@ test.each([
   await using stage = await openTestTabs();
   await stage.openWindow();
   const url = `${site.origin}/list`;
-  await stage.host.create({ url, bounds: TAB_AREA });
-  const tab = await stage.loaded(url);
+  const tab = await stage.open(url);
   const { view } = tab;
   await view.focus();
   await view.evaluate('list.focus(); getSelection().collapse(list, 1)');

@@ -42,6 +42,8 @@ export interface TestTabs extends AsyncDisposable {
   pushed<Event extends TypedEvent>(window: ShellWindow, event: Event): EventArguments<Event>[0][];
   /** What is kept sealed of the pages that may come back, as text. */
   leftPages(): Promise<string>;
+  /** A new tab, in the window's place for one. */
+  open(url: string): Promise<Tab>;
   /** The tab, as soon as it has finished loading a document at this address. */
   loaded(url: string): Promise<Tab>;
 }
@@ -110,7 +112,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     async (...args: unknown[]) => handlers.get(channel)?.({ view: workspace.current?.page }, ...args),
   ]);
 
-  return Object.freeze({
+  const stage: TestTabs = Object.freeze({
     shell,
     tabs,
     workspace,
@@ -137,6 +139,10 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
       pushes.flatMap((push) =>
         push.window === window && push.event === event ? [push.payload as never] : [],
       ),
+    async open(url: string) {
+      await stage.host.create({ url, bounds: TAB_AREA });
+      return stage.loaded(url);
+    },
     async loaded(url: string) {
       const find = () =>
         tabs
@@ -161,6 +167,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
       await started[Symbol.asyncDispose]();
     },
   });
+  return stage;
 }
 
 /** The page sends a form to its own address, and what it shows then is the answer. */

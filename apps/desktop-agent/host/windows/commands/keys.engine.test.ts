@@ -138,8 +138,7 @@ test('what is typed right after the key that closes a tab is written in the tab 
   await window.page.load(`${site.origin}/ui`);
   const open = async (name: string) => {
     const url = `${site.otherOrigin}/letter?${name}`;
-    await stage.host.create({ url, bounds: TAB_AREA });
-    return stage.loaded(url);
+    return stage.open(url);
   };
   const [next, closing] = [await open('next'), await open('closing')];
   const choosing = (change: string) => window.page.evaluate(change);
