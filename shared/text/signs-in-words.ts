@@ -10,9 +10,11 @@ const STAR_IN_WORD = new RegExp(String.raw`^${SPACED_LETTER}\*${SPACED_LETTER}`,
 export function keepStarInWord(state: StateInline, silent: boolean): boolean {
   const { pos, src, delimiters } = state;
   if (src.charCodeAt(pos) !== STAR || !STAR_IN_WORD.test(src.slice(pos - 1, pos + 3))) return false;
-  // The second star of "the *n*th".
-  const last = delimiters.findLast(({ marker, length }) => marker === STAR && length === 1);
-  if (last?.open) return false;
+  // The second star of "the *n*th". A star within a word can both open and close.
+  const isOpen = delimiters
+    .filter(({ marker, length }) => marker === STAR && length === 1)
+    .reduce((wasOpen, { open, close }) => !(wasOpen && close) && (wasOpen || open), false);
+  if (isOpen) return false;
   if (!silent) state.pending += '*';
   state.pos += 1;
   return true;

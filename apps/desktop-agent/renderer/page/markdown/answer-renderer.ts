@@ -1,7 +1,7 @@
 import type { MarkdownIt, MarkdownItOptions, StateCore, StateInline, Token } from 'markdown-it';
+import { keepStarInWord } from '#shared/text/signs-in-words.ts';
 import type { MarkdownGlobal } from '../../contracts/globals/markdown.ts';
 import { normalizeAnswer } from './normalize-answer.ts';
-import { keepStarInWord } from '#shared/text/signs-in-words.ts';
 
 const TABLE_START =
   '<div class="markdown-table-wrap" role="region" aria-label="Comparison table" tabindex="0"><table>';
