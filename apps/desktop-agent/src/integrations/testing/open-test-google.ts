@@ -29,11 +29,15 @@ export async function openTestGoogle(permissions?: readonly string[], seed?: Jso
     start,
     signIn,
     status: async () => (await runtime.get('/api/connections/google-workspace')).body,
-    /** A turn whose planner says this. */
-    async turn(plan: Omit<ConversationPlan, 'status'> & Partial<ConversationPlan>): Promise<TaskExecution> {
+    /** A turn whose planner says this, in a conversation with these messages. */
+    async turn(
+      plan: Omit<ConversationPlan, 'status'> & Partial<ConversationPlan>,
+      ...messages: readonly JsonRecord[]
+    ): Promise<TaskExecution> {
       const data = conversationPlan({ status: 'ready', effect: 'state_change', outcome: 'Do it', ...plan });
       service.reply('planConversationTurn', { result: { ok: true, data } });
-      const { body } = await post('/api/agent-turn', { message: randomUUID(), threadId: 'thread-0001' });
+      const asked = { message: randomUUID(), threadId: 'thread-0001' };
+      const { body } = await post('/api/agent-turn', { ...asked, ...(messages.length > 0 && { messages }) });
       return body.execution as TaskExecution;
     },
     async approve({ permission }: Pick<TaskExecution, 'permission'>) {

@@ -22,6 +22,7 @@ export interface ApprovalOrigin
     | 'activePageContext'
     | 'personalAgent'
     | 'attachments'
+    | 'conversation'
   > {
   /** What the conversation says of the step. */
   readonly assistantMessage?: string;
@@ -53,7 +54,13 @@ export async function attachApprovalChallenge(
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
   const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
-  const { pendingTask = null, continuedTasks = [], personalAgent, attachments = [] } = origin;
+  const {
+    pendingTask = null,
+    continuedTasks = [],
+    personalAgent,
+    attachments = [],
+    conversation = [],
+  } = origin;
   const hasEarlierSteps =
     origin.hasEarlierSteps === true ||
     execution.hasEarlierSteps === true ||
@@ -77,6 +84,7 @@ export async function attachApprovalChallenge(
     plans: plansOf(execution),
     pendingTask,
     ...(attachments.length > 0 && { attachments }),
+    ...(conversation.length > 0 && { conversation }),
     hasEarlierSteps,
     ...(credentials && { credentials }),
     ...(personalAgent && { personalAgent }),

@@ -7,6 +7,7 @@ import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts'
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
 /** Members of an execution that stay on the device: the user approves them by their token alone. */
@@ -70,6 +71,8 @@ export interface ProposedStep {
   readonly pendingTask: PendingTask | null;
   /** The files that the task works with. The conversation may have others since. */
   readonly attachments?: readonly PreparedChatAttachment[];
+  /** What had been said before the message that asked for it. What comes after the step may need it. */
+  readonly conversation?: readonly SaidMessage[];
   readonly hasEarlierSteps: boolean;
   readonly draft?: ProposalDraft;
   /** The user's own agent that proposed it, and goes on with the task. */

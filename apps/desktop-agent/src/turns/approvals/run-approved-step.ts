@@ -110,7 +110,10 @@ async function runApprovedPlan(
   const { plans } = approval;
   const { agentTurnCore, publishing, connectedProviders, dynamicPrograms, googleApps } = services;
   const google = { redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }) };
-  const provider = { redirectUrl: providerRedirectUrl(services.serverOrigin) };
+  const provider = {
+    redirectUrl: providerRedirectUrl(services.serverOrigin),
+    conversationMessages: approval.conversation ?? [],
+  };
 
   /** A step has one plan; where it has more, the first of these counts. */
   const runners: readonly [JsonRecord | null | undefined, (plan: JsonRecord) => Promise<TaskExecution>][] = [
@@ -187,12 +190,20 @@ async function continueTaskPlan(
   execution: TaskExecution,
   { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,
 ): Promise<TaskExecution> {
-  const { privateSession, activeBrowserUrl, activePageContext, command, attachments = [] } = approval;
+  const {
+    privateSession,
+    activeBrowserUrl,
+    activePageContext,
+    command,
+    attachments = [],
+    conversation = [],
+  } = approval;
   const resolveProviderTurn: ResumeConnectedProviderTurn = (request) =>
     connectedProviders.resolveConnectedProviderTurn({
       ...request,
       userRequest: request.userRequest || String(continuation.originalCommand || command),
       activeUrl: activeBrowserUrl,
+      conversationMessages: conversation,
       redirectUrl: providerRedirectUrl(serverOrigin),
       allowUnavailableFallback: true,
     });
@@ -204,6 +215,7 @@ async function continueTaskPlan(
       activeBrowserUrl,
       activePageContext,
       conversationAttachments: attachments,
+      conversationMessages: conversation,
       resolveProviderTurn: privateSession ? null : resolveProviderTurn,
     }),
   );

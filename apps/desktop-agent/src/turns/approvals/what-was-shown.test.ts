@@ -321,21 +321,29 @@ test('a step that was approved and could not be done is not told as done', async
   });
 });
 
-test('the next step in an app takes nothing back of the one that was approved before it', async () => {
+test('the next step in an app knows the conversation, and takes nothing back of the one approved before it', async () => {
   const runtime = await openTestGoogle();
   const { providers, internet, service, approve } = runtime;
   const server = serveMcp(internet);
   await providers.sites.connectDirect(server.endpoint);
+  let known: unknown;
   service.reply('selectProviderToolStepWithAI', ({ facts }) => {
-    const text = ['Tea', 'Milk'][listOf(membersOf(facts).transcript).length];
+    const { transcript, context } = membersOf(facts);
+    known = membersOf(context).conversationMessages;
+    const text = ['Tea', 'Milk'][listOf(transcript).length];
     return { result: { ok: true, ...call('add_note', { text }) } };
   });
-  const first = await runtime.turn({
-    action: 'sandboxed_browser_steps',
-    service: 'mcp.example.com',
-    task: { url_or_query: 'https://mcp.example.com/' },
-  });
+  const first = await runtime.turn(
+    {
+      action: 'sandboxed_browser_steps',
+      service: 'mcp.example.com',
+      task: { url_or_query: 'https://mcp.example.com/' },
+    },
+    { role: 'assistant', text: 'Buy tea and milk.' },
+  );
+  known = undefined;
   const next = await approve(first);
+  expect(known).toMatchObject([{ text: 'Buy tea and milk.' }]);
   expect(JSON.stringify(next)).toContain('Earlier approved actions have already run');
   expect(JSON.stringify(next)).not.toContain('no longer exactly');
   expect(await approve(first)).toMatchObject({ proposal: { state: 'done' } });

@@ -200,6 +200,7 @@ test('a longer task stops where it needs leave, and goes on from there', async (
     activeBrowserUrl: null,
     activePageContext: false,
     conversationAttachments: [],
+    conversationMessages: [],
     resolveProviderTurn: null,
   };
   expect(await core.runTaskPlanContinuation(null, taskPlanContinuation!, saved, page)).toMatchObject({
@@ -854,7 +855,8 @@ test.each([
     taskPlanContinuation!,
     { ok: true, message: 'Saved.' },
     {
-      ...{ activeBrowserUrl: null, activePageContext: false, conversationAttachments: [] },
+      ...{ activeBrowserUrl: null, activePageContext: false },
+      ...{ conversationAttachments: [], conversationMessages: [] },
       async resolveProviderTurn(request) {
         heard.push(request);
         return null;
@@ -894,6 +896,7 @@ test('whoever allowed a step sees the rest of its task done, by their own words'
     activeBrowserUrl: null,
     activePageContext: false,
     conversationAttachments: [],
+    conversationMessages: [],
     resolveProviderTurn: null,
   };
   expect(await core.runTaskPlanContinuation(null, continuation, sent, page)).toMatchObject({

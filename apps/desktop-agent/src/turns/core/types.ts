@@ -55,6 +55,7 @@ export interface TaskPlanContinuationOptions {
   readonly activePageContext: boolean;
   /** The files of the question that the task began with. */
   readonly conversationAttachments: readonly PreparedChatAttachment[];
+  readonly conversationMessages: readonly SaidMessage[];
   /** Null in a private turn. */
   readonly resolveProviderTurn: ResumeConnectedProviderTurn | null;
 }

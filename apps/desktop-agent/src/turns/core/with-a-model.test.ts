@@ -69,6 +69,26 @@ test('a text that one step writes is saved by the next, whatever the model calls
   expect(await readFile(join(rootDir, 'workspace', 'a.md'), 'utf8')).toBe(ESSAY);
 });
 
+test('a step after an approved one knows what was said before it', async () => {
+  const steps = [
+    { id: 'save', action: 'create_workspace_file', input: { path: 'boat.txt', content: 'Albatross' } },
+    { id: 'tell', action: 'direct_answer', input: { description: 'The second name.' }, needs: ['save'] },
+  ];
+  const { asked, post } = await startConversation({ steps }, 'It is Latin for a star.');
+  const { body } = await post('/api/agent-turn', {
+    threadId: 'thread-01',
+    message: 'Save the first as boat.txt, then tell me where the second comes from',
+    messages: [
+      { role: 'user', text: 'Two names for a boat?' },
+      { role: 'assistant', text: 'Albatross and Stella.' },
+    ],
+  });
+  const { approvalToken } = membersOf(membersOf(membersOf(body).execution).permission);
+  await post('/api/permissions/grant', { approvalToken });
+  expect(asked).toHaveLength(2);
+  expect(JSON.stringify(asked[1])).toContain('Albatross and Stella.');
+});
+
 test('the service knows every action that may be planned, and which of them write', () => {
   for (const action of PLANNABLE_ACTION_IDS.filter((id) => id !== 'unsupported')) {
     const writes = ACTION_DEFINITIONS.get(action)?.effect?.endsWith('state_change') === true;

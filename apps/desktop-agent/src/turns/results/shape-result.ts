@@ -3,7 +3,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge, plansOf } from '../approvals/approval-challenge.ts';
 import { withOwners } from '../approvals/stamp-owners.ts';
-import { attachmentsFor, continuedTasks } from '../conversation/waiting-tasks.ts';
+import { attachmentsFor, continuedTasks, withWaitingSteps } from '../conversation/waiting-tasks.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { asPersonalAgentAnswer } from './personal-agent-answer.ts';
 
@@ -44,6 +44,7 @@ export async function shapeResult(
     assistantMessage,
     pendingTask,
     attachments,
+    conversation: withWaitingSteps(inputs),
     continuedTasks: continuedTasks(inputs.waiting, result.details?.data).map(({ task }) => task),
     ...(personalAgent && { personalAgent }),
     ...(hasCredentials && { credentials: { inlineJiraCredential, inlineExecutionContext } }),
