@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -65,8 +66,8 @@ export async function retryWhileBusy(
   return operation();
 }
 
-/** Permission bits, or what the user's other programs give a new file. */
-export type FileMode = number | 'usual';
+/** Permission bits, what the user's other programs give a new file, or who may do what with a file that is replaced. */
+export type FileMode = number | 'usual' | Pick<Stats, 'mode' | 'uid' | 'gid'>;
 
 async function writeThrough(
   file: string,
@@ -75,7 +76,11 @@ async function writeThrough(
 ): Promise<void> {
   const handle = await open(file, 'w', mode === 'usual' ? 0o666 : 0o600);
   try {
-    if (mode !== 'usual') await handle.chmod(mode);
+    if (typeof mode === 'object') {
+      const { uid, gid } = await handle.stat();
+      if (uid !== mode.uid || gid !== mode.gid) await handle.chown(mode.uid, mode.gid);
+      await handle.chmod(mode.mode & 0o777);
+    } else if (mode !== 'usual') await handle.chmod(mode);
     await handle.writeFile(contents);
     await handle.sync();
   } finally {

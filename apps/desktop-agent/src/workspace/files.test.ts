@@ -1,4 +1,4 @@
-import { chmod, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, chown, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
@@ -129,9 +129,13 @@ test('a patch changes nothing but what it names, in the file that the user saw',
   await writeFile(path, '\ufeff$& é\r\nx');
   expect(await patch({ replace_all: true })).toMatchObject({ reason: 'permission_required' });
   await writeFile(path, '\ufeffx é\r\nx');
+  // Another group may read it, such as that of a web server. Only root and its members may choose that.
+  const { uid, gid } = await stat(path);
+  const group = uid === 0 ? 33 : (process.getgroups?.().find((id) => id !== gid) ?? gid);
+  await chown(path, uid, group);
   await chmod(path, 0o754);
   expect(await patch({ replace_all: true })).toMatchObject({ ok: true });
-  expect((await stat(path)).mode & 0o777).toBe(0o754);
+  expect(await stat(path)).toMatchObject({ mode: 0o100754, gid: group });
   expect(await readFile(path, 'utf8')).toBe('\ufeff$& é\r\n$&');
 });
 

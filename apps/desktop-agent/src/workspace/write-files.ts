@@ -1,14 +1,14 @@
 // The tools that change a text file. The user allows one text in one place: leave for it covers no other.
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, textOf } from '#shared/checks.ts';
-import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import { changedLines } from './changed-lines.ts';
 import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
@@ -176,7 +176,12 @@ export async function writeInside(
     refuseGitMetadata(realRoot, folder);
     if (isWithin(realRoot, folder)) {
       const replaced = await lstat(path).catch(() => null);
-      return await atomicWrite(path, content, replaced?.isFile() ? replaced.mode & 0o777 : 'usual');
+      if (!replaced?.isFile()) return await atomicWrite(path, content, 'usual');
+      return await atomicWrite(path, content, replaced).catch((error) => {
+        // A file that belongs to others can't be given to them anew, only written into.
+        if (errorCode(error) !== 'EPERM') throw error;
+        return writeFile(path, content);
+      });
     }
   } catch (error) {
     throw codedError('workspace_write_failed', errorMessage(error), { cause: error });
