@@ -1,5 +1,5 @@
 // What a model may do with mouse and keyboard when it sees a page only as a picture.
-import { isOneOf, isRecord, membersOf, type NamesIn } from '../checks.ts';
+import { isOneOf, isRecord, membersOf, type NamesIn, type Unread } from '../checks.ts';
 
 export const BUTTONS = ['left', 'right', 'middle'] as const;
 
@@ -44,7 +44,7 @@ export function validateComputerAction(
   { width, height }: Viewport,
 ): asserts action is ComputerAction {
   if (!isRecord(action)) throw new Error('Invalid computer action.');
-  const { type, button, path, text, keys } = action;
+  const { type, button, path, text, keys } = membersOf(action as unknown as Unread<ComputerAction>);
 
   function checkPoint(point: unknown): void {
     const { x, y } = membersOf(point);

@@ -51,3 +51,15 @@ export interface PublishingContract extends AreaContract {
     destinationUrl?: unknown;
   };
 }
+
+/** A text that is to be published or put into an app, as a plan, an answer or a page gives it. */
+export interface WrittenSource {
+  readonly title?: string;
+  readonly body?: string;
+  readonly answer?: string;
+  readonly content?: string;
+  readonly format?: string;
+  readonly sources?: unknown;
+  /** A draft that was saved before. */
+  readonly document?: unknown;
+}

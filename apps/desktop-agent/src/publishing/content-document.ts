@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type Sanitize from 'sanitize-html';
 
-import { isOneOf, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
 import { escapeHtml, unescapeHtml } from '#shared/text/html-text.ts';
 import { resolveWorkspacePath } from '../workspace/contract.ts';
 import { contentStyles } from './content-media.ts';
@@ -26,6 +26,9 @@ export interface SavedContentDocument extends ContentDocument {
   readonly path: string;
 }
 
+/** One to be saved, with where its text is from. */
+type GivenDocument = { readonly [Name in keyof ContentDocument | 'sources']?: unknown };
+
 type ContentFormat = keyof typeof DRAFT_NAMES;
 
 const DRAFT_NAMES = { markdown: 'draft.md', html: 'draft.html', text: 'draft.txt' } as const;
@@ -33,7 +36,7 @@ const FORMATS = ['markdown', 'html', 'text'] as const;
 const LARGEST_BODY = 512 * 1024;
 
 /** Fails when there is no title, no text, or too much of either. */
-export async function normalizeContentDocument(input: JsonRecord): Promise<ContentDocument> {
+export async function normalizeContentDocument(input: GivenDocument): Promise<ContentDocument> {
   const [{ default: Markdown }, { default: sanitize }] = await Promise.all([
     import('markdown-it'),
     import('sanitize-html'),
@@ -61,7 +64,10 @@ export async function normalizeContentDocument(input: JsonRecord): Promise<Conte
 }
 
 /** Every save is a new draft, so nothing changes what somebody has reviewed. */
-export async function saveContentDocument(rootDir: string, input: JsonRecord): Promise<SavedContentDocument> {
+export async function saveContentDocument(
+  rootDir: string,
+  input: GivenDocument,
+): Promise<SavedContentDocument> {
   const document = await normalizeContentDocument(input);
   const { title, excerpt, format, body } = document;
   const id = randomUUID();

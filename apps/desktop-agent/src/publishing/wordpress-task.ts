@@ -1,8 +1,8 @@
 // The task "put this document on my blog", up to the question whether it may be done.
 import { createHash } from 'node:crypto';
 
-import { isOneOf, matches, membersOf, textOf } from '#shared/checks.ts';
-import type { WordpressConnection } from '#shared/publishing/contract.ts';
+import { isOneOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { WordpressConnection, WrittenSource } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import {
@@ -125,7 +125,7 @@ export async function prepareWordpressTask(
 
 /** Without a text of its own, a request means the post that the conversation was last about. */
 function publishedBefore(source: unknown, evidence: EvidenceCache | null): unknown {
-  const { title, answer, body, content, document } = membersOf(source);
+  const { title, answer, body, content, document } = membersOf(source as Unread<WrittenSource>);
   const isNamed = !title || title === evidence?.title;
   const isText = Array.isArray(source) || Boolean(answer || body || content || document);
   return evidence?.action === action && isNamed && !isText ? evidence.extractedData : undefined;

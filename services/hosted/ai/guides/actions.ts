@@ -1,4 +1,5 @@
 import { isOneOf } from '#shared/checks.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import {
   ACTION_DEFINITIONS,
   type ActionEffect,
@@ -37,6 +38,7 @@ export type GuidedAction = Exclude<PlannableActionId, 'unsupported'>;
 
 /** Names of what an action works with. */
 const input = membersNamed<TaskInputs & { readonly service?: string }>;
+const written = membersNamed<WrittenSource>;
 
 const TOLD: Readonly<Record<GuidedAction, string>> = {
   direct_answer: `Answer or write in words: from general knowledge, the conversation, attached files, the open page or earlier steps. ${input('description')}: only as one of several steps, what to write, in the person’s language.`,
@@ -72,7 +74,7 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   list_jira_projects: 'List the Jira projects.',
   get_github_pull_request: `Read a GitHub pull request. ${input('pr')}: its link or number.`,
   run_workspace_read_command: `Run git, gh, rg, ls or pwd to read something, without shell syntax. ${input('command', 'cwd')}.`,
-  publish_wordpress_document: `Publish a text on WordPress. ${input('source')}: a record of ${input('title')} and ${input('body')}, which is the text itself as Markdown, without the title; ${input('status')}: publish or draft, when the person says which; ${input('connectionId')}: the name or address of the blog, when the person names one. Leave source out for the post that was saved last in this conversation. It changes no post that is public: a corrected text becomes another one beside it.`,
+  publish_wordpress_document: `Publish a text on WordPress. ${input('source')}: a record of ${written('title')} and ${written('body')}, which is the text itself as Markdown, without the title; ${input('status')}: publish or draft, when the person says which; ${input('connectionId')}: the name or address of the blog, when the person names one. Leave source out for the post that was saved last in this conversation. It changes no post that is public: a corrected text becomes another one beside it.`,
   edit_google_doc: `Change a Google Doc. ${input('description')}: the change, with any text that the person gave for it or was shown; ${input('url_or_query')}: its address, or its name as the person says it; nothing for the one that is open.`,
   generate_google_doc_image: `Put a new picture into a Google Doc. ${input('description')}: what it shows; ${input('url_or_query')}: its address, or its name as the person says it; nothing for the one that is open.`,
   send_calendar_invite: `Invite people to a meeting. ${input('title', 'attendees')}: email addresses, ${input('startsAt')}: ISO time, ${input('timeZone')}: an IANA name, when another place’s time is meant; ${input('durationMinutes', 'description')}: what the guests read; ${input('addGoogleMeet')}.`,

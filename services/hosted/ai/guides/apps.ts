@@ -64,7 +64,7 @@ may depend on what a write answers. It returns {${answer('ok', 'message')}}, mes
 goal asks for as a member; ${answer('noChangesNeeded')}: true when there is nothing to write; ${answer('needsUserInput')}: true with a question.
 With input.scoreWeights it also returns ${answer('scorecard')}: [{${membersNamed<ScoredEntry>('name', 'components')}}], a value from 0 to 1 for each weighted metric.
 Gmail unsubscribes by POST /gmail/v1/users/me/messages/ID:oneClickUnsubscribe; GET tells whether that is available.
-Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {${upload('metadata')}: {name, mimeType:
+Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {${upload('metadata')}: {${membersNamed<DocumentUpload['metadata']>('name', 'mimeType')}:
 'application/vnd.google-apps.document'}, ${upload('contentType')}: 'text/html', ${upload('content')}}.
 generationFeedback tells what was wrong with the last program.`,
     form: record({

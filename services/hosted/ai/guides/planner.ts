@@ -666,7 +666,7 @@ function taskPlan(steps: readonly Step[], goal: string, actionIds: readonly stri
     steps: steps.map((step, index): TaskPlanStep => {
       const { action, service } = step;
       const { input: own = {}, dependsOn = [] } = connections[index] ?? {};
-      const input: JsonRecord = { ...(service && { service }), ...own };
+      const input: TaskInputs = { ...(service && { service }), ...own };
       if (action === ANSWER && !input.description) {
         throw new UnfitReply(`steps[${index}] needs input.description: what exactly this step is to write.`);
       }

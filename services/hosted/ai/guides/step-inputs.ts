@@ -20,6 +20,9 @@ interface WrittenStep {
 type InputName = keyof StepInput;
 type OtherNames = { readonly [Name in InputName]?: readonly string[] };
 
+/** What a step publishes or puts into an app: a text, or a record with its title. */
+const SOURCE = 'source' satisfies InputName;
+
 export const INVITE_NAMES = {
   title: ['summary', 'subject', 'name'],
   attendees: ['guests', 'participants', 'invitees', 'recipients', 'emails', 'to'],
@@ -76,7 +79,7 @@ const isNo = (name: string, value: unknown) => FLAGS.has(name) && /^(?:no|false)
 /** An input may stand in a record of its own, such as `{"email": {"body": "…"}}`. A source is one itself. */
 function unwrapped(input: StepInput): JsonRecord {
   const [[name, inner] = ['', undefined], ...others] = Object.entries(input);
-  return others.length === 0 && name !== 'source' && isRecord(inner) ? inner : input;
+  return others.length === 0 && name !== SOURCE && isRecord(inner) ? inner : input;
 }
 
 /** The step with the members of its input as the application calls them, without those that say nothing. */
@@ -97,7 +100,7 @@ export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
 }
 
 /** What an application would refuse or take for something else, and yet says plainly what is meant. */
-const READ_AS: Readonly<Record<string, (input: JsonRecord) => JsonRecord>> = {
+const READ_AS: Readonly<Record<string, (input: StepInput) => StepInput>> = {
   get_current_time: ({ timeZone }) => (timeZone ? { timeZone: timeZoneOf(String(timeZone)) } : {}),
   get_calendar_meetings: ({ scope, dayOffset }) => {
     const day = ['today', 'tomorrow'].indexOf(fold(String(scope)));
@@ -105,7 +108,7 @@ const READ_AS: Readonly<Record<string, (input: JsonRecord) => JsonRecord>> = {
   },
   create_workspace_file: ({ content }) => (isLines(content) ? { content: content.join('\n') } : {}),
   send_email: ({ body }) => (isLines(body) ? { body: body.join('\n') } : {}),
-} satisfies Partial<Record<ActionId, (input: JsonRecord) => JsonRecord>>;
+} satisfies Partial<Record<ActionId, (input: StepInput) => StepInput>>;
 
 const isLines = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((line) => typeof line === 'string');
@@ -200,7 +203,7 @@ export function connectSteps(
     const refer = (_: string, name: string, path: string) => {
       const place = places.get(name);
       // Only a source may be a record. A file or a mail would hold its JSON.
-      const part = isWriter(place) || (!path && member !== 'source') ? '.message' : path;
+      const part = isWriter(place) || (!path && member !== SOURCE) ? '.message' : path;
       return place === undefined
         ? `$completedOutputs.${name}${part}`
         : `$steps.${stepId(count + place)}.output${part}`;
@@ -219,7 +222,7 @@ export function connectSteps(
 }
 
 /** A bare name is one of a file or a person, unless it stands where a step's text goes: "poem.txt" is no reference. */
-const HOLDS_TEXT = new Set([...Object.values(TEXT_OF), 'source']);
+const HOLDS_TEXT = new Set([...Object.values(TEXT_OF), SOURCE]);
 const MARKED = /^\s*(?:[<[{($]|steps?\.)|\.output\b/;
 
 /** A reference to a step that there is not. */

@@ -1,7 +1,7 @@
 // Runs a plan's program: as a preview, whose writes are only recorded, and after approval for real.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
-import { isRecord, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import { isRecord, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import type { ProgramAnswer } from '#shared/programs/program-answer.ts';
 import { calculateWorkflowScores, scorecardMarkdown } from '../../workflows/contract.ts';
 import {
@@ -173,7 +173,7 @@ async function preview(tools: ProgramTools, plan: DynamicApiPlan, run: Run) {
   return { result, record };
 }
 
-const isSuccess = ({ ok, error }: JsonRecord) => ok !== false && !error;
+const isSuccess = ({ ok, error }: UnreadMembers<ProgramAnswer>) => ok !== false && !error;
 
 function completedResult(
   { productPolicy }: ProgramTools,

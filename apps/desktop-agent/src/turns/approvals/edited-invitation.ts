@@ -1,9 +1,10 @@
 import { type JsonRecord, membersOf, pick } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import { withStepInputs } from '../../planner/retained-task.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
-const EDITABLE = [
+const EDITABLE: readonly (keyof TaskInputs)[] = [
   'title',
   'attendees',
   'startsAt',

@@ -1,7 +1,16 @@
 // A task's source is what an earlier step gave or the user read. A planner refers to it as `$source.…` and never
 // retypes it, so the provider gets it whole.
-import { isFilledText, isRecord, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isRecord,
+  type JsonRecord,
+  membersOf,
+  pick,
+  textOf,
+  type Unread,
+} from '#shared/checks.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { ContentDocuments } from '../../neighbours.ts';
 import { UNSAFE_KEYS } from './arguments.ts';
 import { ownMember } from './results.ts';
@@ -59,7 +68,7 @@ function referenced(reference: string, source: unknown): unknown {
 /** The source with its content saved as a document, or with the document that it names loaded. */
 export async function prepareProviderSource(documents: ContentDocuments, source: unknown): Promise<unknown> {
   assertResolvedSource(source);
-  const members = membersOf(source);
+  const members = membersOf(source as Unread<WrittenSource>);
   const { id, revision } = membersOf(members.document);
   if (id) {
     const loaded = await documents.loadContentDocument(textOf(id));
