@@ -26,6 +26,8 @@ export interface OpenPages {
 }
 
 const ACTION = 'save_page_screenshot';
+/** The pen of AI Write stands in the page, but isn't part of it. */
+const WITHOUT_PEN = 'orvanta-writing { display: none !important; }';
 const MAX_SCREENSHOT_BYTES = 25 * 1024 * 1024;
 
 export function savePageScreenshot(
@@ -96,7 +98,7 @@ function defaultPath(title: string): string {
 async function capture(page: BrowserPage, fullPage: boolean): Promise<Buffer> {
   const lease = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal());
   const image = await page
-    .screenshot({ type: 'png', fullPage, timeout: COMMAND_TIMEOUT_MS })
+    .screenshot({ type: 'png', fullPage, style: WITHOUT_PEN, timeout: COMMAND_TIMEOUT_MS })
     .finally(() => lease.release());
   if (image.length > MAX_SCREENSHOT_BYTES)
     throw new Error('The screenshot exceeds the 25 MB local capture limit.');
