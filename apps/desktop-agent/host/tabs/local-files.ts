@@ -77,6 +77,14 @@ export interface LocalFiles {
   close(): void;
 }
 
+/** The part of a film or sound that the engine goes on from. Undefined for all of a file. */
+function rangeOf(header: string | undefined, size: number) {
+  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  const start = from ? Number(from) : Math.max(0, size - Number(to));
+  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
+  return (from || to) && start <= end ? { start, end } : undefined;
+}
+
 /** The `file:` address of a local HTML or PDF file, from its path or address. The empty text for anything else. */
 export function browserFileUrl(value: string): string {
   // "~/notes.html" comes from the address box like this.
@@ -131,9 +139,13 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
     if (!type) return void response.writeHead(403, PLAIN_TEXT).end(NOT_A_PAGE);
     const file = await stat(path);
     if (!file.isFile()) throw new Error('Not a file.');
-    response.writeHead(200, {
+    const range = rangeOf(request.headers.range, file.size);
+    const { start, end } = range ?? { start: 0, end: file.size - 1 };
+    response.writeHead(range ? 206 : 200, {
+      'accept-ranges': 'bytes',
+      ...(range && { 'content-range': `bytes ${start}-${end}/${file.size}` }),
       'content-type': type === 'text/html' ? `${type}${await charsetOf(path)}` : type,
-      'content-length': file.size,
+      'content-length': end - start + 1,
       'cache-control': 'no-store',
       'referrer-policy': 'no-referrer',
       'x-content-type-options': 'nosniff',
@@ -142,7 +154,7 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
       ...(type.startsWith('font/') && { 'access-control-allow-origin': '*' }),
       ...(type !== 'application/pdf' && { 'content-security-policy': SANDBOX }),
     });
-    await pipeline(createReadStream(path), response);
+    await pipeline(createReadStream(path, { start, end: Math.max(start, end) }), response);
   }
 
   /** Lets tabs go to local pages, which is judged before, and local pages load what they are made of. */

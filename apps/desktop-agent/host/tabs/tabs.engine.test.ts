@@ -358,6 +358,13 @@ describe('opening', () => {
         const { view } = await open(file(name));
         await expect.poll(() => view.evaluate('document.body?.innerText')).toBe('é');
       }
+      await writeFile(join(folder, 'talk.wav'), silence(60));
+      await writeFile(join(folder, 'talk.html'), '<audio src="talk.wav"></audio>');
+      const { view } = await open(file('talk.html'));
+      const reached = `new Promise((tell) => { const sound = document.querySelector('audio');
+        sound.onseeked = () => tell(sound.currentTime); sound.onloadedmetadata = () => { sound.currentTime = 50; }; sound.load(); })`;
+      expect(await view.evaluate(reached, { world: 'page' })).toBe(50);
+
       const gone = await open(file('gone.html'));
       await expect.poll(() => gone.view.evaluate('document.body?.innerText')).toContain('isn’t there');
     } finally {
@@ -589,4 +596,25 @@ async function recordClip(): Promise<Uint8Array> {
   }
   recorder.stop();
   return new Uint8Array(await (await recorded).arrayBuffer());
+}
+
+/** A sound file of one byte for each of 8,000 moments in a second. */
+function silence(seconds: number): Buffer {
+  const length = seconds * 8000;
+  const head = Buffer.alloc(44);
+  head.write('RIFF');
+  head.writeUInt32LE(36 + length, 4);
+  head.write('WAVEfmt ', 8);
+  head.writeUInt32LE(16, 16);
+  for (const [value, at] of [
+    [1, 20],
+    [1, 22],
+    [1, 32],
+    [8, 34],
+  ] as const)
+    head.writeUInt16LE(value, at);
+  for (const at of [24, 28]) head.writeUInt32LE(8000, at);
+  head.write('data', 36);
+  head.writeUInt32LE(length, 40);
+  return Buffer.concat([head, Buffer.alloc(length, 128)]);
 }
