@@ -23,7 +23,7 @@ export function createLoginItem(
       if (enabled) {
         await mkdir(dirname(path), { recursive: true });
         // Once the program is gone, the desktop passes over what it left here.
-        const more = { Path: process.cwd(), TryExec: process.execPath, Icon: basename(path, '.desktop') };
+        const more = { TryExec: process.execPath, Icon: basename(path, '.desktop') };
         await writeFile(path, desktopEntry(name, more));
       } else await rm(path, { force: true });
       return { ok: true };

@@ -80,6 +80,8 @@ test.runIf(process.platform === 'linux')('the login item is what the desktop wou
   const path = join(folder, 'autostart', 'orvanta-dev.desktop');
   const entry = await readFile(path, 'utf8');
   expect(entry).toContain(`\nTryExec=${process.execPath}\n`);
+  // A folder that is gone by then would keep the desktop from starting it.
+  expect(entry).not.toContain('\nPath=');
   await writeFile(path, `${entry}Hidden=true\n`);
   expect(await enabled()).toBe(false);
   await item.set(false);
