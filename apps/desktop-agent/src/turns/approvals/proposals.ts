@@ -55,7 +55,7 @@ export interface Proposals {
    * A message of the person begins to be worked on. It may change what waits, so an approval waits for it. `wasExpected`:
    * it is one of those that a window keeps back, or that are on their way.
    */
-  hear(threadId: string, message: string, wasExpected?: boolean): Reply;
+  hear(threadId: string, message: string, wasExpected?: boolean): HeardReply;
   /**
    * Whether the person has pressed "Approve" for this very step while their message was being understood. What they
    * approved is done once, and then whatever else the message asks for.
@@ -118,6 +118,11 @@ export interface Proposals {
   resetThread(threadId: string): Promise<void>;
   /** Forgets every thread, also on the disk. */
   clear(): Promise<void>;
+}
+
+interface HeardReply extends Reply {
+  /** Resolves once it is understood whether what the person has sent before changes that step. */
+  isHeardBefore(approvalToken: string): Promise<unknown>;
 }
 
 type Withdrawn = 'refused' | 'replaced' | 'expired';
@@ -448,9 +453,14 @@ export function createProposals(options: ProposalsOptions): Proposals {
     isAllHeard: replies.leaveAll,
 
     hear(threadId, message, wasExpected = true) {
-      const { isAbout, end: endReply } = replies.begin(threadId, wasExpected);
-      const reply: Reply = {
+      const { isAbout, end: endReply, leaveEarlier } = replies.begin(threadId, wasExpected);
+      const reply: HeardReply = {
         isAbout,
+        isHeardBefore: (approvalToken) =>
+          leaveEarlier((task) => {
+            const waiting = threads.get(threadId)?.proposals.filter(isWaiting).filter(belongsTo(task));
+            return waiting?.some(({ standing }) => standing.approvalToken === approvalToken) ?? false;
+          }),
         end(isDone) {
           endReply(isDone);
           forgetNotHeard(threadId);
@@ -465,7 +475,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
       };
       note(true);
       return {
-        isAbout: reply.isAbout,
+        ...reply,
         end(isDone) {
           note(false);
           reply.end(isDone);

@@ -10,6 +10,12 @@ export interface Reply {
   end(isDone: boolean): void;
 }
 
+/** As it begins. */
+export interface BegunReply extends Reply {
+  /** The same as `leave`, for what was sent before this one. */
+  leaveEarlier(isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
+}
+
 interface OpenReply {
   /** The same as `about`, once that is known. */
   tasks?: readonly PendingTask[];
@@ -25,7 +31,7 @@ export interface Replies {
    */
   expect(threadId: string, windowId: string, count: number): void;
   isAnyExpected(threadId: string): boolean;
-  begin(threadId: string, wasExpected: boolean): Reply;
+  begin(threadId: string, wasExpected: boolean): BegunReply;
   isAnyOpen(threadId: string): boolean;
   /** Whether a message that changes the task is being worked on. */
   isAnyAbout(threadId: string, isOfTask: (task: PendingTask) => boolean): boolean;
@@ -61,13 +67,18 @@ export function createReplies(now: () => number): Replies {
     return [...(expected.get(threadId) ?? [])].filter(([, { until }]) => until > now());
   }
 
-  async function leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean> {
-    const left = openIn(threadId).map(async ({ about, isDone }) => {
+  async function leaveAllOf(
+    open: readonly OpenReply[],
+    isOfTask: (task: PendingTask) => boolean,
+  ): Promise<boolean> {
+    const left = open.map(async ({ about, isDone }) => {
       const tasks = await about;
       return tasks && !tasks.some(isOfTask) ? true : isDone;
     });
     return (await Promise.all(left)).every(Boolean);
   }
+
+  const leave: Replies['leave'] = (threadId, isOfTask) => leaveAllOf(openIn(threadId), isOfTask);
 
   return Object.freeze({
     expect,
@@ -81,6 +92,7 @@ export function createReplies(now: () => number): Replies {
       const about = Promise.withResolvers<readonly PendingTask[] | undefined>();
       const isDone = Promise.withResolvers<boolean>();
       const reply: OpenReply = { about: about.promise, isDone: isDone.promise };
+      const earlier = openIn(threadId);
       const open = (threads.get(threadId) ?? new Set()).add(reply);
       threads.set(threadId, open);
       return {
@@ -94,6 +106,7 @@ export function createReplies(now: () => number): Replies {
           open.delete(reply);
           if (open.size === 0 && threads.get(threadId) === open) threads.delete(threadId);
         },
+        leaveEarlier: (isOfTask) => leaveAllOf(earlier, isOfTask),
       };
     },
 

@@ -1,7 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { parseReply } from '#shared/ai/replies/replies.ts';
 import { createProposals } from '../approvals/proposals.ts';
@@ -20,7 +21,7 @@ function askAloud(voiceProposal = 'Send it?') {
       {
         proposals: {
           peek: async (token) => waiting.get(token) ?? null,
-          hear: () => ({ isAbout() {}, end() {} }),
+          hear: () => ({ isAbout() {}, end() {}, isHeardBefore: async () => {} }),
           expectWords() {},
         },
         refuse: async (token) => waiting.delete(token),
@@ -109,4 +110,25 @@ test.each([
   expect(answer.body.decision).toBe(decision);
   expect(await pressed).toEqual(taken);
   expect(await noteOf()).toContain(note);
+});
+
+test('a spoken no waits for what was typed before it, and refuses nothing that has taken the place of the step', async () => {
+  const rootDir = await mkdtemp(join(tmpdir(), 'spoken-'));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  const proposals = createProposals({ rootDir });
+  const pendingTask = { action: 'send_email' } as const;
+  const step = testStep('Mail', { voiceProposal: 'Send it?', pendingTask });
+  const { approvalToken } = (await proposals.propose(step)).standing;
+  const typed = proposals.hear(threadId, 'Also to Ben');
+  const refuse = vi.fn(async () => {});
+  const answer = voiceApprovalDecision(
+    { approvalToken, transcript: 'Cancel', threadId },
+    { proposals, refuse, interpret: async () => ({ decision: 'reject', confidence: 1 }) },
+  );
+  typed.isAbout([pendingTask]);
+  await setImmediate();
+  await proposals.propose(testStep('Mail to both', { voiceProposal: 'Send it to both?' }), [pendingTask]);
+  typed.end(true);
+  expect((await answer).body.reason).toBe('approval_expired');
+  expect(refuse).not.toHaveBeenCalled();
 });

@@ -45,13 +45,15 @@ export async function voiceApprovalDecision(
   let understood: VoiceDecision = 'unclear';
   try {
     const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
+    const said = replyDecision(meaning);
+    // A yes waits for that, too, when the step is taken.
+    if (said === 'reject') await reply.isHeardBefore(approvalToken);
     const waiting = await proposals.peek(approvalToken);
     if (!waiting) {
       // The step was decided in another way meanwhile.
       understood = 'other';
       return expired();
     }
-    const said = replyDecision(meaning);
     // Whoever is changing it means what they see, and not what was prepared.
     const isChanged = Object.keys(waiting.draft?.values ?? {}).length > 0;
     const decision = said === 'approve' && isChanged ? 'other' : said;

@@ -135,6 +135,37 @@ test('a turn that was stopped begins nothing more', async () => {
   expect(replayRecordedWorkflow).not.toHaveBeenCalled();
 });
 
+test.each([
+  ['spoken at Home', {}, { entrySurface: 'voice_mode' }],
+  ['spoken to the bar', {}, { responseMode: 'voice' }],
+  ['typed beside a spoken one', { entrySurface: 'voice_mode' }, {}],
+])('a message knows what the one before it has come to: %s', async (_name, first, second) => {
+  const { promise: end, resolve: finish } = Promise.withResolvers<void>();
+  const { ask, core, get, services } = await openTestTurn(async ({ message }) => {
+    if (message !== 'Write to Ana') return done;
+    await end;
+    return { ...done, status: 'needs_input', pendingTask: { action: 'send_email' } };
+  });
+  const isAsked = (turnId: string) =>
+    expect
+      .poll(async () => (await get(`/api/agent-executions/${threadId}?turnId=${turnId}`)).body.execution)
+      .toMatchObject({ state: 'running' });
+  const before = ask({ ...first, message: 'Write to Ana' });
+  await vi.waitFor(() => expect(core).toHaveBeenCalled(), 10_000);
+  const stopped = ask({ ...second, message: 'And Ben', streamTurnId: 'turn-0002' });
+  await isAsked('turn-0002');
+  services.agentTurnExecutions.cancel(threadId, 'turn-0002');
+  expect((await stopped).status).toBe(499);
+  const after = ask({ ...second, message: 'Make it two', streamTurnId: 'turn-0003' });
+  await isAsked('turn-0003');
+  finish();
+  await Promise.all([before, after]);
+  expect(core.mock.calls.map(([, turn]) => [turn.message, turn.pendingTask])).toEqual([
+    ['Write to Ana', null],
+    ['Make it two', expect.objectContaining({ action: 'send_email' })],
+  ]);
+});
+
 test('nothing resumes a step that has perhaps happened', async () => {
   const { ask, core, services } = await openTestTurn(async () => ({
     ...done,

@@ -2,6 +2,7 @@ import { DEFAULT_ENTRY_SURFACE } from '#shared/turns/request.ts';
 import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
+import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
@@ -11,6 +12,7 @@ import { failedTurn } from './failed-turn.ts';
 import { createDraftKeeper } from './keep-draft.ts';
 import { createTurnSettlement } from './settle-turn.ts';
 import type { Turn } from './turn.ts';
+import { createTurnOrder } from './turn-order.ts';
 import { passTurnStages, type TurnOutcome } from './turn-stages.ts';
 
 export interface AgentTurnCall extends Pick<AnswerStreamOptions, 'clock' | 'pushProgress'> {
@@ -31,32 +33,50 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   const { agentTurnExecutions, tabAssistants, rootDir } = services;
   const settleTurn = createTurnSettlement(services);
   const keepDrafts = createDraftKeeper(services);
+  const takePlace = createTurnOrder();
 
   return async (call) => {
-    const { threadId, turnId, entrySurface } = call.request;
+    const { threadId, turnId, entrySurface, message } = call.request;
     const surfaceId = entrySurface ?? DEFAULT_ENTRY_SURFACE;
     const { entry, created } = agentTurnExecutions.start(threadId, turnId, surfaceId);
     if (!created) return { running: agentTurnExecutions.snapshot(threadId, turnId) };
-    const turn = begin(call, entry);
+    const reply = services.proposals.hear(threadId, message);
+    const { isFree, leave } = takePlace(call.request);
+    try {
+      // Who is stopped meanwhile need not wait any longer.
+      if (isFree) await raceRequestCancellation(entry.controller.signal, () => isFree).catch(() => {});
+      return { result: await run(begin(call, entry, reply)) };
+    } finally {
+      leave();
+    }
+  };
+
+  async function run(turn: Turn): Promise<AgentTurnResult> {
     let outcome: TurnOutcome;
     try {
       outcome = await watch(turn);
     } catch (error) {
-      return { result: await fail(turn, error) };
+      return await fail(turn, error);
     } finally {
       turn.reply.end(false);
     }
-    return { result: await complete(turn, outcome) };
-  };
+    return complete(turn, outcome);
+  }
 
-  function begin({ request, clock, pushProgress }: AgentTurnCall, execution: Turn['execution']): Turn {
+  function begin(
+    { request, clock, pushProgress }: AgentTurnCall,
+    execution: Turn['execution'],
+    reply: Turn['reply'],
+  ): Turn {
     const { threadId, turnId, privateSession } = request;
+    const { signal } = execution.controller;
     const threads = privateSession ? services.privateThreadStates : services.threadStates;
-    const thread = threads.beginTurn(threadId, turnId);
+    // One that was stopped in the line must not take the thread from the turn that has it.
+    const thread = signal.aborted
+      ? threads.captureTurn(threadId, turnId)
+      : threads.beginTurn(threadId, turnId);
     const keepDraft = privateSession ? undefined : keepDrafts(threadId, turnId);
     const answer = createAnswerStream({ execution, clock, pushProgress, keepDraft }, services);
-    const { signal } = execution.controller;
-    const reply = services.proposals.hear(threadId, request.message);
     return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer, reply };
   }
 
