@@ -1,3 +1,5 @@
+import type { UnreadFacts } from './facts/told.ts';
+
 /**
  * Every operation the hosted AI offers, with the facts it may be sent. `any` takes a record with any
  * members, `text` a single text instead of a record.
@@ -194,9 +196,9 @@ export const MODEL_FAILED = 'AI_MODEL_FAILED';
 export type AIOperation = keyof typeof AI_OPERATION_FIELDS;
 
 /** Whatever operations may be told by name. */
-export type AnyFacts = {
-  readonly [Name in Extract<(typeof AI_OPERATION_FIELDS)[AIOperation], readonly string[]>[number]]?: unknown;
-};
+export type AnyFacts = UnreadFacts<
+  Extract<(typeof AI_OPERATION_FIELDS)[AIOperation], readonly string[]>[number]
+>;
 
 /** What an operation may be told. What each fact holds, `validateAIOperationFacts` checks. */
 export type AIOperationFacts<Operation extends AIOperation = AIOperation> = FactsOf<

@@ -1,8 +1,8 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
-
 import { matches, membersOf, textOf, type Unread, type UnreadMembers } from '../checks.ts';
 import { anything, filledText, list, oneOf, optional, record, type Shape, text } from '../shapes.ts';
+import type { ToldMessage } from './facts/told.ts';
 
 export const PLANNED_ANSWER_SCHEMA_VERSION = 1;
 
@@ -68,7 +68,7 @@ function isBoundToConversation(
   return (
     contextHash === undefined &&
     conversation.every((said) => {
-      const { role, text: shown, content } = membersOf(said);
+      const { role, text: shown, content } = membersOf(said as Unread<ToldMessage>);
       return role === 'user' && (shown ?? content) === message;
     })
   );

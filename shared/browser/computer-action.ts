@@ -19,6 +19,25 @@ export type ComputerAction =
 /** An action as a model writes it. `validateComputerAction` looks whether it has what its type needs. */
 export type WrittenAction = { readonly [Name in NamesIn<ComputerAction>]?: unknown };
 
+/** What a run by mouse and keyboard is for, told with its first turn. */
+export interface ComputerTask {
+  readonly task: string;
+  readonly browserSkill?: unknown;
+  readonly sourceMaterial?: unknown;
+  readonly recordedWorkflow?: unknown;
+}
+
+export interface ComputerObservation {
+  readonly callId: string;
+  readonly screenshot: string;
+  readonly feedback?: string;
+}
+
+export type ComputerTurnInput =
+  | (ComputerTask & { readonly screenshot: string; readonly context?: unknown })
+  | { readonly observations: readonly ComputerObservation[]; readonly context?: unknown }
+  | { readonly verificationFailed: true };
+
 /** Where the selection in an editor begins and ends. An end outside the editor is absent. */
 export type EditorSelection = { readonly start?: number; readonly end?: number };
 

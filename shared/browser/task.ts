@@ -27,6 +27,19 @@ export type BrowserToolName =
   | 'browser_type'
   | 'browser_wait_for';
 
+/** One of several actions that are proposed at once. */
+export interface BatchItem {
+  readonly tool: BrowserToolName | '';
+  /** JSON text. */
+  readonly arguments: string;
+  readonly effect: BrowserEffect;
+  readonly message: string;
+}
+
+export interface ActionBatch {
+  readonly actions: readonly BatchItem[];
+}
+
 /** What a task says to be done by: what its page shows, or the ids of results that it has collected. */
 export type CompletionProof =
   { readonly evidence: readonly EvidenceRequestItem[] } | { readonly collectedResults: readonly string[] };

@@ -60,6 +60,8 @@ export interface WrittenSource {
   readonly content?: string;
   readonly format?: string;
   readonly sources?: unknown;
+  /** Of a mail: who wrote it to whom. */
+  readonly metadata?: unknown;
   /** A draft that was saved before. */
   readonly document?: unknown;
 }

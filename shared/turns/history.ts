@@ -8,6 +8,14 @@ export interface ConversationMessage {
   [extra: string]: unknown;
 }
 
+/** What the planner and the AI operations are told of what was said before. */
+export interface SaidMessage {
+  role: 'user' | 'assistant';
+  text: string;
+  sources?: { title: string; url: string }[];
+  actions?: { label: string; command: string }[];
+}
+
 /** The page a task began on. */
 export interface TaskBrowserContext {
   kind: 'page_chat' | 'task';

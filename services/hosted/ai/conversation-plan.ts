@@ -1,3 +1,4 @@
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import {
   type PlannedAnswer,
   plannedAnswerContextHash,
@@ -62,7 +63,7 @@ export function refusedPlan(reason: string): PlanResult {
 
 /** Answers the message together with its plan, so that the application need not ask again. */
 export function answeredPlan(facts: unknown, text: string, more: PlanMembers = {}): PlanResult {
-  const { message, conversationMessages } = membersOf(facts);
+  const { message, conversationMessages }: AnyFacts = membersOf(facts);
   const conversation = listOf(conversationMessages);
   const answer = text.trim();
   const data = conversationPlan({

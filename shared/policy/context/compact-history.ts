@@ -1,5 +1,6 @@
+import type { ToldMessage } from '../../ai/facts/told.ts';
 import { cutWords } from '../../ai/told-words.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '../../checks.ts';
+import { isRecord, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '../../checks.ts';
 import type { FeatureContextBudget } from './feature-context.ts';
 
 interface HistoryLimits {
@@ -53,10 +54,14 @@ export function compactBrowserTaskContext<Context extends BrowserTaskContext>(
   return { ...context, conversation: compactTextHistory(context.conversation, limits) };
 }
 
-function spokenMessages(items: unknown, limits: HistoryLimits, textIn: (item: JsonRecord) => unknown) {
+function spokenMessages(
+  items: unknown,
+  limits: HistoryLimits,
+  textIn: (item: UnreadMembers<ToldMessage>) => unknown,
+) {
   return listOf(items)
     .slice(-limits.messages)
-    .map(membersOf)
+    .map((item) => membersOf(item as Unread<ToldMessage>))
     .flatMap((item) => {
       const { role } = item;
       if (role !== 'user' && role !== 'assistant') return [];

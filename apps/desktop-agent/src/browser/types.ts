@@ -49,14 +49,6 @@ export interface PageReading {
   watchOpenDocuments(page: BrowserPage): Promise<void>;
 }
 
-/** What was said, told to whoever carries out a browser task. */
-export interface BrowserTaskContext {
-  readonly relationship: 'continue_pending' | 'related_request' | 'new_task' | null;
-  readonly latestUserMessage: string;
-  readonly conversation: readonly { readonly role: 'user' | 'assistant'; readonly text: string }[];
-  readonly service?: string | null;
-}
-
 /** What the browser does for other areas than the turn itself. */
 export interface BrowserWork {
   /** The address that a step of the browser is about. */

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
-import type { SaidMessage } from '../turns/conversation/sanitize-conversation.ts';
 
 /** What a turn needs of programs. */
 export interface DynamicPrograms {

@@ -1,7 +1,7 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import type { ConnectedApp } from '../planner/connections/match-connection.ts';
 import type { ProviderTurn } from './tasks/types.ts';
 
 export type { ProviderTurn };

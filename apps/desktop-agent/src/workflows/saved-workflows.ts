@@ -1,9 +1,9 @@
+import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { EvidenceCache, PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition, WorkflowReplay } from '#shared/workflows/contract.ts';
-import type { BrowserTaskContext } from '../browser/contract.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../turns/core/types.ts';
 

@@ -1,11 +1,18 @@
 // The decisions of a browser task: its next step, and the review of a step, of a question and of a completion.
 
 import { createHash } from 'node:crypto';
-import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts';
+import type { BrowserDecisionFacts, EarlierPage, OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { isSameMessage } from '#shared/ai/told-words.ts';
-import type { BrowserToolName, CalculatedEntries, CompletionProof } from '#shared/browser/task.ts';
+import type {
+  ActionBatch,
+  BatchItem,
+  BrowserToolName,
+  CalculatedEntries,
+  CompletionProof,
+} from '#shared/browser/task.ts';
+import type { FormFieldArgument, ToolArguments } from '#shared/browser/tool-arguments.ts';
 
 import {
   isRecord,
@@ -14,6 +21,7 @@ import {
   membersOf,
   textOf,
   type Unread,
+  type UnreadMembers,
   withoutAbsent,
 } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -102,7 +110,12 @@ const withoutPointers = (snapshot: string) =>
   snapshot.replace(/^(\s*- (?:link|button)\b.*?) \[cursor=pointer\]/gm, '$1');
 
 /** What a page said that is no longer open: its references lead nowhere now. */
-function earlierPage({ url, snapshot, inspections, fieldObservations }: JsonRecord): JsonRecord {
+function earlierPage({
+  url,
+  snapshot,
+  inspections,
+  fieldObservations,
+}: UnreadMembers<EarlierPage>): JsonRecord {
   const lines = textOf(snapshot)
     .split('\n')
     .map((line) => line.replace(/ \[(?:ref|cursor|active)[^\]]*\]/g, '').trim());
@@ -128,7 +141,7 @@ function show({ context, canvasImages }: AnyFacts): JsonRecord {
   const said = listOf(conversation).filter(
     (turn) => !isSameMessage(textOf(membersOf(turn).text), textOf(latestUserMessage)),
   );
-  const isUseful = (each: unknown) => !facts.readOnly || membersOf(each).name !== BATCH;
+  const isUseful = (each?: Unread<OfferedTool>) => !facts.readOnly || membersOf(each).name !== BATCH;
   return {
     task: withoutNothing({ ...task, conversation: said.length > 0 && said }),
     today: new Date().toDateString(),
@@ -291,7 +304,7 @@ function answerInWords(message: string, { context }: AnyFacts): Written<typeof s
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
 function proposalOf(
   written: Written<typeof stepForm>,
-  context: BrowserDecisionFacts,
+  context: UnreadMembers<BrowserDecisionFacts>,
 ): WrittenReply<'browserMCPDecision'> {
   const { status, reason, tool: named, proof = [], results = [], asks = false } = written;
   const message = written.message || reason;
@@ -323,8 +336,7 @@ function proposalOf(
     membersOf(withTargets(written.arguments ?? {}, snapshot)),
     textOf(context.url),
   );
-  const proposed =
-    tool === BATCH ? { actions: batchOf(args, tools, message) } : argumentsOf(tool, args, tools);
+  const proposed = tool === BATCH ? batchOf(args, tools, message) : argumentsOf(tool, args, tools);
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
 }
 
@@ -341,7 +353,7 @@ const USUAL_EFFECTS: Readonly<Record<string, Written<typeof effect>>> = {
 } satisfies Partial<Record<BrowserToolName, Written<typeof effect>>>;
 
 /** The snapshot shows where a link leads as the page has it, such as "/prices". */
-function withWholeAddress(tool: string, args: JsonRecord, page: string): JsonRecord {
+function withWholeAddress(tool: string, args: WrittenArguments, page: string): WrittenArguments {
   const url = textOf(args.url);
   const isPart = tool === ('browser_navigate' satisfies BrowserToolName) && /^[/.?#]/.test(url);
   return isPart ? { ...args, url: URL.parse(url, page)?.href ?? url } : args;
@@ -350,8 +362,12 @@ function withWholeAddress(tool: string, args: JsonRecord, page: string): JsonRec
 const batchedAction = record({ tool: text, 'arguments?': details, 'effect?': effect, 'message?': text });
 
 /** The application refuses a group without saying which part of it is at fault. */
-function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[], purpose: string) {
-  return listOf(actions).map((action, index) => {
+function batchOf(
+  { actions }: WrittenArguments,
+  tools: readonly UnreadMembers<OfferedTool>[],
+  purpose: string,
+): WrittenArguments {
+  const items = listOf(actions).map((action, index): Partial<Record<keyof BatchItem, unknown>> => {
     const { written } = checkForm(batchedAction, membersOf(action));
     const tool = textOf(written.tool);
     const args = argumentsOf(tool, membersOf(written.arguments), tools);
@@ -360,6 +376,7 @@ function batchOf({ actions }: JsonRecord, tools: readonly JsonRecord[], purpose:
     const message = textOf(written.message) || purpose || 'Next step';
     return { ...written, effect: own, message, arguments: JSON.stringify(args) };
   });
+  return { actions: items };
 }
 
 /** What an element's line in the snapshot says of it. */
@@ -405,14 +422,22 @@ function provingReference(written: string, snapshot: string): string {
   return shownIn(snapshot).find(({ text }) => text.includes(written))?.reference ?? written;
 }
 
-const TARGETS = ['target', 'startTarget', 'endTarget'];
+/** What a model gives a tool, or for one of the fields in it. */
+type WrittenArguments = {
+  readonly [Name in keyof ToolArguments | keyof FormFieldArgument | keyof ActionBatch]?: unknown;
+};
+
+/** As models also name an element. */
+type WrittenElement = WrittenArguments & { readonly ref?: unknown; readonly label?: unknown };
+
+const TARGETS: readonly string[] = ['target', 'startTarget', 'endTarget'] satisfies (keyof ToolArguments)[];
 
 /** Names elements and fields as the tools do. The reference of an element stands as "ref" in the snapshot. */
 function withTargets(value: unknown, snapshot: string): unknown {
   if (Array.isArray(value)) return value.map((item) => withTargets(item, snapshot));
   if (!isRecord(value)) return value;
   // Each field is filled in by its own type, whatever the model calls that.
-  const { ref, type: _, ...others } = value;
+  const { ref, type: _, ...others }: WrittenElement = value;
   const called = [ref, others.element, others.name, others.label].find((name) => typeof name === 'string');
   const target = others.target || (called && referenceOf(called, snapshot));
   const isFound = ref || (target && target !== called);
@@ -426,7 +451,11 @@ function withTargets(value: unknown, snapshot: string): unknown {
 }
 
 /** The application ends the whole task after a few actions that it cannot do, so the model is told at once. */
-function argumentsOf(tool: string, args: JsonRecord, tools: readonly JsonRecord[]): JsonRecord {
+function argumentsOf(
+  tool: string,
+  args: JsonRecord,
+  tools: readonly UnreadMembers<OfferedTool>[],
+): JsonRecord {
   const { inputSchema } = tools.find(({ name }) => name === tool) ?? {};
   if (!isRecord(inputSchema)) return args;
   const { written, errors } = checkForm(inputSchema as unknown as Form, args);

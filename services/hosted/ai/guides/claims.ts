@@ -1,4 +1,5 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 
@@ -34,7 +35,7 @@ const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
  * before or after the text that was asked for: what stands within may be told by a letter or a story.
  */
-export function claimsDeed(answer: string, { message, conversationMessages }: JsonRecord): boolean {
+export function claimsDeed(answer: string, { message, conversationMessages }: AnyFacts): boolean {
   const asked = textOf(message);
   if (LOOKS_BACK.test(asked)) return false;
   const hasDone = listOf(conversationMessages).some((said) =>

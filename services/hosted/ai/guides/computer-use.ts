@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 
-import { type Viewport, validateComputerAction } from '#shared/browser/computer-action.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  type ComputerTask,
+  type ComputerTurnInput,
+  type Viewport,
+  validateComputerAction,
+} from '#shared/browser/computer-action.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { choice, flag, list, number, record, text, told } from './form.ts';
 import { asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
@@ -66,7 +71,7 @@ With verificationFailed the page did not bear out your answer: take a screenshot
   needsPictures: true,
   orders: ['task'],
   show(facts) {
-    const { context, observations, verificationFailed } = membersOf(facts.input);
+    const { context, observations, verificationFailed } = inputOf(facts);
     const feedback = listOf(observations).flatMap((seen) => membersOf(seen).feedback ?? []);
     const { mode, requireAction } = facts;
     return {
@@ -86,7 +91,7 @@ With verificationFailed the page did not bear out your answer: take a screenshot
     );
     if (
       actions.length === 0 &&
-      (!answer || (facts.requireAction === true && membersOf(facts.input).verificationFailed))
+      (!answer || (facts.requireAction === true && inputOf(facts).verificationFailed))
     ) {
       throw new UnfitReply(
         answer ? 'Give actions: the last answer was not borne out.' : 'Give actions or the answer.',
@@ -103,18 +108,24 @@ With verificationFailed the page did not bear out your answer: take a screenshot
   },
 });
 
-function latestPicture({ input }: JsonRecord): string {
-  const { screenshot, observations } = membersOf(input);
+const inputOf = ({ input }: AnyFacts) => membersOf(input as Unread<ComputerTurnInput>);
+
+function latestPicture(facts: AnyFacts): string {
+  const { screenshot, observations } = inputOf(facts);
   return textOf(screenshot ?? membersOf(listOf(observations).at(-1)).screenshot);
 }
 
 /** What a run knows from turn to turn. Only its first input has the task, and not every input has a picture. */
-type Memory = ReturnType<typeof memoryOf>;
+interface Memory extends Readonly<Record<keyof ComputerTask, unknown>> {
+  readonly viewport: Viewport;
+  readonly done: readonly unknown[];
+}
 
-function memoryOf(facts: AnyFacts) {
-  const before = membersOf(facts.continuation ?? facts.input);
+function memoryOf(facts: AnyFacts): Memory {
+  const before = membersOf((facts.continuation ?? facts.input) as Unread<Memory>);
   const { task, browserSkill, sourceMaterial, recordedWorkflow } = before;
-  const viewport = sizeOf(latestPicture(facts)) ?? (before.viewport as Viewport | undefined) ?? UNKNOWN_SIZE;
+  const viewport =
+    sizeOf(latestPicture(facts)) ?? (before.viewport as unknown as Viewport | undefined) ?? UNKNOWN_SIZE;
   return { task, browserSkill, sourceMaterial, recordedWorkflow, viewport, done: listOf(before.done) };
 }
 

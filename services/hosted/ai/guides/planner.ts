@@ -1,4 +1,4 @@
-import type { AIOperationFacts } from '#shared/ai/operations.ts';
+import type { AIOperationFacts, AnyFacts } from '#shared/ai/operations.ts';
 import {
   isOneOf,
   type JsonRecord,
@@ -6,13 +6,16 @@ import {
   membersOf,
   textOf,
   type Unread,
+  type UnreadMembers,
   withoutAbsent,
 } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
+import { readStepOutput } from '#shared/tasks/step-output.ts';
 import {
   MAX_TASK_PLAN_STEPS,
   TASK_PLAN_SCHEMA_VERSION,
+  type TaskPlan,
   type TaskPlanStep,
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
@@ -57,7 +60,7 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly namesSite?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
-type Facts = AIOperationFacts<'planConversationTurn'>;
+type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
 
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
@@ -232,8 +235,8 @@ function withWaitingList(facts: Facts): JsonRecord {
 }
 
 /** The steps of a longer task that have yet to change something. What only tells of them goes on with them. */
-function openSteps({ taskPlan, outputs }: TaskInputs): JsonRecord[] {
-  const steps = listOf(membersOf(taskPlan).steps).map(membersOf);
+function openSteps({ taskPlan, outputs }: TaskInputs): UnreadMembers<TaskPlanStep>[] {
+  const steps = listOf(membersOf(taskPlan as Unread<TaskPlan>).steps).map(membersOf);
   return steps.filter(
     ({ id, capability }) => !Object.hasOwn(membersOf(outputs), textOf(id)) && capability !== ANSWER,
   );
@@ -576,11 +579,11 @@ function withWaitingWork(step: Step, plan: Plan, facts: Facts): Step {
 function planOf({ taskPlan, outputs, completedOutputs }: TaskInputs): EarlierPlan {
   const given = { ...membersOf(completedOutputs), ...membersOf(outputs) };
   const ids = [
-    ...listOf(membersOf(taskPlan).steps).map((step) => textOf(membersOf(step).id)),
+    ...listOf(membersOf(taskPlan as Unread<TaskPlan>).steps).map((step) => textOf(membersOf(step).id)),
     ...Object.keys(given),
   ];
   return {
-    finished: Object.keys(given).filter((id) => textOf(membersOf(given[id]).message)),
+    finished: Object.keys(given).filter((id) => textOf(readStepOutput(given[id]).message)),
     count: Math.max(0, ...ids.map((id) => Number(/^step(\d+)$/.exec(id)?.[1] ?? 0))),
   };
 }

@@ -1,7 +1,11 @@
+import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
+import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedbackKind } from '#shared/ai/planning-feedback.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
+import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
 import {
   ANSWER_NAMES,
@@ -150,7 +154,7 @@ export const providerToolGuides = {
 } satisfies OperationGuides;
 
 /** The context stands beside the other facts, without what is empty or only the application's business. */
-function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
+function showFacts({ context, tools, goal, ...facts }: AnyFacts): JsonRecord {
   const {
     plannerFeedback,
     completionFeedback: _,
@@ -158,12 +162,12 @@ function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
     resourceDiscovery,
     userRequest,
     ...rest
-  } = membersOf(context);
+  } = membersOf(context as Unread<ProviderStepContext>);
   const advice = ADVICE[textOf(membersOf(plannerFeedback).kind)];
   const { requiredTool } = membersOf(resourceDiscovery);
   const isEmpty = (value: unknown) => typeof value === 'object' && Object.keys(value ?? {}).length === 0;
   // The application's record of the goal says the same as the request, or a part of it.
-  const outcome = textOf(membersOf(goal).outcome) || textOf(goal);
+  const outcome = textOf(membersOf(goal as Unread<PlannedGoal>).outcome) || textOf(goal);
   return {
     ...(outcome !== facts.request && { goal: outcome }),
     ...(Array.isArray(tools) && { tools: toolLines(tools) }),
@@ -176,8 +180,8 @@ function showFacts({ context, tools, goal, ...facts }: JsonRecord): JsonRecord {
 }
 
 /** The application ends the whole task for a tool that it does not have. */
-function offered(name: string | undefined, { tools }: JsonRecord): { name: string } {
-  const names = listOf(tools).map((one) => textOf(membersOf(one).name));
+function offered(name: string | undefined, { tools }: AnyFacts): { name: string } {
+  const names = listOf(tools as Unread<readonly OfferedTool[]>).map((one) => textOf(membersOf(one).name));
   const known = tools ? choiceIn({ enum: names }, name ?? '') : name;
   if (known) return { name: known };
   throw new UnfitReply(`tool must be one of: ${names.join(', ') || 'none is left, so end'}.`);

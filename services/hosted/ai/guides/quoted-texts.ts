@@ -1,7 +1,8 @@
 // Long texts that the person pasted, that were proposed before or that a tool gave, and that a reply uses as they stand. A model only
 // quotes where one begins and ends: writing all of it again takes minutes, and changes words.
+import type { ToldMessage } from '#shared/ai/facts/told.ts';
 import { beginningOf, partsOf } from '#shared/ai/told-words.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { UnfitReply } from './guide.ts';
 
@@ -66,7 +67,7 @@ function textsIn(facts: JsonRecord): string[] {
       return listOf(value)
         .toReversed()
         .flatMap((message) => {
-          const { text, content } = membersOf(message);
+          const { text, content } = membersOf(message as Unread<ToldMessage>);
           const { said, shown } = partsOf(textOf(text || content));
           return [...stringsIn(shown), said];
         });

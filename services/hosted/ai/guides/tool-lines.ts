@@ -1,4 +1,5 @@
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
+import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 
 /**
  * Tools as a model reads them best and shortest: a line each, with "?" behind the arguments that may be missing. Words
@@ -6,7 +7,7 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
  */
 export function toolLines(tools: unknown, words?: Readonly<Record<string, string>>): string {
   const lines = listOf(tools).map((tool) => {
-    const { name, description, inputSchema } = membersOf(tool);
+    const { name, description, inputSchema } = membersOf(tool as Unread<OfferedTool>);
     const told = inOneLine(words?.[textOf(name)] ?? description);
     return `- ${textOf(name)} ${argumentsIn(inputSchema)}${told && `: ${told}`}`;
   });

@@ -1,4 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto';
+import type { AnyFacts } from '#shared/ai/operations.ts';
 
 import { isSameMessage } from '#shared/ai/told-words.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
@@ -151,7 +152,10 @@ interface Turn {
   readonly content: string;
 }
 
-function earlierTurns({ conversationMessages, ...facts }: JsonRecord, orders: readonly string[]): Turn[] {
+function earlierTurns(
+  { conversationMessages, ...facts }: AnyFacts & JsonRecord,
+  orders: readonly string[],
+): Turn[] {
   const turns = listOf(conversationMessages).flatMap((said): Turn[] => {
     const { role, text, content, sources } = membersOf(said);
     const words = textOf(text || content).trim();

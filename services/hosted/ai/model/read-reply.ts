@@ -1,3 +1,4 @@
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
@@ -28,7 +29,7 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
 }
 
 /** Models that have just seen plans write one here, too. Who wants JSON as a rule says so. */
-const speaksOfJson = ({ message, conversationMessages }: JsonRecord) =>
+const speaksOfJson = ({ message, conversationMessages }: AnyFacts) =>
   /json/i.test(JSON.stringify([message, conversationMessages]));
 
 /** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */

@@ -1,6 +1,8 @@
 // The loop of computer use: show the model the page, let it act, show it again. Whoever calls it says who the model
 // is, what may be done and what counts as done.
+
 import type { Page } from 'playwright-core';
+import type { ComputerObservation, ComputerTurnInput } from '#shared/browser/computer-action.ts';
 
 import {
   type ComputerAction,
@@ -39,13 +41,6 @@ export interface ComputerTurnResponse {
   readonly answer?: string;
   readonly turnId?: string;
 }
-
-type Observation = { readonly callId: string; readonly screenshot: string; readonly feedback?: string };
-
-export type ComputerTurnInput =
-  | { readonly task: string; readonly screenshot: string; readonly context?: unknown }
-  | { readonly observations: readonly Observation[]; readonly context?: unknown }
-  | { readonly verificationFailed: true };
 
 export type RequestComputerTurn = (turn: {
   readonly input: ComputerTurnInput;
@@ -174,8 +169,11 @@ export async function runComputerUseBrowser(options: ComputerUseOptions): Promis
     return options.collectContext ? { context: await options.collectContext(page) } : {};
   }
 
-  async function answerCalls(calls: readonly ComputerCall[], turn: number): Promise<Observation[] | Stop> {
-    const observations: Observation[] = [];
+  async function answerCalls(
+    calls: readonly ComputerCall[],
+    turn: number,
+  ): Promise<ComputerObservation[] | Stop> {
+    const observations: ComputerObservation[] = [];
     for (const { id, actions, safetyChecks } of calls) {
       if (safetyChecks?.length) return { reason: 'computer_use_safety_check' };
       if (!id || !actions?.length) return { reason: 'computer_use_invalid_call' };

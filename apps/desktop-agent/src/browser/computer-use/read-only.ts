@@ -1,8 +1,9 @@
 // A run of computer use within one origin. It is kept from writing twice over: every action is checked, and every
 // request of the page. An approved run opens that second barrier for a moment after an action that was allowed to write.
-import type { Page } from 'playwright-core';
 
+import type { Page } from 'playwright-core';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { ComputerTask } from '#shared/browser/computer-action.ts';
 import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -139,7 +140,7 @@ export async function runReadOnlyComputerUse(
     request = createComputerUseTransport(tools.ai),
     authorizeAction = authorizeReadOnlyComputerAction,
   } = options;
-  const taskFacts = { browserSkill, sourceMaterial, recordedWorkflow };
+  const taskFacts: Omit<ComputerTask, 'task'> = { browserSkill, sourceMaterial, recordedWorkflow };
   const origin = originOf(page);
   const signal = getRequestCancellationSignal();
   const barrier = createWriteBarrier(page, origin);

@@ -1,5 +1,5 @@
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { indentationOf, withoutFocus } from '../session/snapshot-text.ts';
-import type { ToolArguments } from '../session/tool-arguments.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { sha256 } from './digest.ts';
 

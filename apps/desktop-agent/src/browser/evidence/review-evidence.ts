@@ -1,4 +1,5 @@
-import { membersOf } from '#shared/checks.ts';
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 
 const REVIEWED_WHOLE = 18_000;
@@ -14,7 +15,7 @@ export function browserReviewEvidence(
 ): { readonly snapshot: string; readonly scope: 'targeted_read_review' } | null {
   const onlyLooks = proposal.status === 'action' && ['read', 'navigate'].includes(proposal.effect);
   if (!onlyLooks || snapshot.length <= REVIEWED_WHOLE) return null;
-  const { target, text } = membersOf(parseJson(proposal.arguments));
+  const { target, text } = membersOf(parseJson(proposal.arguments) as Unread<ToolArguments>);
   const anchor =
     typeof target === 'string' ? `[ref=${target}]` : typeof text === 'string' && text.length >= 4 && text;
   const at = anchor ? snapshot.indexOf(anchor) : -1;

@@ -1,11 +1,10 @@
 import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
-
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf } from '../evidence/action-error.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import { labelToClick, linkDestinationWithVisibleModal, selectText } from './targets.in-page.ts';
-import type { ToolArguments } from './tool-arguments.ts';
 
 /** One call of a tool, and how far its input got. */
 export interface ToolCall {

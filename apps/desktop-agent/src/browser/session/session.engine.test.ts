@@ -1,11 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { createOwnedContext } from './owned-page.ts';
 import { BROWSER_ACTION_TIMEOUT_MS } from './session.ts';
-import type { ToolArguments } from './tool-arguments.ts';
 
 let tabs: TestTabs;
 beforeAll(async () => {

@@ -1,12 +1,11 @@
 import type { Dialog, Page } from 'playwright-core';
 import type { BrowserToolName } from '#shared/browser/task.ts';
-
+import { type FormFieldArgument, saysYes, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { coverOf, isDisabled } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
 import { comeToRest, fieldType, meantOption, takesPointer } from './targets.in-page.ts';
-import { type FormFieldArgument, saysYes, type ToolArguments } from './tool-arguments.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
 /** One budget for a target to become ready and for the input on it. */

@@ -1,4 +1,4 @@
-import type { FormFieldType } from './tool-arguments.ts';
+import type { FormFieldType } from '#shared/browser/tool-arguments.ts';
 
 /** How a field is filled in, which its role doesn't always tell: many comboboxes are text fields with suggestions. */
 export function fieldType(element: Element): FormFieldType {

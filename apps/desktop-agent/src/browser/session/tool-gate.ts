@@ -1,8 +1,7 @@
 import { Ajv2020 } from 'ajv/dist/2020.js';
-
+import { type OwnArguments, referencesOf, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { REFERENCE_PATTERN } from './snapshot-text.ts';
-import { type OwnArguments, referencesOf, type ToolArguments } from './tool-arguments.ts';
 
 /** A tool as the planner is offered it. */
 export interface BrowserTool {

@@ -4,9 +4,8 @@ import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
 import { tools } from 'playwright-core/lib/coreBundle';
 import { Client, type Transport } from 'playwright-core/lib/utilsBundle';
-
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import type { ToolArguments } from './tool-arguments.ts';
 import { createToolGate, type SessionKind, type ToolGate } from './tool-gate.ts';
 
 /** The library's tool server with a client of ours, both inside this process. */

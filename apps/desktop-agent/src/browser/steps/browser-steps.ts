@@ -1,8 +1,9 @@
+import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { ExecuteAction } from '../../turns/executors/action-executor.ts';
-import type { BrowserTaskContext, WithBrowserPageLock } from '../types.ts';
+import type { WithBrowserPageLock } from '../types.ts';
 import type { BrowserTaskTools } from './browser-tasks.ts';
 import { createTaskPages } from './task-pages.ts';
 

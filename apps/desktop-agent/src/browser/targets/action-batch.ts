@@ -1,23 +1,15 @@
-import type { BrowserToolName } from '#shared/browser/task.ts';
+import type { ActionBatch, BatchItem, BrowserToolName } from '#shared/browser/task.ts';
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { list, oneOf, record } from '#shared/catalog/json-schema.ts';
-import { hasRepeats, membersOf } from '#shared/checks.ts';
+import { hasRepeats } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import * as shape from '#shared/shapes.ts';
-import type { ToolArguments } from '../session/tool-arguments.ts';
 import type { FieldState, FieldStateEntry } from './field-state.ts';
 
 const EFFECTS = ['read', 'navigate', 'prepare', 'commit'] as const;
 const MOST_ACTIONS = 6;
 
 export type BrowserActionEffect = (typeof EFFECTS)[number];
-
-interface BatchItem {
-  readonly tool: BrowserToolName | '';
-  /** JSON text. */
-  readonly arguments: string;
-  readonly effect: BrowserActionEffect;
-  readonly message: string;
-}
 
 /** One action of a batch, in the form of a single proposal. */
 export interface BatchedAction extends BatchItem {
@@ -44,7 +36,12 @@ export const browserActionBatchTool = deepFreeze({
   contractVersion: 1,
   inputSchema: record({
     actions: list(
-      record({ tool: TEXT, arguments: TEXT, effect: oneOf(...EFFECTS), message: TEXT }),
+      record({
+        tool: TEXT,
+        arguments: TEXT,
+        effect: oneOf(...EFFECTS),
+        message: TEXT,
+      } satisfies Record<keyof BatchItem, object>),
       MOST_ACTIONS,
       1,
     ),
@@ -73,7 +70,7 @@ export function unpackBrowserActionBatch(
   if (proposal.status !== 'action' || proposal.effect === 'blocked' || !isBatch(batch)) {
     throw new Error('Invalid browser action batch.');
   }
-  return (membersOf(batch).actions as BatchItem[]).map((item) => {
+  return (batch as ActionBatch).actions.map((item) => {
     if (!isBatchItem(item)) throw new Error('Invalid browser batch action.');
     validate(item.tool, JSON.parse(item.arguments));
     const evidence = proposal.evidence ?? '';

@@ -1,11 +1,12 @@
 // The hosted service may answer a step from what it learnt in earlier runs, and wants to hear how that came out.
 // Its cache saves planning, never a review.
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { decisionContext } from './decision-context.ts';
 import type { BrowserRun } from './run-state.ts';
-import type { BrowserProposal, CacheFeedback } from './types.ts';
+import type { CacheFeedback } from './types.ts';
 
 const LONGEST_HISTORY = 16;
 

@@ -1,4 +1,6 @@
 // What a step that waits for approval does to the page, told from the page and the step alone: no word is the planner's.
+
+import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { textOf } from '#shared/checks.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import {
@@ -10,7 +12,6 @@ import {
   type SnapshotNode,
   snapshotNodes,
 } from '../session/snapshot-text.ts';
-import { saysYes } from '../session/tool-arguments.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
 import { choicesBeside, itemAround, itemBeside, popupAround, pressSummary } from './around-control.ts';
 import type { Step } from './execute.ts';

@@ -1,4 +1,5 @@
 // What a decision is told: the page within its bounds, the run so far, and the tools that fit the moment.
+import type { BrowserProposal, OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import { canvasInputTool } from '../canvas/canvas-input.ts';
 import { browserCalculationTool } from '../evidence/calculation.ts';
 import { browserCollectResultsTool } from '../evidence/collected-results.ts';
@@ -13,7 +14,7 @@ import { browserFormPlanTool } from '../forms/form-plan.ts';
 import { browserActionBatchTool } from '../targets/action-batch.ts';
 import { type FieldState, toldFieldState } from '../targets/field-state.ts';
 import { type BrowserRun, hasSucceeded, mayCollect, type Observation } from './run-state.ts';
-import type { BrowserDecisionContext, BrowserProposal, OfferedTool } from './types.ts';
+import type { BrowserDecisionContext } from './types.ts';
 
 const MOST_BATCH_FIELDS = 40;
 

@@ -1,12 +1,14 @@
 // Asks for a step or a review, and takes from the reply only what has the right form.
+
 import * as v from 'valibot';
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import { BrowserQuestionReview, BrowserReview, BrowserStep } from '#shared/ai/replies/browser-decisions.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { membersOf } from '#shared/checks.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { type BrowserRun, logEvent } from './run-state.ts';
-import type { BrowserDecisionContext, BrowserProposal, BrowserReviewVerdict } from './types.ts';
+import type { BrowserDecisionContext, BrowserReviewVerdict } from './types.ts';
 
 export async function askForStep(run: BrowserRun, context: BrowserDecisionContext): Promise<BrowserProposal> {
   const proposal = v.safeParse(BrowserStep, await requestDecision(run, 'step', context));

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import type {
   BrowserEffect,
@@ -6,6 +7,7 @@ import type {
   BrowserToolName,
   EvidenceRequestItem,
 } from '#shared/browser/task.ts';
+import { mcpReadTools, referencesOf, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -18,7 +20,6 @@ import { collectBrowserCompletionEvidence } from '../evidence/completion-evidenc
 import { createPageTraffic } from '../evidence/page-traffic.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
-import { mcpReadTools, referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
@@ -29,7 +30,7 @@ import { hasWrittenSince, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
-import type { BrowserProposal, CanvasAttempt } from './types.ts';
+import type { CanvasAttempt } from './types.ts';
 
 /** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
 export type ActionArguments = ToolArguments &

@@ -1,6 +1,6 @@
+import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { findNode } from '../session/snapshot-text.ts';
-import type { ToolArguments } from '../session/tool-arguments.ts';
 import type { BrowserRun } from './run-state.ts';
 
 const NEXT =

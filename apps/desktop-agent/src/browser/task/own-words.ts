@@ -1,9 +1,8 @@
 // What the person writes on the page while a task works there stays theirs.
 import type { Page } from 'playwright-core';
-
+import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { saysYes } from '../session/tool-arguments.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import type { ActionArguments } from './execute.ts';

@@ -1,4 +1,6 @@
 // Where the proposal of a turn comes from, and whether its tool would take it.
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
+import { referencesOf, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -8,7 +10,6 @@ import { collectedResultRequest } from '../evidence/collected-results.ts';
 import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
 import { validateBrowserFormPlan } from '../forms/form-plan.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
-import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { unpackBrowserActionBatch } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { settleCache } from './action-cache.ts';
@@ -20,7 +21,7 @@ import { droppedTexts, losesOwnWords, standingText } from './own-words.ts';
 import { mayOpen } from './reading-barrier.ts';
 import { planAgain } from './review.ts';
 import { type BrowserRun, takeCorrection } from './run-state.ts';
-import type { BrowserProposal, CanvasProvenance, Feedback } from './types.ts';
+import type { CanvasProvenance, Feedback } from './types.ts';
 
 const BATCH_TOOL = 'browser_action_batch';
 

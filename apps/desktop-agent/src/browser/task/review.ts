@@ -1,7 +1,8 @@
 // The second opinion on every proposal, and what follows when it says no.
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
+import { mcpReadTools } from '#shared/browser/tool-arguments.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { sha256 } from '../evidence/digest.ts';
-import { mcpReadTools } from '../session/tool-arguments.ts';
 import { reviewableBrowserActions } from '../targets/action-batch.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { decisionContext } from './decision-context.ts';
@@ -10,7 +11,7 @@ import { askUser, stop } from './endings.ts';
 import type { Step } from './execute.ts';
 import { observe } from './observe.ts';
 import { attemptedEntries, type BrowserRun, isSiteDiscovery, takeCorrection } from './run-state.ts';
-import type { BrowserProposal, BrowserReviewVerdict, CanvasProvenance } from './types.ts';
+import type { BrowserReviewVerdict, CanvasProvenance } from './types.ts';
 
 const LONGEST_SHOWN = 500;
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import type { BrowserFailureStage, BrowserJournalEntry } from '#shared/browser/task.ts';
 import { type BrowserActionTraceEntry, browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
@@ -24,7 +25,6 @@ import type { PageHold } from './page-hold.ts';
 import type { HeldRequest } from './reading-barrier.ts';
 import type {
   BrowserDecisionContext,
-  BrowserProposal,
   BrowserReviewVerdict,
   BrowserTaskOptions,
   CanvasAttempt,

@@ -1,9 +1,12 @@
 // One turn of a browser task: propose, validate, review, look again, act.
+
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import type { BrowserEffect } from '#shared/browser/task.ts';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { mcpReadTools, type ToolArguments } from '#shared/browser/tool-arguments.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -13,7 +16,6 @@ import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findCover } from '../session/session.ts';
 import { findNode, focusedReference, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
-import { mcpReadTools } from '../session/tool-arguments.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { findElement } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
@@ -40,7 +42,7 @@ import {
   takeCorrection,
 } from './run-state.ts';
 import { executeReviewed, type FreshStep, refresh } from './staleness.ts';
-import type { BrowserProposal, BrowserReviewVerdict } from './types.ts';
+import type { BrowserReviewVerdict } from './types.ts';
 import { leavesBatchAsPlanned } from './what-changed.ts';
 
 /** The result of the run, or null when it goes on. */
@@ -335,7 +337,11 @@ function heldStepFor(
   if (next.status !== 'action' || next.tool !== step.proposal.tool || !isSamePage) return null;
   // A model may describe the same element in other words.
   const { element: _, target, ...input } = step.args;
-  const { element: __, target: again, ...wanted } = membersOf(parseJson(next.arguments));
+  const {
+    element: __,
+    target: again,
+    ...wanted
+  } = membersOf(parseJson(next.arguments) as Unread<ToolArguments>);
   if (!isDeepStrictEqual(input, wanted)) return null;
   if (again === target) return held;
   // The page may have made it anew, and then nothing but its name tells.

@@ -2,8 +2,14 @@
 
 import type { Page } from 'playwright-core';
 import type { InferOutput } from 'valibot';
-import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts';
-import type { BrowserReview, BrowserStep } from '#shared/ai/replies/browser-decisions.ts';
+import type {
+  BrowserDecisionFacts,
+  BrowserProposal,
+  BrowserTaskContext,
+  CompletionEvidenceContract,
+  OfferedTool,
+} from '#shared/ai/facts/browser-decision.ts';
+import type { BrowserReview } from '#shared/ai/replies/browser-decisions.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type {
   BrowserEffect,
@@ -20,7 +26,6 @@ import type { ControlInventory } from '../evidence/control-inventory.ts';
 import type { HistoryEntry } from '../evidence/observation-history.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import type { BrowserTaskContext } from '../types.ts';
 
 export interface BrowserTaskOptions {
   readonly decide: Decide;
@@ -64,12 +69,6 @@ export type Decide = (
     | [kind: 'step' | 'review', context: BrowserDecisionContext]
     | [kind: 'cache_feedback', context: CacheFeedback]
 ) => Promise<unknown>;
-
-/** What the planner wants to do next. What it leaves out may also be null. */
-export type BrowserProposal = {
-  readonly [Name in keyof Step]: Step[Name] | (undefined extends Step[Name] ? null : never);
-};
-type Step = InferOutput<typeof BrowserStep>;
 
 /** What a second, independent decision makes of a proposal. */
 export type BrowserReviewVerdict = Readonly<Omit<Review, 'input_question'> & Partial<Review>>;
@@ -118,15 +117,8 @@ export interface CanvasProvenance {
   readonly entryCount: number;
 }
 
-export interface OfferedTool {
-  readonly name: string;
-  readonly description?: string;
-  readonly contractVersion?: number;
-  readonly inputSchema: object;
-}
-
 /** All that one decision knows. */
-export interface BrowserDecisionContext {
+export interface BrowserDecisionContext extends BrowserDecisionFacts {
   readonly goal: string;
   readonly taskContext: TaskFacts | null;
   readonly readOnly: boolean;
@@ -136,12 +128,7 @@ export interface BrowserDecisionContext {
   readonly observationHistory: readonly HistoryEntry[];
   readonly collectedResults: readonly CollectedResult[];
   readonly executionBudget: { readonly actionLimit: number; readonly collectionCeiling: number };
-  readonly completionEvidenceContract?: {
-    readonly version: number;
-    readonly required: boolean;
-    readonly pageEvidenceAllowed: boolean;
-    readonly collectedResultsAllowed: boolean;
-  };
+  readonly completionEvidenceContract?: CompletionEvidenceContract;
   readonly completionEvidence?: readonly (CompletionEvidenceItem | CollectedResult)[];
   readonly completionFeedback?: Feedback;
   readonly canvasAttempt?: CanvasAttempt;

@@ -1,6 +1,8 @@
 // What an action depends on: its control with the row, form or dialog around it, the fields, and the document. All
 // else on a page may change meanwhile, as clocks, advertisements and carousels do.
 
+import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
+import { referencesOf, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import {
   focusedReference,
   frameOf,
@@ -9,12 +11,10 @@ import {
   parseSnapshotLine,
 } from '../session/snapshot-text.ts';
 import type { FormReading, MenuPlace } from '../session/surroundings.in-page.ts';
-import { referencesOf, type ToolArguments } from '../session/tool-arguments.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { hasPrice, pricesBeside } from './around-control.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
-import type { BrowserProposal } from './types.ts';
 
 /** The parts of an observation that are compared. */
 export interface SeenPage {

@@ -1,8 +1,9 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { withoutApp } from '../retained-task.ts';
-import { type ConnectedApp, matchingConnectedMcp } from './match-connection.ts';
+import { matchingConnectedMcp } from './match-connection.ts';
 
 /**
  * A waiting task as the person has changed it. When they want it done where no app is connected, the app that it waited

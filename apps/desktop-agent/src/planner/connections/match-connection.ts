@@ -1,16 +1,8 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { textOf } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import { siteNameIn } from '#shared/providers/namesakes.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
-
-/** A connected app, by the names under which a request may mean it. */
-export interface ConnectedApp {
-  readonly id: string;
-  readonly label: string;
-  readonly domain?: string | null;
-  readonly aliases?: readonly string[];
-  readonly accessMode?: 'read_write' | 'read_only' | '' | null;
-}
 
 /** The one connection that the planner chose, if it was sure. */
 export function selectedConnectedMcp(

@@ -1,13 +1,9 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { isFilledText, isOneOf, listOf, textOf } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { actionDefinition } from '../action-catalog.ts';
 import { plannedAction } from '../planned-action.ts';
-import {
-  type ConnectedApp,
-  isConnectionOf,
-  matchingConnectedMcp,
-  selectedConnectedMcp,
-} from './match-connection.ts';
+import { isConnectionOf, matchingConnectedMcp, selectedConnectedMcp } from './match-connection.ts';
 
 export interface ConnectedPlanContext {
   readonly connections: readonly ConnectedApp[];

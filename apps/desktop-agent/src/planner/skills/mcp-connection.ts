@@ -1,5 +1,5 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { ConnectedApp } from '../connections/match-connection.ts';
 
 /** What is known of connections to providers' tool servers. */
 export interface ProviderConnections {

@@ -1,5 +1,6 @@
-import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { BrowserTaskContext } from '../../browser/types.ts';
+import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
+import type { ToldMessage } from '#shared/ai/facts/told.ts';
+import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 
@@ -22,7 +23,7 @@ export function browserTaskContext(
     latestUserMessage: latestMessage,
     conversation: listOf(messages)
       .slice(-limits.messages)
-      .map(membersOf)
+      .map((message) => membersOf(message as Unread<ToldMessage>))
       .flatMap(({ role, text, content }) => {
         const said = textOf(text ?? content).trim();
         return isOneOf(role, ROLES) && said ? [{ role, text: said }] : [];

@@ -4,9 +4,9 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
 import type { McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedGoal, PlannedTurn } from '#shared/turns/plan.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
-import type { SaidMessage } from '../../turns/conversation/sanitize-conversation.ts';
 
 /** A planned task that a connected app may carry out. */
 export interface ProviderTurn extends ProviderTurnContext {

@@ -4,10 +4,10 @@ import type { InvitationPlan, MailPlan } from '#shared/integrations/contract.ts'
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
-import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
 /** Members of an execution that stay on the device: the user approves them by their token alone. */

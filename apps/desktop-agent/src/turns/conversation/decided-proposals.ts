@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { membersOf, textOf } from '#shared/checks.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import { DONE_BY_PERSON, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
-import type { SaidMessage } from './sanitize-conversation.ts';
 
 /** Of the latest decisions so many are told, and before them of what was done, or perhaps, and of what was refused. */
 const MOST = 4;

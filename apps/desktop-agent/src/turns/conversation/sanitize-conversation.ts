@@ -1,16 +1,9 @@
 import { withShown } from '#shared/ai/told-words.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { shownProposals } from './shown-proposals.ts';
-
-/** What the planner and the AI operations are told of what was said before. */
-export interface SaidMessage {
-  role: 'user' | 'assistant';
-  text: string;
-  sources?: { title: string; url: string }[];
-  actions?: { label: string; command: string }[];
-}
 
 type RedactText = (value: unknown) => string;
 type ConversationBudget = FeatureContextBudget<'conversation'>;

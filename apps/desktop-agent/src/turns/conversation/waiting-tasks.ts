@@ -1,12 +1,12 @@
 import { withShown } from '#shared/ai/told-words.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
-import type { SaidMessage } from './sanitize-conversation.ts';
 
 /** Something that waits for the person when their message comes: a proposed step, a question, a step of an automation. */
 export interface WaitingTask {

@@ -3,6 +3,7 @@ import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type {
   ConnectionSelection,
@@ -15,7 +16,6 @@ import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { AskedPage, BrowserLocks } from '../../browser/types.ts';
 import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
 import type { WaitingTask } from '../conversation/waiting-tasks.ts';
 import type { InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import type { InlineJiraCredential } from '../redaction/jira-credential.ts';

@@ -1,8 +1,8 @@
+import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { compactConversationContext } from '#shared/policy/context/compact-history.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
-import type { BrowserTaskContext } from '../../browser/types.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { shouldExecuteBackendPlan } from '../../planner/action-catalog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';

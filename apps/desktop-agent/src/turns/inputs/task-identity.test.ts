@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { Turn } from '../run/turn.ts';
 import { taskIdentity } from './task-identity.ts';
 

@@ -1,4 +1,4 @@
-import type { SaidMessage } from '../conversation/sanitize-conversation.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { Turn } from '../run/turn.ts';
 
 /** What analytics knows a turn by. */

@@ -1,4 +1,5 @@
 // What the planner is told before each step, and what it answers.
+import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
@@ -47,7 +48,7 @@ export function stepFacts(segment: Segment, standing: Standing) {
       prerequisiteTools: segment.prerequisiteTools,
       ...(!completionAllowed && { completionFeedback: completionFeedback(segment) }),
       ...providerPlannerContext(tools.productPolicy, task),
-    },
+    } satisfies ProviderStepContext & JsonRecord,
   };
 }
 
@@ -115,7 +116,7 @@ export function providerUserInputFields({ task }: Segment): string[] {
 export function providerPlannerContext(
   policy: ProductPolicy,
   context: ProviderTurnContext & Pick<ProviderTask, 'aboutApp'>,
-): JsonRecord {
+): Pick<ProviderStepContext, 'userRequest'> & JsonRecord {
   const { messages } = requireFeatureContext(policy, 'provider');
   const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall, aboutApp } = context;
   const conversationMessages = (context.conversationMessages ?? []).slice(-messages);

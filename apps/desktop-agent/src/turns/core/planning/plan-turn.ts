@@ -1,3 +1,4 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
@@ -11,7 +12,6 @@ import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { GoogleApps } from '../../../integrations/contract.ts';
 import { readCurrentPlayer } from '../../../integrations/contract.ts';
 import { freeToMove } from '../../../planner/connections/free-to-move.ts';
-import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
 import {
   LONGEST_PLANNING_MS,

@@ -1,9 +1,9 @@
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import type { OpenTabFact } from '#shared/processes/messages.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
-import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import { toldPendingTask } from '../../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../types.ts';

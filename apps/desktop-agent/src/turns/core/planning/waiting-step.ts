@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
@@ -8,7 +9,6 @@ import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../../planner/action-prompts.ts';
 import { freeToMove } from '../../../planner/connections/free-to-move.ts';
-import type { ConnectedApp } from '../../../planner/connections/match-connection.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
 import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
 import { mergePlannedPendingTask, normalizePlannedTurn } from '../../conversation/pending-task.ts';

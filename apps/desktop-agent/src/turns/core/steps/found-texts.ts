@@ -1,4 +1,5 @@
 import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { readStepOutput, type StepOutput } from '#shared/tasks/step-output.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 
 /** What these write is shown to others as it stands, with every mark of an answer's Markdown. */
@@ -14,9 +15,10 @@ export async function foundTextsFor(action: ActionName, outputs: JsonRecord): Pr
   if (!isOneOf(action, WRITES_PLAIN_TEXT)) return outputs;
   const { plainText } = await import('./plain-text.ts');
   const plain = Object.entries(outputs).map(([id, output]) => {
-    const { message, text, content } = membersOf(output);
+    const { message, text, content } = readStepOutput(output);
     const isAnswer = typeof message === 'string' && ![text, content].includes(message);
-    return [id, isAnswer ? { ...membersOf(output), message: plainText(message) } : output];
+    const inPlainText: StepOutput | false = isAnswer && { ...membersOf(output), message: plainText(message) };
+    return [id, inPlainText || output];
   });
   return Object.fromEntries(plain);
 }

@@ -1,4 +1,15 @@
-import { isOneOf, isRecord, type JsonRecord, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
+import {
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  membersOf,
+  pick,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
+import { readStepOutput, type StepOutput } from '#shared/tasks/step-output.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds, resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import {
@@ -77,9 +88,10 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   }
   const done = withPdf(taskPlan, outputs);
   const { message, ...presentation } = completedTaskPlanPresentation(done.taskPlan, done.outputs, null);
-  const sources = mergedTaskAnswerSources(...steps.map(({ id }) => membersOf(outputs[id]).sources));
+  const sources = mergedTaskAnswerSources(...steps.map(({ id }) => readStepOutput(outputs[id]).sources));
   const cited = sources.length > 0 && { sources };
-  const last = (name: string) => steps.map(({ id }) => membersOf(outputs[id])[name]).findLast(isRecord);
+  const last = (name: keyof StepOutput) =>
+    steps.map(({ id }) => readStepOutput(outputs[id])[name]).findLast((member) => isRecord(member));
   const generatedImage = last('generatedImage');
   return {
     ...presentation,
@@ -142,7 +154,7 @@ export function progressAfter(continuation: unknown, execution: TaskExecution): 
 }
 
 /** What later steps may refer to, and what the user is shown in the end. */
-function stepOutput(execution: TaskExecution): JsonRecord {
+function stepOutput(execution: TaskExecution): StepOutput {
   const { message, url, title, sources = [], output, path, bytes } = execution;
   const presentation = retainedProviderPresentation(execution);
   const read = textRead(execution);
@@ -162,7 +174,7 @@ function stepOutput(execution: TaskExecution): JsonRecord {
 /** What reads a page or document tells the user only that it did. The steps after it want the text. */
 function textRead({ action, output }: TaskExecution): string {
   if (!isOneOf(action, ['read_page_content', 'read_google_doc'])) return '';
-  const { text, content } = membersOf(output);
+  const { text, content } = readStepOutput(output);
   return textOf(text) || textOf(content);
 }
 
@@ -250,7 +262,7 @@ function informedDescription(step: TaskPlanStep, input: TaskInputs, outputs: Jso
   const referred = referencedTaskPlanStepIds(step.input);
   const found = step.dependsOn
     .filter((id) => !referred.includes(id))
-    .map((id) => textOf(membersOf(outputs[id]).message))
+    .map((id) => textOf(readStepOutput(outputs[id]).message))
     // A step that had to wait comes back with them.
     .filter((message) => message && !description.includes(message));
   return found.length > 0
@@ -261,14 +273,18 @@ function informedDescription(step: TaskPlanStep, input: TaskInputs, outputs: Jso
 /** An invitation takes what it lacks from its source, such as the guests from who wrote to whom in a mail. */
 function sourceOfInvitation(
   { capability, dependsOn }: TaskPlanStep,
-  input: JsonRecord,
+  input: TaskInputs,
   outputs: JsonRecord,
-): JsonRecord {
+): TaskInputs {
   if (capability !== 'send_calendar_invite' || input.source) return {};
-  const found = dependsOn.map((id) => membersOf(outputs[id])).filter(({ message }) => textOf(message));
+  const found = dependsOn.map((id) => readStepOutput(outputs[id])).filter(({ message }) => textOf(message));
   if (found.length === 0) return {};
   const headers = pick(found.find(({ metadata }) => metadata) ?? {}, ['title', 'metadata']);
-  return { source: { ...headers, content: found.map(({ message }) => message).join('\n\n') } };
+  const source: UnreadMembers<WrittenSource> = {
+    ...headers,
+    content: found.map(({ message }) => message).join('\n\n'),
+  };
+  return { source };
 }
 
 function missingOutput({ capability }: TaskPlanStep): TaskExecution {

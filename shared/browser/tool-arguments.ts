@@ -1,4 +1,4 @@
-import type { BrowserToolName } from '#shared/browser/task.ts';
+import type { BrowserToolName } from './task.ts';
 
 /** The arguments of the page tools, all in one record: each tool has a few of them. */
 export interface ToolArguments extends OwnArguments {

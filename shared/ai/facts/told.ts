@@ -1,0 +1,25 @@
+import type { Unread } from '../../checks.ts';
+import type { SaidMessage } from '../../turns/history.ts';
+
+/** A connected app, by the names under which a request may mean it. */
+export interface ConnectedApp {
+  readonly id: string;
+  readonly label: string;
+  readonly domain?: string | null;
+  readonly aliases?: readonly string[];
+  readonly accessMode?: 'read_write' | 'read_only' | '' | null;
+}
+
+/** Calendars and pages tell it in the words of a model's interface. */
+export type ToldMessage = SaidMessage & { readonly content?: string };
+
+/** Facts that the application writes in one form, whichever operation is told them. */
+interface ToldFacts {
+  readonly conversationMessages: readonly ToldMessage[];
+  readonly mcpConnections: readonly ConnectedApp[];
+}
+
+/** Facts as they come to the service, which has not checked them. */
+export type UnreadFacts<Name extends string> = {
+  readonly [Fact in Name]?: Fact extends keyof ToldFacts ? Unread<ToldFacts[Fact]> : unknown;
+};

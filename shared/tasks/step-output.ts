@@ -1,0 +1,20 @@
+import { membersOf, type Unread } from '../checks.ts';
+
+/** What a step of a longer task gave. Beside these it has the members of its action's own output. */
+export interface StepOutput {
+  /** What was found out, or was done. */
+  readonly message?: string;
+  readonly url?: string;
+  readonly title?: string;
+  readonly sources?: readonly unknown[];
+  /** Of a page or document that was read: its text, and for a mail who wrote it to whom. */
+  readonly text?: string;
+  readonly content?: string;
+  readonly metadata?: unknown;
+  readonly generatedImage?: unknown;
+  readonly writtenFile?: unknown;
+  /** How it is told, where its message is what was read. */
+  readonly resultPresentation?: object;
+}
+
+export const readStepOutput = (output: unknown) => membersOf(output as Unread<StepOutput>);
