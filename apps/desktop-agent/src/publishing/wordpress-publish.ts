@@ -117,7 +117,11 @@ export async function publishWordpressDocument(
     const sender = earlier.connectionId ? await getWordpressConnection(earlier.connectionId) : blog;
     reader = sender ?? blog;
     try {
-      postId = numberOf(await findPost(reader, earlier, (post) => isPostOf(document, status, post)));
+      postId = numberOf(
+        await findLostPost({ listAttempts, getWordpressConnection }, blog, earlier, document),
+      );
+      // From now on it is known also when somebody gives it another title there.
+      if (postId !== undefined && earlier.postId === undefined) await record({ ...earlier, postId });
     } catch {
       return unfinished('publish_outcome_unknown', UNCERTAIN);
     }
@@ -156,7 +160,10 @@ export async function publishWordpressDocument(
       matches(url, /^https?:\/\//) &&
       (await holdsText(post, title, html));
     if (!isOurs) {
-      throw new Error('WordPress post verification is incomplete. Review the saved post before continuing.');
+      const place = post.status === 'publish' && url ? ` It is public: ${url}` : '';
+      throw new Error(
+        `WordPress post verification is incomplete. Review the saved post before continuing.${place}`,
+      );
     }
     const output = { provider: 'wordpress', postId, status, url, documentId, revision };
     // What was stopped has told nobody of the post: whoever tries again finds it as after a lost answer.
@@ -251,7 +258,9 @@ export async function newsOfEarlierPost(
     const document = await load(documentOf(attempt)).catch(() => null);
     if (!document || !isAlike(document, draft)) continue;
     const { url, revision } = attempt.output;
-    const post = await findPost(blog, attempt, async () => false).catch((): JsonRecord => ({ link: url }));
+    const post = await findPost(blog, attempt, async () => undefined).catch(
+      (): JsonRecord => ({ link: url }),
+    );
     const becomesThis = status === 'publish' && revision === draft.revision && post?.status === 'draft';
     if (post && !becomesThis) return beside(document, post.link);
   }
@@ -263,15 +272,28 @@ const beside = ({ title }: Text, link: unknown) =>
 
 const isAlike = (one: Text, other: Text) => one.title === other.title || one.html === other.html;
 
+/**
+ * The post that an attempt has made although its answer was lost. Its text tells it; where the blog has changed that while
+ * saving, or somebody since, a new post with its title that no other attempt has made.
+ */
 async function findLostPost(
-  { getWordpressConnection }: Attempts,
+  { listAttempts, getWordpressConnection }: Omit<Attempts, 'update'>,
   blog: OpenedBlog,
   attempt: PublishAttempt,
-  document: Text,
+  { title, html }: Text,
 ): Promise<JsonRecord | undefined> {
   const { connectionId = '', status } = attempt.state === 'sending' ? attempt : {};
   const sender = await getWordpressConnection(connectionId);
-  return findPost(sender ?? blog, attempt, (one) => isPostOf(document, status, one));
+  const others = Object.values(await listAttempts()).map(({ postId }) => postId);
+  return findPost(sender ?? blog, attempt, async (posts) => {
+    const possible = posts.filter((post) => !(status === 'publish' && post.status === 'draft'));
+    for (const post of possible) if (await holdsText(post, title, html)) return post;
+    for (const post of possible) {
+      const isNew = !isBefore(post.date_gmt, attempt) && !others.includes(Number(post.id));
+      if (isNew && (await holdsTitle(post, title))) return post;
+    }
+    return undefined;
+  });
 }
 
 function attemptId(
@@ -299,7 +321,7 @@ function isLostPost(attempt: PublishAttempt, apiBase: string, revision?: string,
 
 /** Whoever deleted the post on the blog may want it there again. */
 async function isDeleted(blog: OpenedBlog, attempt: PublishAttempt): Promise<boolean> {
-  const post = await findPost(blog, attempt, async () => false).catch(() => null);
+  const post = await findPost(blog, attempt, async () => undefined).catch(() => null);
   return post === undefined;
 }
 
@@ -318,7 +340,7 @@ function startOf(attempt: PublishAttempt): number {
 async function findPost(
   blog: OpenedBlog,
   attempt: PublishAttempt,
-  isOurs: (post: JsonRecord) => Promise<boolean>,
+  choose: (posts: readonly JsonRecord[]) => Promise<JsonRecord | undefined>,
 ): Promise<JsonRecord | undefined> {
   if (attempt.postId !== undefined) {
     const post = await wordpressRequest(blog, `posts/${attempt.postId}?context=edit`).catch((error) => {
@@ -329,34 +351,27 @@ async function findPost(
   }
   const listed = await wordpressRequest(
     blog,
-    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,status,link,title,content,modified_gmt`,
+    `posts?context=edit&status=any&orderby=id&order=desc&per_page=${NEWEST}&_fields=id,status,link,title,content,date_gmt,modified_gmt`,
   );
   if (!Array.isArray(listed)) throw new Error('The blog did not list its posts.');
-  const isOlder = (post: JsonRecord) =>
-    Date.parse(`${textOf(post.modified_gmt)}Z`) < startOf(attempt) - CLOCKS_APART_MS;
-  const posts = listed.map(membersOf);
-  const since = posts.filter((post) => !isOlder(post));
-  for (const post of since) if (await isOurs(post)) return post;
+  const since = listed.map(membersOf).filter((post) => !isBefore(post.modified_gmt, attempt));
+  const chosen = await choose(since);
+  if (chosen) return chosen;
   if (since.length === NEWEST) throw new Error('The post may lie further back.');
   return undefined;
 }
 
+const isBefore = (time: unknown, attempt: PublishAttempt) =>
+  Date.parse(`${textOf(time)}Z`) < startOf(attempt) - CLOCKS_APART_MS;
+
 const numberOf = (post: JsonRecord | undefined) => (post ? Number(post.id) : undefined);
 
-async function isPostOf(
-  { title, html }: Text,
-  status: string | undefined,
-  post: JsonRecord,
-): Promise<boolean> {
-  return !(status === 'publish' && post.status === 'draft') && holdsText(post, title, html);
+async function holdsText(post: JsonRecord, title: string, html: string): Promise<boolean> {
+  return (await holdsTitle(post, title)) && (await meansTheSame(membersOf(post.content).raw, html));
 }
 
-async function holdsText(post: JsonRecord, title: string, html: string): Promise<boolean> {
-  return (
-    (await meansTheSame(membersOf(post.title).raw, escapeHtml(title))) &&
-    (await meansTheSame(membersOf(post.content).raw, html))
-  );
-}
+const holdsTitle = (post: JsonRecord, title: string) =>
+  meansTheSame(membersOf(post.title).raw, escapeHtml(title));
 
 function reasonFor(wasRejected: boolean, signIn: boolean, postId: number | undefined): Reason {
   if (wasRejected) return signIn ? 'integration_setup_required' : 'publish_request_rejected';

@@ -181,6 +181,46 @@ test.for([
   expect(posts).toHaveLength(1);
 });
 
+test('a post whose reply was lost is not made again after its text was changed on the blog', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { posts, answer } = createBlog();
+  let isLost = true;
+  const { prepare, publish } = await openPublishing(
+    play((request) => {
+      const reply = answer(request);
+      if (request.method === 'POST' && isLost) throw new TypeError('fetch failed');
+      return reply;
+    }),
+  );
+  // Another one of that title, from long ago, has nothing to do with it.
+  const old = {
+    id: 1,
+    status: 'publish',
+    title: { raw: 'Tom &amp; Jerry' },
+    date_gmt: '2020-01-01T00:00:00',
+  };
+  const login = `Basic ${btoa('ada:one two')}`;
+  posts.push({ ...old, login, link: 'https://blog.test/notes/1', content: { raw: 'Long ago.' } });
+  const { plan } = await prepare();
+  await publish(plan);
+  Object.assign(posts[1]!, { content: { raw: '<p>Tom &amp; Jerry, corrected</p>' } });
+  vi.advanceTimersByTime(3 * 60_000);
+  isLost = false;
+  for (const again of [(await prepare()).plan, plan]) {
+    expect(await publish(again)).toMatchObject({
+      reason: 'publish_verification_required',
+      output: { postId: 2 },
+      message: expect.stringContaining('It is public: https://blog.test/notes/1'),
+    });
+    // It is known from now on.
+    Object.assign(posts[1]!, { title: { raw: 'Cat and mouse' } });
+  }
+  expect(posts).toHaveLength(2);
+  Object.assign(posts[1]!, { status: 'trash' });
+  expect(await publish(plan)).toMatchObject({ ok: true, output: { postId: 3 } });
+});
+
 test('who stops while a post is on its way is told that it may be there, and gets no second one', async () => {
   const { posts, answer } = createBlog();
   const controller = new AbortController();
