@@ -17,6 +17,8 @@ const copy = {
   afterEmptyResults: '{{result}}',
   confirmOff: 'Shall I stop searching on a schedule?',
   confirmSchedule: 'Shall I search {{cadence}}{{timing}}?',
+  scheduleWishes: 'I will look for: {{preferences}}.',
+  scheduleEnds: 'The {{cadence}} search for “{{preferences}}” ends then.',
   scheduleEnabled:
     'I will search {{cadence}} and tell you when I am done. The next search is on {{nextRun}}.',
   scheduleOff: 'I have stopped searching on a schedule.',

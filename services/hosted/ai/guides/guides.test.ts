@@ -51,7 +51,7 @@ test.each([
     { action: 'update_profile', preferencesExtra: '' },
   ],
   [{ action: 'search', preferencesExtra: '', dropsExtra: false }, { action: 'search' }],
-  [{ action: 'weekly', dropsExtra: true }, { action: 'weekly' }],
+  [{ action: 'off', dropsExtra: true }, { action: 'off' }],
 ])('the other wishes of a job search go only when %j says so', (reply, turn) => {
   const guide = guideFor({ operation: 'interpretJobSearchTurnWithAI', facts: {}, signal });
   const written = guide && readReply(guide, JSON.stringify({ message: '', ...reply }));

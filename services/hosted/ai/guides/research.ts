@@ -130,10 +130,10 @@ the others. listing is its number. score is how well the job fits, from 0 to 100
     purpose: `Tell which one action the person's message means at this stage of their job search.
 update_profile takes up what they say of their wishes or their background, search also starts to look, clarify asks them
 something, daily, weekly and off are about searching by itself. confirm and cancel answer the question of the stage
-confirm_schedule, and exist only there; a no that names another time is daily or weekly with that time. Only
-update_profile and search have preferences, preferencesExtra, dropsExtra, roles, locations and experience. Only daily and
-weekly have scheduleOptions, and only when the person names a time. message is what they read when you ask them something, and else
-empty.`,
+confirm_schedule, and exist only there; a no that names another time is daily or weekly with that time, and a yes that
+changes a wish is update_profile. Only update_profile, search, daily and weekly have preferences, preferencesExtra,
+dropsExtra, roles, locations and experience. Only daily and weekly have scheduleOptions, and only when the person names a
+time. message is what they read when you ask them something, and else empty.`,
     form: record({
       action: choice(
         'update_profile',
@@ -177,10 +177,11 @@ empty.`,
         },
       },
       {
-        given: 'The stage is results, and the message is: look again every Monday at nine.',
+        given: 'The stage is results, and the message is: look again every Monday at nine, but only in Oslo.',
         reply: {
           action: 'weekly',
           message: '',
+          locations: ['Oslo'],
           scheduleOptions: { time: '09:00', timeZone: 'Europe/Oslo', weekday: 1 },
         },
       },
@@ -195,7 +196,7 @@ empty.`,
     ],
     // An empty text alone doesn't say so: models write one wherever they have nothing to tell.
     finish({ dropsExtra, ...turn }) {
-      const isDropped = dropsExtra && isOneOf(turn.action, ['update_profile', 'search']);
+      const isDropped = dropsExtra && isOneOf(turn.action, ['update_profile', 'search', 'daily', 'weekly']);
       return { result: isDropped ? { preferencesExtra: '', ...turn } : turn };
     },
   }),

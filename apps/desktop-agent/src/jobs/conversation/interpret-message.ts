@@ -15,7 +15,8 @@ import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import { type PolicyReader, requirePreferenceLimits } from '../preferences.ts';
 import { validateScheduleTime } from '../schedule/schedule-time.ts';
 
-const PROFILE_ACTIONS = ['update_profile', 'search'] as const;
+/** With these the person may also say what they look for. */
+export const PROFILE_ACTIONS = ['update_profile', 'search', 'daily', 'weekly'] as const;
 const ACTIONS = [
   ...PROFILE_ACTIONS,
   'edit_preferences',
@@ -24,8 +25,6 @@ const ACTIONS = [
   'use_resume',
   'resume_suggestions',
   'show_unverified',
-  'daily',
-  'weekly',
   'off',
   'confirm',
   'cancel',

@@ -113,6 +113,36 @@ test.each<[string, object, string]>([
   },
 );
 
+test('whoever names a time and other wishes at once gets both, and is told which search ends for it', async () => {
+  const { ask, understand, startAfresh, get } = await openConversation();
+  const scheduled = async () => (await get('/api/job-search/schedule')).body.schedule;
+  await ask({
+    taskId: 'own',
+    preferenceUpdates: { roles: ['Designer', 'Pilot'], experience: 'Designed shops.' },
+  });
+  const friday = { time: '18:30', timeZone: 'Europe/Oslo', weekday: 5 };
+  understand({ action: 'weekly', roles: ['Designer'], scheduleOptions: friday });
+  const asked = 'Shall I search weekly at 18:30 (Europe/Oslo) on Friday?';
+  expect((await ask({ taskId: 'own', message: 'Every Friday, only as a designer' })).assistantMessage).toBe(
+    `I will look for: Designer. ${asked}`,
+  );
+  understand({ action: 'update_profile', locations: ['Oslo'] });
+  expect((await ask({ taskId: 'own', message: 'Yes, but only in Oslo' })).assistantMessage).toBe(
+    `I will look for: Designer; Oslo. ${asked}`,
+  );
+  await ask({ taskId: 'own', choice: 'confirm' });
+  expect(await scheduled()).toMatchObject({ ...friday, roles: ['Designer'], locations: ['Oslo'] });
+
+  startAfresh();
+  await ask({ taskId: 'brother' });
+  await ask({ taskId: 'brother', preferenceUpdates: { roles: ['Baker'] } });
+  for (const choice of ['daily', 'off'] as const) {
+    expect((await ask({ taskId: 'brother', choice })).assistantMessage).toMatch(
+      /\? The weekly search for “Designer; Oslo” ends then\.$/,
+    );
+  }
+});
+
 test('a résumé that the person has removed is neither offered nor searched with', async () => {
   const { ask, post, remove, stage, inputs, startAfresh, get } = await openConversation();
   const upload = async (text: string) => {

@@ -55,6 +55,7 @@ import {
   compactJobSearchConversation,
   interpretJobSearchMessage,
   type JobSearchTurn,
+  PROFILE_ACTIONS,
 } from './interpret-message.ts';
 
 export type JobSearchChat = (body: unknown, options?: JobSearchOptions) => Promise<JobSearchChatReply>;
@@ -222,12 +223,16 @@ export function createJobSearchChat(
         ? selectResume(turn, state.resume?.id)
         : reply(turn, nextStage, say(turn, 'chooseBackground'));
     }
-    if (action !== 'update_profile' && action !== 'search') {
+    const told = isOneOf(action, PROFILE_ACTIONS) ? await change(turn, withProfile(turn.inputs, said)) : turn;
+    if (action !== 'update_profile') {
       const { scheduleOptions = request.scheduleOptions } = said;
-      return carryOut({ ...turn, request: { ...request, scheduleOptions } }, action);
+      return carryOut({ ...told, request: { ...request, scheduleOptions } }, action);
     }
-    const told = await change(turn, withProfile(turn.inputs, said));
-    if (action === 'search') return carryOut(told, action);
+    const { cadence, scheduleOptions } = state;
+    if (stage === 'confirm_schedule' && cadence && cadence !== 'off') {
+      // "Yes, but only in Oslo" still wants the schedule.
+      return carryOut({ ...told, request: { ...request, scheduleOptions } }, cadence);
+    }
     // Who looks at results is not asked to confirm the same search again.
     const searchesAtOnce =
       presentation.refreshOnUpdateStages.some((known) => known === stage) ||
@@ -337,8 +342,21 @@ export function createJobSearchChat(
     }
     const scheduleReturnStage = stage === 'searching' || stage === 'retry' ? undefined : stage;
     const proposed = { cadence, scheduleOptions, scheduleReturnStage };
-    const question = jobSearchScheduleQuestion(presentation, proposed);
-    return reply(turn, workflow.targets.confirmSchedule, question, { state: proposed });
+    const question = [
+      cadence !== 'off' && say(turn, 'scheduleWishes', summaryOf(turn)),
+      jobSearchScheduleQuestion(presentation, proposed),
+      endsAnother(turn) && say(turn, 'scheduleEnds', { ...schedule }),
+    ];
+    return reply(turn, workflow.targets.confirmSchedule, question.filter(Boolean).join(' '), {
+      state: proposed,
+    });
+  }
+
+  /** There is one schedule, and this conversation may be about other jobs than it, or for somebody else. */
+  function endsAnother({ schedule, taskId, inputs }: Turn): boolean {
+    if (!schedule || schedule.cadence === 'off' || isOneOf(taskId, schedule.followedTasks ?? []))
+      return false;
+    return schedule.preferences !== composeJobSearchPreferences(inputs, limits());
   }
 
   async function saveSchedule(turn: Turn): Promise<JobSearchChatReply> {
