@@ -24,6 +24,6 @@ function decoded(path: string): string {
 
 /** The address of a page as the user sees it. A tab loads a local file from the host's file server. */
 export function shownPageUrl(loadedUrl: string): string {
-  const path = /^http:\/\/[0-9a-f]{32}\.localhost:\d+(\/.*)$/s.exec(loadedUrl)?.[1];
+  const path = /^https?:\/\/file-[0-9a-f]{32}\.localhost(\/.*)$/s.exec(loadedUrl)?.[1];
   return path ? `file://${path}` : loadedUrl;
 }

@@ -1,5 +1,5 @@
 // Local HTML and PDF files in tabs. The engine loads no `file:` address in a view, so a server of our own hands them over.
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
@@ -9,18 +9,19 @@ import { basename, extname, isAbsolute, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
+import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import type { Frame, OutgoingRequest, Partition, RequestChange } from '#shell/types/index.ts';
 
 const NOT_A_PAGE = 'Only HTML and PDF files can be opened from local file URLs.';
 const GONE = 'This file isn’t there. It may have been moved, renamed or deleted.';
 const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8' };
 
-/**
- * Gives a local page an origin of its own, as `file:` would: it can show its neighbours but not read them. A link in
- * one frame can lead the whole page on, but not the frame beside it.
- */
+/** A link in one frame can lead the whole page on, but not the frame beside it. Nothing stays behind to work for a page. */
 const SANDBOX =
-  'sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation';
+  'worker-src blob: data:; sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation';
+const OWN_ORIGIN = `${SANDBOX} allow-same-origin`;
+/** The engine would offer to keep a passkey for the made-up host. */
+const NO_PASSKEYS = 'publickey-credentials-create=(), publickey-credentials-get=()';
 
 /** The files that are handed out at all: pages, and what pages are made of. */
 const CONTENT_TYPES: Readonly<Partial<Record<string, string>>> = {
@@ -107,11 +108,10 @@ export function localFileName(address: string): string {
 
 /** `ownFolder` holds the application's own pages, which never load as files. The server starts with the first file. */
 export function createLocalFiles(ownFolder: string): LocalFiles {
-  const hostname = `${randomBytes(16).toString('hex')}.localhost`;
-  // A local page can read its own address and tell it. This key is added to its requests on their way, and it never sees it.
+  // Everybody can guess a local page's address. This key is added to what these pages ask for, and they never see it.
   const key = randomBytes(32).toString('hex');
   const partitions = new WeakSet<object>();
-  let host: string | undefined;
+  let port = 0;
   let listening: Promise<Server> | undefined;
 
   function listen(): Promise<Server> {
@@ -124,35 +124,38 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
     return new Promise((resolve, reject) => {
       server.unref().once('error', reject);
       server.listen(0, '127.0.0.1', () => {
-        host = `${hostname}:${(server.address() as AddressInfo).port}`;
+        ({ port } = server.address() as AddressInfo);
         resolve(server);
       });
     });
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const isOurs = request.headers.host === host && request.headers[KEY_HEADER] === key;
-    if (request.method !== 'GET' || !isOurs) return void response.writeHead(403).end();
-    const path = fileURLToPath(`file://${request.url}`);
+    if (request.method !== 'GET' || request.headers[KEY_HEADER] !== key)
+      return void response.writeHead(403).end();
+    const file = new URL(`file://${request.url}`);
+    const path = fileURLToPath(file);
     const type = (await isOwnFile(path)) ? undefined : await typeOf(path);
     // Whoever follows a link to such a file reads this in place of it.
     if (!type) return void response.writeHead(403, PLAIN_TEXT).end(NOT_A_PAGE);
-    const file = await stat(path);
-    if (!file.isFile()) throw new Error('Not a file.');
-    const range = rangeOf(request.headers.range, file.size);
-    const { start, end } = range ?? { start: 0, end: file.size - 1 };
+    const info = await stat(path);
+    if (!info.isFile()) throw new Error('Not a file.');
+    const range = rangeOf(request.headers.range, info.size);
+    const { start, end } = range ?? { start: 0, end: info.size - 1 };
+    const isAtHome = request.headers.host === `${hostOf(file)}:${port}`;
     response.writeHead(range ? 206 : 200, {
       'accept-ranges': 'bytes',
-      ...(range && { 'content-range': `bytes ${start}-${end}/${file.size}` }),
+      ...(range && { 'content-range': `bytes ${start}-${end}/${info.size}` }),
       'content-type': type === 'text/html' ? `${type}${await charsetOf(path)}` : type,
       'content-length': end - start + 1,
       'cache-control': 'no-store',
       'referrer-policy': 'no-referrer',
+      'permissions-policy': NO_PASSKEYS,
       'x-content-type-options': 'nosniff',
-      // The engine's viewer does not run in a sandbox, and gives a PDF no script with an origin.
       // The engine asks for fonts as if to read them.
       ...(type.startsWith('font/') && { 'access-control-allow-origin': '*' }),
-      ...(type !== 'application/pdf' && { 'content-security-policy': SANDBOX }),
+      // The engine's viewer does not run in a sandbox, and gives a PDF no script with an origin.
+      ...(type !== 'application/pdf' && { 'content-security-policy': isAtHome ? OWN_ORIGIN : SANDBOX }),
     });
     await pipeline(createReadStream(path, { start, end: Math.max(start, end) }), response);
   }
@@ -164,10 +167,14 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
     const mayAsk = () => type === 'main-frame' || isServed(addressOf(asking));
     // On a busy machine a page's first requests come before the news that it is there, and its answer after that.
     if (!mayAsk()) await asking?.evaluate('0', { timeoutMs: NEWS_LIMIT_MS }).catch(() => {});
-    return mayAsk() ? { headers: [...headers, [KEY_HEADER, key]] } : { cancel: true };
+    if (!mayAsk()) return { cancel: true };
+    const asked = new URL(url);
+    const home = homeOf(asked, type === 'main-frame' || type === 'sub-frame');
+    const at = (place: string) => `${place}${url.slice(asked.origin.length)}`;
+    if (asked.origin !== home) return { redirectTo: at(home) };
+    const server = home.startsWith('https:') ? 'http://127.0.0.1' : home;
+    return { headers: [...headers, [KEY_HEADER, key]], answeredBy: at(`${server}:${port}`) };
   }
-
-  const isServed = (url: string) => host !== undefined && url.startsWith(`http://${host}/`);
 
   async function isOwnFile(path: string): Promise<boolean> {
     const canonical = (given: string) => realpath(given).catch(() => given);
@@ -185,16 +192,36 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
         partition.requests.beforeSend(giveKey);
         partitions.add(partition);
       }
-      return `http://${host}${url.pathname}${url.search}${url.hash}`;
+      return `http://${hostOf(url)}${url.pathname}${url.search}${url.hash}`;
     },
-    shownUrl(url: string) {
-      return isServed(url) ? `file://${url.slice(`http://${host}`.length)}` : url;
-    },
+    shownUrl: shownPageUrl,
     close() {
       listening?.then((server) => server.close().closeAllConnections()).catch(() => {});
     },
   });
 }
+
+/** Each page has one of its own, the same at every start, where it finds what it has kept. */
+function hostOf({ pathname }: URL): string {
+  let path = pathname;
+  try {
+    path = decodeURIComponent(pathname);
+  } catch {
+    // No file has such a name.
+  }
+  return `file-${createHash('sha256').update(path).digest('hex').slice(0, 32)}.localhost`;
+}
+
+/**
+ * Pages are at home on their own host. All that they are made of comes from the secure side of theirs: they can show it
+ * but not read it, and one that allows only its own site's content allows this.
+ */
+function homeOf(url: URL, isPage: boolean): string {
+  const own = `http://${hostOf(url)}`;
+  return isPage || url.origin === own ? own : `https://${url.host}`;
+}
+
+const isServed = (url: string) => shownPageUrl(url) !== url;
 
 async function typeOf(path: string): Promise<string | undefined> {
   const ending = extname(path).toLowerCase();

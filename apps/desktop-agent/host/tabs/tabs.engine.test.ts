@@ -1,5 +1,4 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -297,6 +296,44 @@ describe('opening', () => {
     expect(tabs.inWindow(window).filter((tab) => tab.userVisible)).toEqual([]);
   });
 
+  it('keeps for a local page what it has stored, and lets it read none of what it shows', async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'orvan-files-'));
+    const file = (name: string) => pathToFileURL(join(folder, name)).href;
+    const policy = `<meta http-equiv="Content-Security-Policy" content="img-src 'self'; style-src 'self'">`;
+    const shown =
+      '<link rel="stylesheet" href="look.css"><img src="logo.gif"><iframe src="other.html"></iframe>';
+    await writeFile(join(folder, 'list.html'), `${policy}${shown}<a href="other.html">Other</a>`);
+    await writeFile(join(folder, 'look.css'), 'img { opacity: 0.5 }');
+    await writeFile(join(folder, 'logo.gif'), Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64'));
+    await writeFile(join(folder, 'other.html'), '<p>Secret</p>');
+    try {
+      const page = await open(file('list.html'));
+      const { id, view } = page;
+      const ask = (script: string) => view.evaluate(script, { world: 'page' });
+      await expect.poll(() => ask('document.querySelector("img").naturalWidth')).toBe(1);
+      expect(await ask('getComputedStyle(document.querySelector("img")).opacity')).toBe('0.5');
+      for (const reading of [
+        'frames[0].document.body.innerText',
+        'document.styleSheets[0].cssRules.length',
+        'fetch("other.html").then((reply) => reply.text())',
+        'fetch(new URL("other.html", location.href.replace("http:", "https:"))).then((reply) => reply.text())',
+        `(() => { const canvas = document.createElement('canvas');
+          canvas.getContext('2d').drawImage(document.querySelector('img'), 0, 0); return canvas.toDataURL(); })()`,
+      ])
+        await expect(ask(reading), reading).rejects.toThrow();
+
+      await ask('localStorage.setItem("done", "milk")');
+      await view.evaluate('document.querySelector("a").click()', { userGesture: true });
+      expect(await loaded(file('other.html'))).toBe(page);
+      expect(await ask('localStorage.length')).toBe(0);
+      await host.open({ id, url: file('list.html'), bounds });
+      await loaded(file('list.html'));
+      expect(await ask('localStorage.getItem("done")')).toBe('milk');
+    } finally {
+      await rm(folder, { recursive: true });
+    }
+  });
+
   it('shows local pages with what they are made of, and lets neither them nor websites at other files', async () => {
     const folder = await mkdtemp(join(tmpdir(), 'orvan-files-'));
     const file = (name: string) => pathToFileURL(join(folder, name)).href;
@@ -318,15 +355,8 @@ describe('opening', () => {
         page.view.evaluate('fetch("plan.pdf").then((reply) => reply.text())', { world: 'page' }),
       ).rejects.toThrow();
 
-      // A local page can tell its address, which is then worth nothing to others.
+      // A local page's address is worth nothing to others.
       const served = page.view.state.url;
-      const { port, host, pathname } = new URL(served);
-      const status = await new Promise((resolve) =>
-        get({ host: '127.0.0.1', port, path: pathname, headers: { host } }, (reply) =>
-          resolve(reply.resume().statusCode),
-        ),
-      );
-      expect(status).toBe(403);
       const script = JSON.stringify(new URL('page.js', served).href);
       const answer = website.view.evaluate(
         `new Promise((tell) => { const script = document.createElement('script'); script.src = ${script};

@@ -81,7 +81,13 @@ export interface OutgoingRequest extends RequestInfo {
 
 /** Nothing means: as it is. */
 export type RequestChange =
-  undefined | { readonly cancel: true } | { readonly redirectTo: string } | { readonly headers: HeaderList };
+  undefined | { readonly cancel: true } | { readonly redirectTo: string } | PassedRequest;
+
+export interface PassedRequest {
+  readonly headers: HeaderList;
+  /** Where the answer is taken from. For the page it still comes from the address that it asked for. */
+  readonly answeredBy?: string;
+}
 
 export interface IncomingResponse extends RequestInfo {
   readonly status: number;

@@ -6,6 +6,7 @@ import { names } from '../../pages/page-program.ts';
 import type {
   Credentials,
   HeaderList,
+  PassedRequest,
   RequestChange,
   RequestInfo,
   ResponseChange,
@@ -186,17 +187,18 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     await root.send('Fetch.continueRequest', {
       requestId,
       ...(change && { headers: inEngineWords(withoutCookies(change.headers, request)) }),
+      ...(change?.answeredBy && { url: change.answeredBy }),
       ...(gate?.judgesAnswer(request.url) && { interceptResponse: true }),
     });
   }
 
   /** Each hook sees the headers that those before it left. */
   async function changeRequest(info: RequestInfo, headers: HeaderList): Promise<RequestChange> {
-    let change: { readonly headers: HeaderList } | undefined;
+    let change: PassedRequest | undefined;
     for (const hook of hooksOf(info)?.beforeSend.concerned(info) ?? []) {
       const next = await safely(hook, { ...info, headers: change?.headers ?? headers });
       if (next && !('headers' in next)) return next;
-      change = next ?? change;
+      change = next ? { ...change, ...next } : change;
     }
     return change;
   }

@@ -4,7 +4,7 @@ import { createFakePage, createFakeRuntime } from '../../../testing/fake-browser
 import { readOpenTabs } from './planner-facts.ts';
 
 test('the planner hears of a file on this machine only while it is on screen, and by the name that the person sees', async () => {
-  const served = (path: string) => `http://${'0f'.repeat(16)}.localhost:4000${path}`;
+  const served = (path: string) => `http://file-${'0f'.repeat(16)}.localhost${path}`;
   const pages = ['https://shop.example/', served('/home/ada/manual.pdf'), served('/home/ada/letter.html')];
   const runtime = createFakeRuntime(pages.map((url) => createFakePage(url)));
   const shop = { title: '', url: 'https://shop.example/' };
