@@ -110,12 +110,18 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   }
 
   async function readOpenPage({ message, turn }: Question): Promise<AskedPage | null> {
-    const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url, pageWhenAsked } = turn;
+    const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url } = turn;
+    const { pageWhenAsked, isStepUnconfirmed } = turn;
     if (!activePageContext || !page || !url) return null;
     const now = await browserAutomation.readPageForQuestion(page, url, message);
     const hasMoved = !now.ok && isOneOf(now.reason, ['source_page_unavailable', 'source_page_changed']);
     const before = hasMoved ? await pageWhenAsked : null;
-    return before?.ok ? before : now;
+    if (before?.ok) return before;
+    if (now.ok || !isStepUnconfirmed) return now;
+    // An order that was stopped on its way leads the page on. Until then the conversation tells how it stands.
+    if (!hasMoved) return null;
+    const after = await browserAutomation.readPageForQuestion(page, page.url(), message);
+    return after.ok ? after : null;
   }
 
   /** Hands a question to the agent on the open page, which may only look. */

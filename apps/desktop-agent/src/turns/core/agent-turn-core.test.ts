@@ -702,6 +702,23 @@ test('a question about the open page is answered from what it says', async () =>
   moved.service.reply('answerAskPageWithAI', answer('From nine.'));
   expect(await moved.say('When does it open?', about)).toMatchObject({ assistantMessage: 'From nine.' });
 
+  // An order that was stopped on its way has led the page on, which could not be read meanwhile.
+  const ordered = 'https://museum.example/ordered';
+  const readPage = async (_page: unknown, address: string) =>
+    address === ordered
+      ? { ok: true as const, evidence: { url: ordered, visibleText: 'Ordered.' } }
+      : refusal('source_page_unavailable');
+  const left = await openTestCore({
+    browserAutomation: { ...vacantAreas.browserAutomation, readPageForQuestion: readPage },
+  });
+  left.plan({ status: 'ready', action: 'direct_answer' }, { status: 'ready', action: 'direct_answer' });
+  const stopped = { ...about, isStepUnconfirmed: true };
+  left.service.reply('answerWithOpenAI', answer('It may have gone out.'));
+  expect(await left.say('Stop', stopped)).toMatchObject({ assistantMessage: 'It may have gone out.' });
+  await page.goto(ordered);
+  left.service.reply('answerAskPageWithAI', answer('It has gone out.'));
+  expect(await left.say('Stop', stopped)).toMatchObject({ assistantMessage: 'It has gone out.' });
+
   const closed = await openTestCore();
   closed.plan({ status: 'ready', action: 'direct_answer' });
   expect(await closed.say('When does it open?', about)).toMatchObject({

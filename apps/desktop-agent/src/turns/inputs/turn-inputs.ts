@@ -56,6 +56,8 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly threadState: ThreadState;
   /** All that waits in the conversation, also of its automations. The thread's waiting task is the last. */
   readonly waiting: readonly WaitingTask[];
+  /** The last step that was approved has perhaps happened, and may still lead its page on. */
+  readonly isStepUnconfirmed: boolean;
 
   readonly inlineExecutionContext: InlineExecutionContext | null;
   readonly inlineJiraCredential: InlineJiraCredential | null;
@@ -113,14 +115,11 @@ export async function readTurnInputs(
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const said = await saidBefore(turn, services);
   const question = questionNumber(said);
+  const standings = await proposals.standings(turn.threadId);
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
-    withDecidedRuns(
-      said,
-      await proposals.standings(turn.threadId),
-      await services.savedWorkflows.findRefusedSteps(runIdsIn(turn)),
-    ),
+    withDecidedRuns(said, standings, await services.savedWorkflows.findRefusedSteps(runIdsIn(turn))),
     question,
     () => budget().messages,
   );
@@ -159,6 +158,7 @@ export async function readTurnInputs(
       conversationAttachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
       threadState: { ...known, pendingTask },
       waiting: pendingTask ? allWaiting : [],
+      isStepUnconfirmed: standings.at(-1)?.state === 'unknown',
       screenContext: normalizedScreenContext(request.screenContext),
       responseMode: request.responseMode,
       continuation: request.continuation,
