@@ -213,7 +213,8 @@ export async function newsOfLostPosts(
   if (lost.some(([, one]) => isLostPost(one, apiBase, draft.revision, status))) {
     return { news: `${MAY_BE_THERE} That is checked before it is sent.`, mayBeThere: true };
   }
-  const told = await Promise.all(lost.map(tell));
+  // First what the person may be trying again.
+  const told = (await Promise.all(lost.map(tell))).sort((a, b) => Number(b.isLike) - Number(a.isLike));
   return {
     news: [...new Set(told.map(({ news }) => news))].filter(Boolean).join(' '),
     mayBeThere: told.some(({ news, isLike }) => news !== '' && isLike),

@@ -96,7 +96,7 @@ export async function prepareWordpressTask(
     newsOfLostPosts(...asked),
     newsOfEarlierPost(...asked),
   ]);
-  const told = [outcome, news, !news.includes(earlier) && earlier].filter(Boolean).join(' ');
+  const told = [outcome, !news.includes(earlier) && earlier, news].filter(Boolean).join(' ');
   const message = `Review “${draft.title}” for ${label} (${destination}). ${told}`;
   return {
     ...waiting('permission_required', message),
