@@ -82,6 +82,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
     const requiresCurrentData = planned.requires_current_data === true;
     const used = hasDependentSteps && { hasDependentSteps };
+    const post = postOf(evidenceCache);
     const { conversationAttachments: attachments } = turn;
     if (taskEvidence)
       return ai.answerWithOpenAI({ ...asked, ...used, taskEvidence, attachments, requiresCurrentData });
@@ -90,7 +91,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     }
     if (pageEvidence) {
       const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
-      const answerOptions = { ...asked, ...(used && { requestContext: used }) };
+      const answerOptions = { ...asked, ...post, ...(used && { requestContext: used }) };
       // Only the general operation takes files, and it takes a page with them.
       const withFiles = () =>
         ai.answerWithOpenAI({ ...asked, ...used, pageEvidence, attachments, requiresCurrentData });
@@ -101,6 +102,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     return ai.answerWithOpenAI({
       ...asked,
       ...used,
+      ...post,
       requiresCurrentData,
       responseMode,
       attachments,
@@ -135,6 +137,13 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     };
     return execute({ parameters, runtime: null, turn });
   }
+}
+
+/** The conversation names the post that it was last about, but does not hold its text, which may be wanted otherwise. */
+function postOf(evidence: EvidenceCache | null | undefined) {
+  const { action, title, visibleText } = evidence ?? {};
+  const isPost = action === 'publish_wordpress_document' && visibleText;
+  return isPost ? { currentResult: `The post “${title}”:\n\n${visibleText}` } : {};
 }
 
 const UNUSABLE_ANSWERS = ['AI_RESPONSE_INVALID', 'SOURCE_VERIFICATION_FAILED'];

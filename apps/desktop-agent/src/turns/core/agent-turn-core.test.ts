@@ -44,6 +44,18 @@ test('what the planner does not answer itself is asked for', async () => {
   ]);
 });
 
+test('who wants the last post changed need not repeat its text', async () => {
+  const { say, plan, service, told } = await openTestCore();
+  plan({ status: 'ready', action: 'direct_answer' });
+  service.reply('answerWithOpenAI', answer('A loaf costs 6.20.'));
+  const read = { title: 'Bread', visibleText: 'A loaf costs 5.90.' };
+  await say('Make it 6.20', { evidenceCache: { ...read, action: 'publish_wordpress_document' } });
+  await say('Make it 6.20', { evidenceCache: { ...read, action: 'read_google_doc' } });
+  const [post, document] = told('answerWithOpenAI');
+  expect(post).toMatchObject({ currentResult: expect.stringContaining('A loaf costs 5.90.') });
+  expect(document).not.toHaveProperty('currentResult');
+});
+
 test('a task that lacks something is asked about, and goes on with the reply', async () => {
   const sent: unknown[] = [];
   const send: ExecuteAction = async ({ action, parameters }) => {
