@@ -1,6 +1,7 @@
 import { unfenced } from './find-json.ts';
 
-const LABEL = /^\**Reply:\**\s+/;
+/** The second is no label where others speak as well, as in a dialogue. */
+const LABEL = /^\**(?:Reply|[Aa]ssistant(?![\s\S]*\n\W*\w+\W*: )):\**\s+/;
 export const withoutLabel = (said: string) => said.replace(LABEL, '');
 
 /** Only announces the text, on a line of its own, such as "Here is the corrected version:". */
@@ -16,7 +17,7 @@ const REMARK = new RegExp(
     String.raw`(?:explanations?|(?:\w+ )?(?:changes|corrections) made)\W{0,2}[:：]`,
     String.raw`notes?\W{0,2}[:：].*(?:["“'‘\x60]|\bI\b|\b(?:text|version|original|grammar|tense)\b)`,
     String.raw`I(?:['’]ve| have)? (?:changed|corrected|fixed|replaced)\b.*(?:["“'‘\x60*]|grammar|spelling|punctuation|mistakes|errors)`,
-    String.raw`(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)\W*$`,
+    String.raw`(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)(?: (?:if|as) (?:needed|necessary|you (?:like|wish)))?\W*$`,
   ]
     .map((pattern) => `^\\W*${pattern}`)
     .join('|'),
@@ -24,6 +25,9 @@ const REMARK = new RegExp(
 );
 /** In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
+/** Lines that keep the text apart from what is said about it. */
+const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;
+const RULE_ABOVE = /^(?:-{3,}|\*{3,})\n\s*/;
 const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
 
 /** A quotation from its first line to its last. */
@@ -46,11 +50,16 @@ export function bareText(said: string, own: string): string {
   const isOwn = (words: string) => mostlyIn(words, own);
   let text = LABEL.test(own) ? said : withoutLabel(said);
   const announcements = own ? [LEAD_IN, SAME_LINE] : [LEAD_IN];
-  for (const pattern of announcements) text = text.replace(pattern, (words) => (isOwn(words) ? words : ''));
+  for (const pattern of announcements) {
+    const rest = text.replace(pattern, (words) => (isOwn(words) ? words : ''));
+    text = rest === text ? text : rest.replace(RULE_ABOVE, '');
+  }
   text = withoutRemarks(text, own);
   if (QUOTED.test(text) && !/^>/m.test(own)) text = text.replace(/^> ?/gm, '');
   if (!own) return text;
   if (!own.includes('```')) text = unfenced(text);
+  // Many show so what they have corrected.
+  if (!own.includes('**')) text = text.replace(/\*\*(?! )([^*\n]+)(?<! )\*\*/g, '$1');
   const marks = MARKS.find((pattern) => pattern.test(text) && !pattern.test(own.trim()));
   return marks ? text.replace(marks, '$1') : text;
 }
@@ -73,6 +82,6 @@ function withoutRemarks(text: string, own: string): string {
     const [before = '', last = ''] = paragraphs.slice(-2);
     const isTold = isRemark(last) || (LIST.test(last) && isRemark(before) && /[:：]\W*$/.test(before));
     if (paragraphs.length < 2 || !isTold) return left;
-    left = left.slice(0, -last.length).trimEnd();
+    left = left.slice(0, -last.length).trimEnd().replace(RULE_BELOW, '');
   }
 }

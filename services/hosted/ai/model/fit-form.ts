@@ -24,6 +24,7 @@ export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
     .flatMap((one) => (isEmpty(one) ? [] : (fitForm(form, one) ?? [])))
     .filter(({ errors }) => errors.length === 0);
   if (reading && others.length === 0) return reading;
+  if (!own && form.properties?.tool && callByName(form, record)) return checkForm(form, record);
   return own ?? fitList(form, [record]) ?? fitList(form, Object.values(record).find(Array.isArray));
 }
 
@@ -31,7 +32,8 @@ export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
 export function fitList(form: Form, items: readonly unknown[] = []): Fitted | undefined {
   const [name, item] = onlyList(form) ?? [];
   if (!name || !item) return undefined;
-  const isItem = (one: unknown) => isRecord(one) && (knows(item, one) || hasDetails(item, one));
+  const isItem = (one: unknown) =>
+    isRecord(one) && (knows(item, one) || hasDetails(item, one) || callByName(item, one) !== undefined);
   return items.some(isItem) ? checkForm(form, { [name]: items }) : undefined;
 }
 
@@ -190,6 +192,7 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
     else if (known === name || !Object.hasOwn(record, known)) written.set(known, member);
   }
   takeList(form, written, others);
+  takeCallByName(form, written, others);
   takeCall(form, written, others);
   takeOtherNames(form, written, others);
   takeRest(form, written, others);
@@ -217,6 +220,35 @@ const restOf = (form: Form) => marked(form, 'rest');
 
 const marked = ({ properties = {} }: Form, mark: Form[typeof readAs]) =>
   Object.keys(properties).find((name) => properties[name]?.[readAs] === mark);
+
+/** What models put around a whole reply. */
+const WRAPPER = /^(?:reply|response|answer|result|output|data|json|object|plan|steps?)$/i;
+
+/** The member that is called like the action itself, as lists of tools have it: `{"open_url": {"url": "…"}}`. */
+function callByName(form: Form, record: JsonRecord): string | undefined {
+  const { action, tool } = form.properties ?? {};
+  if (!restOf(form) || !(action || tool)) return undefined;
+  const isCall = ([name, value]: [string, unknown]) => {
+    if (action) return choiceIn(action, name) !== undefined;
+    const isOther = [DETAILS, DEED, COMMENT, THOUGHT, WRAPPER].some((pattern) => pattern.test(name));
+    return !isOther && nameIn(form, name) === undefined && isRecord(asJson(value));
+  };
+  const [call, ...others] = Object.entries(record).filter(isCall);
+  return others.length === 0 ? call?.[0] : undefined;
+}
+
+function takeCallByName(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
+  const deed = form.properties?.action ? 'action' : 'tool';
+  const isNamed = written.has(deed) || written.has(restOf(form) ?? '');
+  const isToldBeside = [...others].some(([name, value]) => DEED.test(name) && value);
+  const name = isNamed || isToldBeside ? undefined : callByName(form, Object.fromEntries(others));
+  if (name === undefined) return;
+  const inside = others.get(name);
+  written.set(deed, name);
+  others.delete(name);
+  // Else it is a mark that the action is meant, as in `{"pause_music": true}`.
+  if (inside && inside !== true) written.set(restOf(form) ?? '', inside);
+}
 
 /** Takes a call out of the record that some models put it into: `{"status": "action", "action": {"tool": …}}`. */
 function takeCall(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
@@ -255,7 +287,9 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   if (!open) return;
   const named = [...others].find(([name, value]) => DETAILS.test(name) && isRecord(asJson(value)));
   if (named) others.delete(named[0]);
-  const given = asJson(written.get(open) ?? named?.[1] ?? {});
+  const told = asJson(written.get(open) ?? named?.[1] ?? {});
+  // What an action works with is often a single text.
+  const given = typeof told === 'string' && !/^\s*[[{]/.test(told) ? { text: told } : told;
   if (!isRecord(given)) return;
   const hasDetails = !isEmpty(given);
 
@@ -272,9 +306,9 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   const status = marked(form, 'status');
   const choices: Partial<Form> = properties[status ?? ''] ?? {};
   // Beside a bare call it is one of its details, as in `{"tool": "list_tasks", "status": "open"}`.
-  const told = textOf(written.get(status ?? ''));
-  if (status && told && !hasDetails && textOf(written.get('tool')) && !choiceIn(choices, told)) {
-    others.set(status, told);
+  const state = textOf(written.get(status ?? ''));
+  if (status && state && !hasDetails && textOf(written.get('tool')) && !choiceIn(choices, state)) {
+    others.set(status, state);
     written.delete(status);
   }
   if (

@@ -153,6 +153,7 @@ test.each<[string, (text: string, reply: JsonRecord) => string]>([
   ['as JSON', (_, reply) => json(reply)],
   ['as JSON in a fence and a wrapper', (_, reply) => `\`\`\`json\n${json({ reply })}\n\`\`\``],
   ['after a label', (text) => `**Reply:** ${text}`],
+  ['after the beginning of its turn', (text) => `<|im_start|>assistant\n${text}`],
   ['after thoughts', (text) => `[THINK]Hm.[/THINK]${text}</s>`],
   [
     'in channels',
@@ -196,6 +197,13 @@ test.each<[string, string, JsonRecord]>([
     { answer: 'Which?', needs_input: true, needs_browser: false },
   ],
   [
+    'notes with one more',
+    'Which?\n\nNotes:\n{"needs_input": true, "confidence": 1}',
+    { answer: 'Which?', needs_input: true },
+  ],
+  ['the name of its speaker', 'Assistant: Hello.', { answer: 'Hello.' }],
+  ['a dialogue', 'Assistant: Hello.\nAna: Hi.', { answer: 'Assistant: Hello.\nAna: Hi.' }],
+  [
     'notes in a fence',
     'Which?\n```json\n{"needs_input": true}\n```',
     { answer: 'Which?', needs_input: true },
@@ -234,6 +242,8 @@ test.each([
   ['Hi.\n\n\nhe and me', 'Hi.\n\n\nHe and I\n\nNote: "me" is an object.', 'Hi.\n\n\nHe and I'],
   ['Okay we go, Ada and Bob', 'Okay, we go:\n\n- Ada\n- Bob', 'Okay, we go:\n\n- Ada\n- Bob'],
   ['He and me', 'Here is the corrected text:\n\n> He and I\n\n**Corrections made:**\n1. "me"', 'He and I'],
+  ['he and me', '**He** and **I**', 'He and I'],
+  ['**he** and me', '**He** and I', '**He** and I'],
   ['> he and me', '> He and I', '> He and I'],
   ['The results we won', 'The results: we won', 'The results: we won'],
   [
@@ -257,7 +267,7 @@ test.each<[AIOperation, JsonRecord]>([
 ])('a text of %s that goes into a file has no word to the person', (operation, facts) => {
   const guide = guideFor({ operation, facts, signal: AbortSignal.abort() });
   const said =
-    'Sure! Here’s a poem:\n\nRain,\nrain.\n\nGo.\n\nI hope you like it! Let me know if you want changes.';
+    'Sure! Here’s a poem:\n\n---\n\nRain,\nrain.\n\nGo.\n\n---\n\nI hope you like it! Feel free to adjust the tone if needed!';
   expect(guide && readReply(guide, said, facts)).toEqual({ answer: 'Rain,\nrain.\n\nGo.' });
 });
 
@@ -272,6 +282,8 @@ test('an id that JavaScript would round keeps its digits', () => {
 });
 
 test.each([
+  { list: { status: 'open' } },
+  { status: 'tool_call', list: { status: 'open' } },
   { tool: 'list', status: 'open' },
   { status: 'tool_call', tool: { name: 'list', arguments: { status: 'open' } } },
 ])('%j is a call with its details', (said) => {

@@ -45,9 +45,15 @@ const THOUGHTS = [
 const TURN_END =
   /(?:\s*(?:<\|(?:im_end|end|eot_id|eom_id|endoftext|return)\|>|<end_of_turn>|<eos>|(?<!<s>[\s\S]*)<\/s>))+$/;
 
+/** What templates put before a turn. */
+const TURN_START =
+  /^\s*(?:<\|im_start\|>\s*assistant\b|<\|start_header_id\|>\s*assistant\s*<\|end_header_id\|>|<start_of_turn>\s*model\b|<\|assistant\|>|assistant\s*\n)\s*/;
+
 export function withoutThoughts(reply: string): string {
-  const thoughts = THOUGHTS.find((pattern) => pattern.test(reply));
-  return (thoughts ? reply.replace(thoughts, '') : reply).trim().replace(TURN_END, '').trim();
+  const turn = reply.replace(TURN_START, '');
+  const thoughts = THOUGHTS.find((pattern) => pattern.test(turn));
+  const said = thoughts ? turn.replace(thoughts, '') : turn;
+  return said.trim().replace(TURN_START, '').replace(TURN_END, '').trim();
 }
 
 /** What is seen of an unfinished answer: no thoughts, no notes, and nothing of a reply that turns out to be a record. */
@@ -121,9 +127,13 @@ function splitNotes({ properties = {} }: Form, member: string, said: string): Pr
   const last = UNMARKED_NOTES.exec(text);
   const [found = {}] = recordsIn(last?.[1] ?? '');
   const notes = isRecord(found.notes) ? found.notes : found;
-  const isNotes = !isEmpty(notes) && Object.keys(notes).every((name) => names.includes(name));
+  const known = Object.keys(notes).filter((name) => names.includes(name));
+  // A name of two words is hardly in a text by chance, whatever the model has added.
+  const isNotes = known.length > 0 && (known.length === Object.keys(notes).length || known.some(isOurs));
   return isNotes ? { text: text.slice(0, last?.index).trim(), notes } : { text };
 }
+
+const isOurs = (name: string) => /[_A-Z]/.test(name);
 
 const UNMARKED_NOTES =
   /(?:\n\s*|\s(?=\W{0,2}notes))(?:\W{0,2}notes\W{0,4}\s)?(?:```(?:json)?\s*)?(\{(?:(?!\n\s*\n)[\s\S])*\})\s*(?:```)?$/i;

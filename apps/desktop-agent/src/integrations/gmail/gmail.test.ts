@@ -70,7 +70,7 @@ test('a message to two people is shown and sent as one for each', async () => {
 
 test('a letter that begins with its subject is sent without that line', async () => {
   const { turn } = await openTestGoogle(['gmail']);
-  const body = '**Subject: Hello**\n\nHi';
+  const body = '**To:** bob@example.com\n**Subject: Hello**\n\nHi';
   const review = await turn({ action: 'send_email', task: { ...to(BOB), body } });
   expect(review.approvalPreview).toMatchObject({ messages: [to(BOB)] });
 });

@@ -50,8 +50,9 @@ function forEachOne(message: TaskInputs): TaskInputs[] {
   return people.length > 1 ? people.map((recipient) => ({ ...message, recipient })) : [message];
 }
 
-/** Models begin a letter with its subject, which has a field of its own. */
-const SUBJECT_LINE = /^\s*[*_#]*\s*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：].*\n\s*\n/i;
+/** Models begin a letter with its subject, and often its recipient, which have fields of their own. */
+const SUBJECT_LINE =
+  /^\s*(?:[*_#]*\s*(?:to|an|à|para|a|宛先)[*_]*\s*[:：].*\n\s*)?[*_#]*\s*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：].*\n\s*\n/i;
 
 /** The input is one message, or has them as `messages`. */
 export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy): Checked {
