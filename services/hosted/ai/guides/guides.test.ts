@@ -95,7 +95,7 @@ const write = { action: 'direct_answer', input: { description: 'Write a poem.' }
 const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
 const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };
 
-test.each([
+test.each<[string, JsonRecord, JsonRecord]>([
   [browse.action, { url_or_query: 'N/A', url: 'a.test', description: 'Look.' }, browse.input],
   [browse.action, { url_or_query: 'the current page', description: 'Look.' }, { description: 'Look.' }],
   [browse.action, { ...browse.input, sends: 'Yes' }, { ...browse.input, sends: true }],
@@ -103,6 +103,9 @@ test.each([
   ['get_current_time', { timeZone: 'none' }, {}],
   ['get_current_time', { timezone: 'New York, USA' }, { timeZone: 'America/New_York' }],
   ['get_calendar_meetings', { scope: 'Tomorrow' }, { scope: 'day', dayOffset: 1 }],
+  ['get_calendar_meetings', { day: 'tomorrow' }, { scope: 'day', dayOffset: 1 }],
+  ['get_calendar_meetings', { date: '2027-01-01' }, { scope: 'day', dayOffset: 2 }],
+  ['get_calendar_meetings', { scope: 'next', dayOffset: 0 }, { scope: 'next', dayOffset: 0 }],
   [
     'create_workspace_file',
     { path: 'a.txt', content: ['Tea', 'Rice'] },
@@ -111,13 +114,58 @@ test.each([
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
 ])('%s with %j leaves out only what says nothing', (action, input, task) => {
-  expect(withKnownNames({ action, input }).input).toEqual(task);
+  expect(withKnownNames({ action, input }, '2026-12-30T23:30:00-05:00').input).toEqual(task);
 });
 
-test('a time zone that nobody knows is asked for again, not taken for this place', () => {
-  expect(() => withKnownNames({ action: 'get_current_time', input: { timeZone: 'Atlantis' } })).toThrow(
-    'IANA',
-  );
+test.each<[string, JsonRecord, string]>([
+  ['get_current_time', { timeZone: 'Atlantis' }, 'IANA'],
+  ['get_calendar_meetings', { day: 'Friday' }, 'days after today'],
+])('%s with %j is asked for again, not taken for here and now', (action, input, fault) => {
+  expect(() => withKnownNames({ action, input })).toThrow(fault);
+});
+
+test.each([
+  [{ steps: [{ open_url: { url: 'https://a.test' } }] }],
+  [{ steps: [{ open_url: 'https://a.test' }] }],
+  [{ open_url: { url: 'https://a.test' } }],
+  [{ steps: [{ action: 'open_url', input: 'https://a.test' }] }],
+])('%j opens the page', (reply) => {
+  expect(plan(reply)).toMatchObject({ action: 'open_url', task: { url_or_query: 'https://a.test' } });
+});
+
+test('a step may need others by their place', () => {
+  const steps = [
+    { action: 'get_browsing_time', input: { range: 'today' } },
+    { action: 'direct_answer', input: { description: 'Tell.' }, needs: ['1'] },
+  ];
+  expect(plan({ steps })).toMatchObject({ task_plan: { steps: [{}, { dependsOn: ['step1'] }] } });
+});
+
+test('a form is filled in and sent in one visit', () => {
+  const steps = [
+    { action: browse.action, input: { url: 'https://a.test', description: 'Fill in the form.' } },
+    { action: browse.action, input: { description: 'Press "Send".', sends: true } },
+  ];
+  const task = {
+    url_or_query: 'https://a.test',
+    description: 'Fill in the form.\nPress "Send".',
+    sends: true,
+  };
+  expect(plan({ steps })).toMatchObject({ action: browse.action, task, goal: { effect: 'state_change' } });
+});
+
+test('a guest of the invitation that waits is not forgotten for a new one', () => {
+  const pendingTask = { action: 'send_calendar_invite', attendees: 'tom@a.test' };
+  const facts = { ...everything, pendingTask };
+  const invite = (...attendees: string[]) => ({
+    relationship: 'continue_pending',
+    steps: [{ action: 'send_calendar_invite', input: { attendees } }],
+  });
+  const fault = unfit(invite('eva@a.test'), facts);
+  expect(fault.message).toContain('tom@a.test');
+  const insisted = plannerFor(facts).finish(membersOf(fault.insisted), facts);
+  expect(insisted.result).toMatchObject({ data: { task: { attendees: ['eva@a.test'] } } });
+  expect(plan(invite('eva@a.test', 'tom@a.test'), facts)).toMatchObject({ status: 'ready' });
 });
 
 test.each<[JsonRecord[]]>([
@@ -600,6 +648,30 @@ test('an invitation without a start is asked for it, also when the model has no 
     status: 'needs_input',
     clarification: { message: 'When should it start?', fields: ['startsAt'] },
   });
+});
+
+test('what is plainly meant reaches an app as its tool takes it', () => {
+  const properties = {
+    amount: { type: 'number' },
+    kind: { enum: ['food', 'travel'] },
+    id: { type: 'string' },
+    to: { type: 'string' },
+  };
+  const facts = { tools: [{ name: 'add', inputSchema: { properties, required: ['id'] } }] };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const args = { amount: '12.50', kind: 'Food', id: '007', to: null };
+  const call = { status: 'tool_call', tool: 'add', arguments: args };
+  expect(guide?.finish(call, facts).result).toMatchObject({
+    tool: { name: 'add' },
+    arguments: { amount: 12.5, kind: 'food', id: '007' },
+  });
+});
+
+test('what a changed invitation leaves out stays as it was', () => {
+  const facts = { task: { durationMinutes: 60, description: 'Bring cake.' } };
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const written = { title: 'Lunch', attendees: ['ada@example.com'], startsAt: '2026-12-31T12:30:00Z' };
+  expect(guide?.finish(written, facts).result).toMatchObject({ inputs: facts.task });
 });
 
 test.each([

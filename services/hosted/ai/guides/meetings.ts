@@ -1,5 +1,7 @@
-import { textOf } from '#shared/checks.ts';
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import {
   alsoCalled,
   anyRecord,
@@ -193,7 +195,8 @@ const NEEDED = {
 
 const INVITE = 'send_calendar_invite' satisfies ActionId;
 
-function finishInvite({ question, ...inputs }: Written<typeof inviteForm>) {
+/** What the model leaves out of an invitation that is only changed stays as it was. */
+function finishInvite({ question, ...inputs }: Written<typeof inviteForm>, { task }: AnyFacts) {
   const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
   const guests = (inputs.attendees ?? []).join(', ');
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
@@ -201,10 +204,12 @@ function finishInvite({ question, ...inputs }: Written<typeof inviteForm>) {
   );
   const asked = question || (fields[0] && NEEDED[fields[0]]);
   if (!asked) {
+    const known = membersOf(task as Unread<TaskInputs>);
+    const minutes = Number(known.durationMinutes);
     const whole = {
-      durationMinutes: 30,
-      description: '',
-      addGoogleMeet: false,
+      durationMinutes: minutes > 0 ? minutes : 30,
+      description: textOf(known.description),
+      addGoogleMeet: known.addGoogleMeet === true,
       ...inputs,
       attendees: guests,
     };

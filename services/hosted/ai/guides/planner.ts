@@ -58,12 +58,15 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly keepsRest?: boolean;
   /** Never asked for either: the model insists on a service that is none of the connected apps. */
   readonly namesSite?: boolean;
+  /** Nor this: the model insists that a guest of the invitation that waits is no longer invited. */
+  readonly dropsGuests?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
 
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
+const INVITE = 'send_calendar_invite' satisfies ActionId;
 const OPEN = 'open_url' satisfies ActionId;
 const READ_PAGE = 'read_page_content' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
@@ -354,8 +357,9 @@ const asks = (question: string) => /[?？؟;]/.test(question);
 function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[]): PlanResult {
   const plan = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
   const { answer, question, cannot } = wordsOf(plan);
-  const steps = fromOpenedPages(
-    (plan.steps ?? []).map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts))),
+  const today = textOf(facts.localNow);
+  const steps = asOneVisit(
+    (plan.steps ?? []).map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), today)),
     facts,
   );
   const { refuses_pending, refuses } = plan;
@@ -438,6 +442,14 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer))
     return answeredPlan(facts, answer, refusal);
 
+  const forgotten = plan.dropsGuests || isQuestion ? [] : guestsLeftOut(steps, plan, facts);
+  if (forgotten.length > 0) {
+    throw new UnfitReply(
+      `attendees lacks ${forgotten.join(', ')}. Give all who are still invited, also those of the invitation that waits.`,
+      { ...written, dropsGuests: true } satisfies Plan,
+    );
+  }
+
   const message = textOf(facts.message);
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
   const isContinued = plan.relationship === 'continue_pending';
@@ -489,23 +501,45 @@ function withAnswerFromPage(plan: Plan): Plan {
     : plan;
 }
 
-/** Many models open a page as a step of its own and then work "there". That work begins at its address. */
-function fromOpenedPages(steps: readonly Step[], facts: Facts): readonly Step[] {
-  const idOf = (index: number) => steps[index]?.id ?? stepId(index);
-  const opened = steps.flatMap(({ action, input }, index) => {
-    const next = steps[index + 1];
-    const isMeant = next?.action === BROWSE && !next.input?.url_or_query && !namesConnectedApp(next, facts);
-    return action === OPEN && input?.url_or_query && isMeant ? [index] : [];
+/** Many models open a page, fill in its form and press its button in steps of their own. That is one visit. */
+function asOneVisit(steps: readonly Step[], facts: Facts): readonly Step[] {
+  const visits: Step[] = [];
+  const names = new Map<string, string>();
+  for (const [index, step] of steps.entries()) {
+    const id = step.id ?? stepId(index);
+    const before = visits.at(-1);
+    const input = before && inputOfBoth(before, step, facts);
+    if (input) {
+      visits.pop();
+      for (const [name, place] of names) if (place === before.id) names.set(name, id);
+    }
+    const needs = [...(input ? (before.needs ?? []) : []), ...(step.needs ?? [])];
+    const changes = step.changes || (input && before.changes);
+    visits.push({ ...(input ? { ...step, input } : step), id, needs, changes });
+    names.set(id, id);
+  }
+  if (visits.length === steps.length) return steps;
+  return visits.map(({ needs = [], ...step }) => {
+    const others = needs.map((name) => names.get(name) ?? name).filter((name) => name !== step.id);
+    return withoutAbsent({ ...step, needs: [...new Set(others)] });
   });
-  if (opened.length === 0) return steps;
-  const taken = new Map(opened.map((index) => [idOf(index), idOf(index + 1)]));
-  return steps.flatMap((step, index) => {
-    if (opened.includes(index)) return [];
-    const before = opened.includes(index - 1) ? steps[index - 1] : undefined;
-    const id = idOf(index);
-    const needs = step.needs?.map((name) => taken.get(name) ?? name).filter((name) => name !== id);
-    const input = before ? { ...step.input, url_or_query: before.input?.url_or_query } : step.input;
-    return [{ ...step, id, input, needs }];
+}
+
+/** What the second step works with when it goes on where the first one has ended, on the page of its address. */
+function inputOfBoth(first: Step, second: Step, facts: Facts): StepInput | undefined {
+  const { url_or_query, description = '', sends, visual } = first.input ?? {};
+  const goesOn = second.action === BROWSE && !second.input?.url_or_query;
+  if (!url_or_query || !goesOn || namesConnectedApp(second, facts)) return undefined;
+  if (first.action === OPEN) return { ...second.input, url_or_query };
+  const work = textOf(second.input?.description);
+  const [site, other] = [first.service, second.service].map((name) => providerIdentity(name ?? ''));
+  const isElsewhere = site && other && site !== other;
+  if (first.action !== BROWSE || isElsewhere || /\$steps?\.|\{\{|\$\{/.test(work)) return undefined;
+  return withoutAbsent({
+    url_or_query,
+    description: [textOf(description), work].filter(Boolean).join('\n'),
+    sends: sends || (second.input?.sends ?? sends),
+    visual: visual || second.input?.visual,
   });
 }
 
@@ -565,6 +599,16 @@ function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   const [unknown] = referencedTaskPlanStepIds(input);
   if (unknown) throw new UnfitReply(`An input refers to "${unknown}", but no step has that id.`);
   return { ...step, input };
+}
+
+/** "Invite Eva, too" makes many models name only Eva. */
+function guestsLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
+  const isInvite = ({ action }: { readonly action?: unknown }) => action === INVITE;
+  const guestsOf = (input?: TaskInputs): string[] =>
+    JSON.stringify(input?.attendees ?? '').match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
+  const now = guestsOf(steps.find(isInvite)?.input);
+  const before = guestsOf(tasksGoneOnWith(plan, facts).findLast(isInvite));
+  return now.length > 0 ? before.filter((guest) => !now.includes(guest)) : [];
 }
 
 /** Many models tell only the change of work that waits, and the work itself would be forgotten. */

@@ -84,7 +84,7 @@ export const providerToolGuides = {
     keepWhole: ['tools', 'proposedCall'],
     mayQuote: true,
     finish: (written, facts) =>
-      written.tool ? asFields({ ...written, tool: offered(written.tool, facts) }) : { result: { ok: false } },
+      written.tool ? asFields({ ...written, ...callOf(written, facts) }) : { result: { ok: false } },
   }),
 
   selectProviderToolStepWithAI: guide({
@@ -145,8 +145,8 @@ export const providerToolGuides = {
     orders: ['request', 'goal', 'userRequest'],
     keepWhole: ['tools', 'feedback', 'proposedCall'],
     mayQuote: true,
-    finish({ tool: name, ...step }, facts) {
-      if (step.status === 'tool_call') return asFields({ ...step, tool: offered(name, facts) });
+    finish({ tool, ...step }, facts) {
+      if (step.status === 'tool_call') return asFields({ ...step, ...callOf({ ...step, tool }, facts) });
       if (!step.message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
       return asFields(step);
     },
@@ -179,10 +179,34 @@ function showFacts({ context, tools, goal, ...facts }: AnyFacts): JsonRecord {
   };
 }
 
+interface Call {
+  readonly tool?: string | undefined;
+  readonly arguments?: JsonRecord | undefined;
+}
+
 /** The application ends the whole task for a tool that it does not have. */
-function offered(name: string | undefined, { tools }: AnyFacts): { name: string } {
-  const names = listOf(tools as Unread<readonly OfferedTool[]>).map((one) => textOf(membersOf(one).name));
+function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
+  const offered = listOf(tools as Unread<readonly OfferedTool[]>).map(membersOf);
+  const names = offered.map((one) => textOf(one.name));
   const known = tools ? choiceIn({ enum: names }, name ?? '') : name;
-  if (known) return { name: known };
-  throw new UnfitReply(`tool must be one of: ${names.join(', ') || 'none is left, so end'}.`);
+  if (!known) throw new UnfitReply(`tool must be one of: ${names.join(', ') || 'none is left, so end'}.`);
+  const { inputSchema } = offered.find((one) => one.name === known) ?? {};
+  return { tool: { name: known }, ...(args && { arguments: withTypes(args, membersOf(inputSchema)) }) };
+}
+
+/** "12.50" for a number, "Food" for "food" and null for nothing: the app would refuse what is plainly meant. */
+function withTypes(args: JsonRecord, { properties, required }: JsonRecord): JsonRecord {
+  const members = Object.entries(args).flatMap(([name, value]): [string, unknown][] => {
+    const { type, enum: choices } = membersOf(membersOf(properties)[name]);
+    if (value === null && type && ![type].flat().includes('null') && !listOf(required).includes(name))
+      return [];
+    if (typeof value !== 'string') return [[name, value]];
+    if (Array.isArray(choices)) {
+      const meant = choiceIn({ enum: choices.map(String) }, value);
+      return [[name, choices.find((choice) => String(choice) === meant) ?? value]];
+    }
+    const number = type === 'number' || type === 'integer' ? Number(value || Number.NaN) : Number.NaN;
+    return [[name, Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : value]];
+  });
+  return Object.fromEntries(members);
 }

@@ -30,9 +30,18 @@ export const INVITE_NAMES = {
   durationMinutes: ['duration', 'minutes'],
 } satisfies OtherNames;
 
-/** What models call the members of an input. */
+const TOLD_WORK: OtherNames = {
+  description: ['prompt', 'text', 'content', 'request', 'instructions', 'task', 'query'],
+};
+
+/** What models call the members of an input. One that is a single text is called "text". */
 const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
-  direct_answer: { description: ['prompt', 'text', 'content', 'request', 'instructions', 'task', 'query'] },
+  direct_answer: TOLD_WORK,
+  generate_image: TOLD_WORK,
+  edit_google_doc: TOLD_WORK,
+  workspace_agent: TOLD_WORK,
+  run_codex_task: TOLD_WORK,
+  play_music: { music_query: ['text', 'query', 'song', 'title'] },
   create_workspace_file: {
     path: ['filename', 'file', 'filepath', 'name'],
     content: ['text', 'contents', 'body', 'message'],
@@ -42,12 +51,13 @@ const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
     subject: ['title'],
     body: ['text', 'content', 'message'],
   },
-  open_url: { url_or_query: ['url', 'query', 'address', 'link'] },
+  open_url: { url_or_query: ['url', 'query', 'address', 'link', 'text'] },
   sandboxed_browser_steps: {
     url_or_query: ['url', 'query', 'address', 'link'],
-    description: ['task', 'goal', 'instructions'],
+    description: ['task', 'goal', 'instructions', 'text'],
   },
-  get_current_time: { timeZone: ['zone', 'tz'] },
+  get_current_time: { timeZone: ['zone', 'tz', 'text', 'place', 'city', 'location'] },
+  get_calendar_meetings: { dayOffset: ['day', 'date', 'offset', 'when', 'text'] },
   send_calendar_invite: INVITE_NAMES,
 } satisfies Partial<Record<ActionId, OtherNames>>;
 
@@ -83,7 +93,7 @@ function unwrapped(input: StepInput): JsonRecord {
 }
 
 /** The step with the members of its input as the application calls them, without those that say nothing. */
-export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
+export function withKnownNames<Step extends WrittenStep>(step: Step, today = ''): Step {
   if (!step.input) return step;
   const input = Object.fromEntries(
     Object.entries(unwrapped(step.input))
@@ -96,22 +106,35 @@ export function withKnownNames<Step extends WrittenStep>(step: Step): Step {
     input[name] = input[other];
     delete input[other];
   }
-  return { ...step, input: { ...input, ...READ_AS[step.action]?.(input) } };
+  return { ...step, input: { ...input, ...READ_AS[step.action]?.(input, today) } };
 }
 
 /** What an application would refuse or take for something else, and yet says plainly what is meant. */
-const READ_AS: Readonly<Record<string, (input: StepInput) => StepInput>> = {
+const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => StepInput>> = {
   get_current_time: ({ timeZone }) => (timeZone ? { timeZone: timeZoneOf(String(timeZone)) } : {}),
-  get_calendar_meetings: ({ scope, dayOffset }) => {
-    const day = ['today', 'tomorrow'].indexOf(fold(String(scope)));
-    return day < 0 ? {} : { scope: 'day', dayOffset: dayOffset ?? day };
+  get_calendar_meetings: ({ scope, dayOffset }, today) => {
+    const day = dayOffset ?? (fold(String(scope)) in DAYS ? scope : undefined);
+    if (day === undefined) return {};
+    return { scope: scope === 'next' ? scope : 'day', dayOffset: daysAfter(today, String(day)) };
   },
   create_workspace_file: ({ content }) => (isLines(content) ? { content: content.join('\n') } : {}),
   send_email: ({ body }) => (isLines(body) ? { body: body.join('\n') } : {}),
-} satisfies Partial<Record<ActionId, (input: StepInput) => StepInput>>;
+} satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;
 
 const isLines = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((line) => typeof line === 'string');
+
+const DAYS: Readonly<Record<string, number>> = { today: 0, tomorrow: 1 };
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** A day that is left out without a word would have another one told in its place. */
+function daysAfter(today: string, day: string): number {
+  const date = /^\d{4}-\d\d-\d\d/.exec(day)?.[0];
+  const known = date ? (Date.parse(date) - Date.parse(today.slice(0, 10))) / DAY_MS : DAYS[fold(day)];
+  const offset = known ?? Number(day);
+  if (Number.isInteger(offset)) return offset;
+  throw new UnfitReply(`dayOffset must be the number of days after today (${today}), not "${day}".`);
+}
 
 /** Without a zone that it knows, the application tells the time of this place as if it had been asked for. */
 function timeZoneOf(place: string): string | undefined {
@@ -237,9 +260,13 @@ function placesOf(steps: readonly WrittenStep[], finished: readonly string[]): M
     if (places.has(id)) throw new UnfitReply(`Two steps have the id "${id}".`);
     places.set(id, index);
   }
+  const needed = steps.flatMap(({ needs = [] }) => needs);
   for (const [index, { id }] of steps.entries()) {
-    const name = stepId(index);
-    if (!id && !places.has(name) && !finished.includes(name)) places.set(name, index);
+    // Some count the steps that they need.
+    const names = [stepId(index), ...needed.filter((name) => name === String(index + 1))];
+    for (const name of names) {
+      if (!id && !places.has(name) && !finished.includes(name)) places.set(name, index);
+    }
   }
   return places;
 }
