@@ -5,7 +5,7 @@ import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import { claimsDeed } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
-import { asData, asWritten, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
+import { asData, asWritten, type Facts, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
 import { PRODUCT } from './product.ts';
 
 const answerForm = record({
@@ -212,7 +212,10 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
 const NOTHING_DONE =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
-function finishAnswer(written: Written<typeof answerForm>, facts: AnyFacts) {
+/** Not every model says so by itself. */
+const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
+
+function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const {
     answer: said,
     needs_input = false,
@@ -223,7 +226,8 @@ function finishAnswer(written: Written<typeof answerForm>, facts: AnyFacts) {
   const isComplete = !needs_input && !needs_browser;
   // Earlier steps of the task may have done it, and a text for a later one stays as it is.
   const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
-  const answer = isAlone && claimsDeed(said, facts) ? `${said}\n\n${NOTHING_DONE}` : said;
+  const remarks = [claimsDeed(said, facts) && NOTHING_DONE, facts.isPagePart && PART_READ].filter(Boolean);
+  const answer = isAlone ? [said, ...remarks].join('\n\n') : said;
   const data = {
     answer,
     needs_input,

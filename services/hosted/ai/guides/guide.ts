@@ -5,8 +5,11 @@ import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
 
-/** What an operation is told, with the jobs that this service has read from public lists. */
-export type Facts = AnyFacts & { readonly listings?: unknown };
+/**
+ * What an operation is told, with the jobs that this service has read from public lists, and whether the model has seen
+ * only a part of the page.
+ */
+export type Facts = AnyFacts & { readonly listings?: unknown; readonly isPagePart?: boolean };
 
 /** What guides show to a model: what the operation is told, or what `show` makes of it. */
 type ShownFact =

@@ -348,7 +348,9 @@ test('drops old turns and the end of evidence for a small context, but never cut
   const message = `${'Please '.repeat(200)}tell me.`;
   const pageEvidence = { visibleText: `Top. ${'text '.repeat(4000)}Bottom.` };
   const reply = await ask('answerAskPageWithAI', { message, conversationMessages, pageEvidence });
-  expect(reply).toMatchObject({ result: { data: { answer: 'Yes.' } } });
+  expect(reply).toMatchObject({
+    result: { data: { answer: expect.stringMatching(/^Yes\..*only a part/s) } },
+  });
   const sent = JSON.stringify(asked.at(-1));
   const kept = ['Turn 0.', 'Turn 11.', 'Top.', 'Bottom.', message].filter((text) => sent.includes(text));
   expect(kept).toEqual(['Turn 11.', 'Top.', message]);
@@ -379,7 +381,7 @@ test('a server that cuts only a little off a prompt is asked again with less', a
   const { ask, asked } = await openModel([says('I see no page.', 'stop', CONTEXT), says('Ten.')]);
   const pageEvidence = { visibleText: 'Every room is on another floor.\n'.repeat(180) };
   const reply = await ask('answerAskPageWithAI', { message: 'When is breakfast?', pageEvidence });
-  expect(reply).toMatchObject({ result: { data: { answer: 'Ten.' } } });
+  expect(reply).toMatchObject({ result: { data: { answer: expect.stringMatching(/^Ten\./) } } });
   expect(lengthOf(asked[1] ?? {})).toBeLessThan(lengthOf(asked[0] ?? {}));
 });
 
@@ -396,7 +398,8 @@ test.each<[string, Behaviour, Partial<ModelSettings>, number]>([
   const lines = Array.from({ length: 400 }, (_line, number) => `Room ${number} is on another floor.`);
   const pageEvidence = { visibleText: [...lines, 'Breakfast ends at ten.', ...lines].join('\n') };
   const facts = { message: 'When does breakfast end?', pageEvidence };
-  expect(await ask('answerAskPageWithAI', facts)).toMatchObject({ result: { data: { answer: 'Yes.' } } });
+  const answer = expect.stringMatching(/^Yes\./);
+  expect(await ask('answerAskPageWithAI', facts)).toMatchObject({ result: { data: { answer } } });
   expect(asked).toHaveLength(calls);
   expect(JSON.stringify(asked.at(-1))).toMatch(/Room 0 .*Breakfast ends at ten.*contextPartial\W+true/s);
   await ask('answerAskPageWithAI', facts);

@@ -1,5 +1,5 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
-import { isRecord, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
@@ -84,13 +84,14 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   }
 
   function resultOf(reply: Written): OperationResult | UnfitReply {
-    const { text, isCutOff, note = BROKE_OFF } = reply;
+    const { text, isCutOff, isPagePart, note = BROKE_OFF } = reply;
     if (isCutOff && !mayEndEarly(reply)) {
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     try {
       const written = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
-      return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, facts);
+      const told = isPagePart ? { ...facts, isPagePart } : facts;
+      return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);
     } catch (error) {
       if (error instanceof UnfitReply) return error;
       throw error;
@@ -104,7 +105,7 @@ function endedEarly(text: string, note: string): string {
   return text.includes('<notes>') ? text : `${brokenOff(textToShow(said) || said)}\n\n${note}`;
 }
 
-interface Written extends ChatReply {
+interface Written extends ModelReply {
   /** Tells the person why the text ends where it does. */
   readonly note?: string;
 }
@@ -137,8 +138,15 @@ function addUsage(first: ChatReply['usage'], second: ChatReply['usage']): ChatRe
   };
 }
 
+interface ModelReply extends ChatReply {
+  /** The page that is asked about was too long for the model, which has seen only a part of it. */
+  readonly isPagePart?: boolean;
+}
+
 /** Asks the model about one operation, with these turns after the prompt. */
-type Ask = (later: readonly ChatMessage[]) => Promise<ChatReply>;
+type Ask = (later: readonly ChatMessage[]) => Promise<ModelReply>;
+
+const pageIn = ({ facts }: Material) => membersOf(facts.pageEvidence).visibleText;
 
 interface AskedModel {
   readonly model: ChatModel;
@@ -159,7 +167,8 @@ function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Mat
       material = fitting(material, later);
       const messages = [...promptMessages(material), ...later];
       try {
-        const reply = await model({ messages, schema, ...listener });
+        const isPagePart = pageIn(material) !== pageIn(whole);
+        const reply = { ...(await model({ messages, schema, ...listener })), isPagePart };
         // Once: the server may have another reason to end its answers early.
         if (met !== undefined || listener.enough.aborted) return reply;
         met = contextSize.sizeMetBy(messages, reply);
