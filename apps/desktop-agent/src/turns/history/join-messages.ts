@@ -61,15 +61,24 @@ function isSameStart([one]: Messages, [other]: Messages): boolean {
   return true;
 }
 
-/** A page knows of an answer what is shown beside its text. */
+/**
+ * A page knows of an answer what is shown beside its text. What has become of an earlier step is no other wording of the
+ * answer that it came before.
+ */
 function joinExchange(known: Messages, other: Messages): Messages {
   if (isInterrupted(known[1]) && other.length > 1) return other;
-  const count = Math.max(known.length, other.length);
-  return Array.from(
-    { length: count },
-    (_, index) => ({ ...other[index], ...known[index] }) as ConversationMessage,
-  );
+  const left = [...other];
+  const joined = known.map((message) => {
+    const at = left.findIndex((same) => isLateOutcome(same) === isLateOutcome(message));
+    const [same] = at < 0 ? [] : left.splice(at, 1);
+    return { ...same, ...message };
+  });
+  return [...joined, ...left];
 }
+
+/** A step that was approved after something else had been asked begins its outcome with the question that it belongs to. */
+const isLateOutcome = ({ role, text }: ConversationMessage) =>
+  role === 'assistant' && textOf(text).startsWith('> ');
 
 const isInterrupted = (message: ConversationMessage | undefined) =>
   message?.role === 'assistant' && textOf(message.text).endsWith(INTERRUPTED);

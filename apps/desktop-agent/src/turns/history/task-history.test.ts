@@ -201,6 +201,22 @@ test('the end of a turn settles a newer picture of it at work, but not that of a
   });
 });
 
+test('what another window has approved meanwhile does not take the place of an answer', async () => {
+  const before = [asked('Save it'), answered('Approve?'), asked('Explain tides')];
+  const page = entry({ revision: 2, lastTurnId: 'turn-two', messages: before, result: working });
+  await history.saveTaskHistory(page);
+  const outcome = answered('> Save it\n\nSaved.');
+  await history.saveTaskHistory({
+    ...page,
+    revision: 3,
+    messages: [...before, outcome, asked('Yes'), outcome],
+  });
+  await history.saveFinishedTurn({ ...page, result: completed('The moon pulls.') }, isCurrent);
+  expect(await history.getTaskHistory(TASK)).toMatchObject({
+    messages: [...before, outcome, answered('The moon pulls.'), asked('Yes'), outcome],
+  });
+});
+
 test('a page that still holds the last result does not put it below the next question', async () => {
   const talk = [asked('One'), answered('One done.')];
   const page = entry({ revision: 1, lastTurnId: 'turn-one', messages: talk, result: completed('One done.') });
