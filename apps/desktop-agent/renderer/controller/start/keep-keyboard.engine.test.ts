@@ -34,18 +34,27 @@ test.each(['button.disabled = true', 'card.remove()', 'card.hidden = true', 'car
   },
 );
 
-test.each(['button', 'body'])(
-  'letters typed on a %s stand in the message field, other keys do not',
-  async (place) => {
-    const page = await openWithCard('');
-    if (place === 'body') await page.evaluate('document.activeElement.blur()');
-    await page.keyboard.press('Control+b');
-    await page.keyboard.press('ArrowDown');
-    expect(await page.evaluate('document.activeElement.tagName')).toBe(place.toUpperCase());
-    await page.keyboard.type('And more');
-    expect(await page.inputValue('#start-command')).toBe('DraftAnd more');
-  },
-);
+test.each([
+  ['button', '<button></button>'],
+  ['summary', '<details><summary>Steps</summary></details>'],
+  ['pre', '<pre tabindex="0">A text that scrolls</pre>'],
+  ['div', '<div role="region" tabindex="0">A table</div>'],
+  ['body', ''],
+])('letters typed on a %s stand in the message field, other keys do not', async (place, html) => {
+  const page = await openWithCard('');
+  await page.evaluate(`{
+    const card = document.querySelector('.start-screen .ui-popover');
+    card.innerHTML = '${html}';
+    card.querySelector('${place}')?.focus();
+  }`);
+  // Whatever was removed has given the keyboard to the field.
+  if (place === 'body') await page.evaluate('document.activeElement.blur()');
+  await page.keyboard.press('Control+b');
+  await page.keyboard.press('ArrowDown');
+  expect(await page.evaluate('document.activeElement.tagName')).toBe(place.toUpperCase());
+  await page.keyboard.type('And more');
+  expect(await page.inputValue('#start-command')).toBe('DraftAnd more');
+});
 
 test('after a press with the mouse, the next Enter counts in the message field', async () => {
   const page = await openWithCard('card.remove()');

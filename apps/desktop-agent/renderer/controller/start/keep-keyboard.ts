@@ -10,8 +10,9 @@ const COMPOSERS = [
   ['.assistant-preview, .assistant-dock', 'assistant-dock-command'],
 ] as const;
 
-/** What does nothing with a letter: a button, or what was pressed where there is none. */
-const DEAF = 'body, button:not([role]), a:not([role]), [tabindex="-1"]:not([role])';
+/** What does nothing with a letter: a button, a text that scrolls, or what was pressed where there is neither. */
+const DEAF = `body, summary, button:not([role]), a:not([role]), [role="region"],
+  [tabindex]:not([role], input, textarea, select, [contenteditable])`;
 
 /**
  * Gives the message field the keyboard when the control that has it goes away or is disabled, as the buttons of a card are
