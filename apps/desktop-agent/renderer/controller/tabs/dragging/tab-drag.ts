@@ -12,6 +12,8 @@ const SCROLL_ZONE = 36;
 const SCROLL_STEP = 18;
 const DRAG_ENDS_WITHIN_MS = 150;
 const CLICK_AFTER_DROP_MS = 250;
+/** The engine takes a press for a drag as soon as the hand slips by a few pixels. */
+const SLIP_ENDS_WITHIN_MS = 500;
 
 export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; bar: HTMLElement }): void {
   const { tabStrip, lifetime } = page;
@@ -21,6 +23,7 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
   let tearOff: TearOff | undefined;
   /** The element from which a tab has taken the keyboard. */
   let leftForTab: HTMLElement | null = null;
+  let draggedSince = 0;
   const dragged = () => browser.snapshot().draggingBrowserPageId;
 
   function startBrowserTabDrag(event: DragEvent): void {
@@ -32,6 +35,7 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
       event.preventDefault();
       return;
     }
+    draggedSince = event.timeStamp;
     browser.patch({
       draggingBrowserPageId: tabId,
       dragBrowserPageOrder: [...browser.snapshot().browserTabOrder],
@@ -92,9 +96,21 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     return place?.dataset.openSpace;
   }
 
+  /** Released at once where it was: the person has pressed the tab, and goes on typing there. */
+  function isSlip(event: DragEvent, tabId: string): boolean {
+    const isInPlace = placeAt(event.clientX, tabId) === browser.snapshot().browserTabOrder.indexOf(tabId);
+    const isQuick = event.timeStamp - draggedSince < SLIP_ENDS_WITHIN_MS;
+    return isQuick && isInPlace && !tearOff && !isOutside(event);
+  }
+
   async function endDrag(event: DragEvent): Promise<void> {
     const { draggingBrowserPageId: tabId, dragBrowserPageOrder: order } = browser.snapshot();
     if (!tabId) return;
+    if (isSlip(event, tabId)) {
+      leftForTab = null;
+      forgetDrag();
+      return void (await page.browser.openExistingBrowserPage(tabId));
+    }
     const spaceId = event.type === 'dragend' && spaceBelow(event);
     if (isOutside(event) || spaceId) leaveStrip();
     if (spaceId) return void (await page.spaces.dropTab(spaceId));

@@ -126,6 +126,16 @@ test('whoever has moved a tab goes on typing where they were', async () => {
   expect(await field.inputValue()).toBe('Half a question');
 });
 
+test('a press on a tab counts also when the hand slips', async () => {
+  const page = await openSite(BESIDE);
+  const { x, y } = (await page.getByRole('tab', { name: 'Two' }).boundingBox())!;
+  await page.mouse.move(x + 20, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + 26, y + 11, { steps: 3 });
+  await page.mouse.up();
+  await page.getByRole('tab', { name: 'Two', selected: true }).waitFor();
+});
+
 test('a page that comes back is told by its title', async () => {
   const page = await openSite(BESIDE);
   await page.evaluate(() => {
