@@ -9,6 +9,8 @@ import type { TabStore } from './tab-store.ts';
 export interface TabKeyboard {
   /** Gives a tab the keyboard, or as soon as it has a page for it. */
   focusTab(tab: Tab): Promise<void>;
+  /** The same for a tab that was chosen just now. What has been typed since comes along. */
+  goOnInTab(tab: Tab): Promise<void>;
   /**
    * The same for whoever has done with the window's page, such as by Escape. What they have typed since comes along;
    * when they are writing there again, such as after Ctrl+L, they keep the keyboard.
@@ -65,17 +67,29 @@ export function createTabKeyboard({
     if (isWaiting()) await returnToTab(tab);
   }
 
-  async function returnToTab(tab: Tab): Promise<void> {
+  /** The window's page keeps what is typed from here on, until it is known for whom that is. */
+  async function handOver(tab: Tab, give: () => Promise<void>): Promise<void> {
     const { view } = tab;
-    const { window } = view;
-    const { page } = window;
+    const { page } = view.window;
     // One that hangs would keep the window's page from its keys until it answers.
     if (!page.state.focused || awaitsDocument(tab) || !view.state.responsive) return focusTab(tab);
-    wanted.set(window, view);
+    wanted.set(view.window, view);
     const decided = Promise.withResolvers<void>();
-    // The window's page keeps what is typed from here on, until it is known for whom that is.
     const received = page.receiveTyping(undefined, decided.promise);
     try {
+      await give();
+    } finally {
+      decided.resolve();
+      await received;
+    }
+  }
+
+  const goOnInTab = (tab: Tab) => handOver(tab, async () => void (await tab.view.receiveTyping()));
+
+  function returnToTab(tab: Tab): Promise<void> {
+    const { window } = tab.view;
+    const { page } = window;
+    return handOver(tab, async () => {
       const mayTake = await page.call(isAtRest, []).catch(() => true);
       if (!mayTake) wanted.set(window, page);
       // It may have been given to another tab meanwhile, which then has what was typed.
@@ -84,13 +98,10 @@ export function createTabKeyboard({
       if (awaitsDocument(receiver)) return await focusTab(receiver);
       await receiver.view.receiveTyping();
       if (wanted.get(window) === page) await page.receiveTyping();
-    } finally {
-      decided.resolve();
-      await received;
-    }
+    });
   }
 
-  return Object.freeze({ focusTab, returnToTab });
+  return Object.freeze({ focusTab, goOnInTab, returnToTab });
 }
 
 /** Moves the keyboard from a tab to the window's own page, without activating the window. */

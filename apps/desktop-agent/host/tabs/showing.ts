@@ -134,7 +134,7 @@ export function createTabShowing(parts: {
     if (waitsForAddress) unlessGone(transferBrowserFocusToShell(window));
     // A list over the same page was put aside, and they go on typing.
     else if (takesKeyboard && tab === last) unlessGone(parts.keyboard.returnToTab(tab));
-    else if (takesKeyboard) unlessGone(parts.keyboard.focusTab(tab));
+    else if (takesKeyboard) unlessGone(parts.keyboard.goOnInTab(tab));
     listeners.tell('shown', tab, { focus: takesKeyboard });
   }
 

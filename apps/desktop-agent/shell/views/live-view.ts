@@ -45,6 +45,8 @@ export interface LiveView {
   keyboardIn: Frame | undefined;
   /** The id of the view that counted as having it until this one told so; 0 without one. */
   keyboardFrom: number;
+  /** When it was asked to take the keyboard, until it tells that it has. */
+  calledAt: number;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */
   writtenIn: Frame | undefined;
   /** Its next document is on the way. Until that is there the engine holds back all that is said to the page. */

@@ -41,6 +41,8 @@ interface TypingAhead {
   /** Whoever asks for yet another view meanwhile gets the rest there. */
   readonly receivers: Epoch;
   receiver?: LiveView;
+  /** For whoever gets the keyboard next, asked for or not. */
+  isForNext?: boolean;
   misses: number;
   /** Of a letter that takes several keys, the last one came then, and the letter has yet to come. */
   composingSince?: number | undefined;
@@ -56,6 +58,8 @@ export type StrayPlace = 'view' | 'frame-page' | 'missed';
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
 /** Where the last of it went. */
 const lastReceivers = new WeakMap<OwnWindow, LiveView>();
+/** Which view of the window told last that it has the keyboard. */
+const holders = new WeakMap<OwnWindow, LiveView>();
 
 function typingIn({ own }: LiveView): TypingAhead {
   const typing = underWay.get(own) ?? {
@@ -100,6 +104,9 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   typing.composingSince = COMPOSING.test(stroke.key) ? performance.now() : undefined;
   if (isUnderWay) return;
   if (stroke.isAwaited && live.view === live.own.window.page) {
+    typing.isForNext = true;
+    const holder = holders.get(live.own) ?? live;
+    if (holder.state.current.focused) followKeyboardTo(holder);
     void sleep(AWAITED_LIMIT_MS).then(() => {
       if (underWay.get(live.own) === typing) returnTyping(live).catch(ignoreGone);
     });
@@ -107,6 +114,13 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   }
   // A late one follows the others. From the frame page the engine would never bring it to its view.
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
+}
+
+export function followKeyboardTo(live: LiveView): void {
+  const { own } = live;
+  holders.set(own, live);
+  const { isForNext, receiver } = underWay.get(own) ?? {};
+  if (isForNext && !receiver && live.view !== own.window.page) receiveTyping(live).catch(ignoreGone);
 }
 
 /** An accent whose letter was typed in another page goes onto it. */

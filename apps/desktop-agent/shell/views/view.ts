@@ -117,6 +117,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     pretenders: 0,
     keyboardIn: undefined,
     keyboardFrom: 0,
+    calledAt: Number.NEGATIVE_INFINITY,
     writtenIn: undefined,
     awaitsDocument: false,
     historyKnown: undefined,
@@ -262,6 +263,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     raise: (above?: PageView) => own.raise(view, above),
     async focus() {
       const isInFront = own.window.state.focused;
+      if (!state.current.focused) live.calledAt = performance.now();
       await own.link.command('focus', key, state.current.focused);
       if (live.pretenders > 0 && isInFront) parts.gotKeyboard(live);
     },

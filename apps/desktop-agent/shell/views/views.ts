@@ -18,9 +18,12 @@ import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
-import { beginTypingAhead, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
+import { beginTypingAhead, followKeyboardTo, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 import { noteClick, noteKey } from './writing.ts';
+
+/** Within this a view that was called has the keyboard, or won't get it. */
+const CALL_LIMIT_MS = 2_000;
 
 export interface OwnViews extends Views {
   readonly sessions: ViewSessions;
@@ -139,9 +142,13 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   /** Some pages never tell that they have lost it. */
   function gotKeyboard(live: LiveView, frame?: Frame): void {
     if (frame) live.keyboardIn = frame;
-    if (!live.state.current.focused)
+    live.calledAt = Number.NEGATIVE_INFINITY;
+    // A busy page may tell only when another has been called. The frame page would take the keyboard back from that.
+    const isOver = besides(live).some(({ calledAt }) => performance.now() - calledAt < CALL_LIMIT_MS);
+    if (!live.state.current.focused && !isOver)
       live.own.link.command('gotKeyboard', String(live.view.id)).catch(() => {});
     changeFocus(live, true);
+    followKeyboardTo(live);
     for (const other of besides(live)) {
       if (other.state.current.focused) live.keyboardFrom = other.id;
       changeFocus(other, false);

@@ -68,7 +68,8 @@ export function createKeyboard(page: PageParts): Keyboard {
     // What the click has opened may take the focus a moment later.
     await nextFrame();
     await nextFrame();
-    if (isLatest() && isAtRest() && !document.querySelector(OPENED)) void toWebPage();
+    const isChoosingTab = page.stores.browser.snapshot().browserTabActivationDepth > 0;
+    if (isLatest() && isAtRest() && !isChoosingTab && !document.querySelector(OPENED)) void toWebPage();
   }
 
   /** Whoever closes a tab while writing here goes on writing, also after "Stay". */
@@ -133,6 +134,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     isWithWebPage,
     toWebPage,
     toThisPage,
+    leaveControl,
     watchForField,
     fieldBeside,
     noteFieldBeside,

@@ -12,6 +12,7 @@ import {
   enterBrowser,
   rememberPage,
   returnToField,
+  whileGivingKeyboard,
 } from './page-steps.ts';
 
 /** Makes a tab the selected one: Home, a page of the host, or a task. */
@@ -39,7 +40,11 @@ export function createTabActivation(
       }
       if (tabId === HOME_TAB_ID)
         return await keepTypingUntilShown(tabId, page.navigation.handleHomeNavigation());
-      return entry ? await activatePage(entry, options) : false;
+      if (!entry) return false;
+      const takesKeyboard = options.focusPage !== false && !page.keyboard.fieldBeside(entry.id);
+      if (!takesKeyboard || browser.isBlank(entry.id)) return await activatePage(entry, options);
+      page.keyboard.leaveControl();
+      return await whileGivingKeyboard(() => activatePage(entry, options));
     } finally {
       changeDepth(-1);
       if (isLatest() || workspace.snapshot().pendingTabId === pendingTabId) showPending('');
