@@ -62,3 +62,32 @@ test("what is typed before the host hears that the window's page lets go of the 
   for (const key of ' Ada') await view.press({ key });
   await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe('Dear Ada');
 });
+
+test('what is typed while a chosen tab comes on screen is for that one, in order', async () => {
+  await using site = await startTestSite({
+    '/ui': '<title>Window</title>',
+    '/letter': LETTER,
+    '/next': LETTER,
+  });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const { host } = stage;
+  const { page } = await stage.openWindow();
+  await page.load(`${site.origin}/ui`);
+  const written: (() => Promise<unknown>)[] = [];
+  const tabs = [];
+  for (const path of ['/letter', '/next']) {
+    await host.create({ url: site.otherOrigin + path, bounds: TAB_AREA });
+    const tab = await stage.loaded(site.otherOrigin + path);
+    tabs.push(tab);
+    written.push(() => tab.view.evaluate('document.querySelector("textarea").value'));
+  }
+  const [chosen] = tabs;
+  await host.focusShell();
+  await expect.poll(() => page.state.focused).toBe(true);
+
+  await page.evaluate('document.body.dataset.givesKeyboard = "1"');
+  for (const key of 'Dear') await page.press({ key });
+  await host.show({ id: chosen!.id, bounds: TAB_AREA, resumeOverlay: true });
+  for (const key of ' Ada') await chosen!.view.press({ key });
+  await expect.poll(() => Promise.all(written.map((read) => read()))).toEqual(['Dear Ada', '']);
+});
