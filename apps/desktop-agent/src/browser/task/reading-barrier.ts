@@ -7,6 +7,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { wasPressedLast } from '../targets/field-state.in-page.ts';
+import { deletesByLink } from './deleting-links.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
 import { putOffFor, wasPutOff } from './put-off.in-page.ts';
@@ -82,9 +83,6 @@ const HARMLESS_WORDS = new Set(
   stats analytics heartbeat rum`.split(/\s+/),
 );
 
-/** Some sites, such as those of blogs, delete by a plain link. */
-const DELETES = /[?&](?:action|act|do|op|cmd|task)=(?:trash|delete|destroy|erase)/i;
-
 /** Where shops keep what nobody has ordered yet. */
 const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
 
@@ -153,7 +151,7 @@ function createBarrier(page: Page): ReadingBarrier {
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
       if (isPageNavigation(request) && takesTextAway(request)) return hold(route);
-      if (isTouched && watch === 'reading' && DELETES.test(request.url())) return hold(route);
+      if (isTouched && watch === 'reading' && deletesByLink(request.url())) return hold(route);
       isLoading ||= isPageNavigation(request);
       return route.fallback();
     }
