@@ -31,6 +31,7 @@ import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
 import type { CanvasAttempt } from './types.ts';
+import { forgetUnsentPress } from './unsent-presses.ts';
 
 /** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
 export type ActionArguments = ToolArguments &
@@ -120,6 +121,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
     if (step.requests) await sendHeld(run);
     entry.ok = true;
+    // It may have taken along what was held before.
+    if (effect === 'commit') forgetUnsentPress(page);
     noteChange(run, step, effect, watch);
     if (effect === 'read' && (tool === 'browser_snapshot' || tool === 'browser_find')) {
       remember(run, action, { inspectionTool: tool, inspectionResult: run.lastToolResult });

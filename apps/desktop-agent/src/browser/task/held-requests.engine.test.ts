@@ -425,6 +425,21 @@ test('a task that is stopped after a held press leaves no entry behind that was 
   await expect.poll(() => task.page.evaluate('list')).toEqual([]);
 });
 
+test('the next task is told of an entry that was never saved and stays, as the page also holds the words of the person', async () => {
+  const moves = [type('Item', 'Sell the car'), click('prepare', 'Add'), cannot, done('List')];
+  await using task = await openTask(listOf(tabs.serve('Saved'), 'Milk'), moves);
+  await task.run({ requiresCommit: false });
+  expect(await task.page.evaluate('list')).toEqual(['Sell the car']);
+  await task.run();
+  expect(task.steps[3]!.journal).toEqual([
+    expect.objectContaining({ ok: false, error: expect.stringMatching(/“Add”.*not saved/) }),
+  ]);
+  await task.page.evaluate('onbeforeunload = null');
+  await task.page.reload();
+  await task.run();
+  expect(task.steps[4]!.journal).toEqual([]);
+});
+
 test('a message waits for its approval also where a chat talks over a socket', async () => {
   const sent: string[] = [];
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });

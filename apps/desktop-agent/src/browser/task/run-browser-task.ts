@@ -29,6 +29,7 @@ import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState
 import { executeReviewed, refresh } from './staleness.ts';
 import { forgetHeldPress, recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
+import { recallUnsentPress } from './unsent-presses.ts';
 import { clocksOn } from './what-changed.ts';
 
 /** Turns that send nothing use up no action, so they have a limit of their own. */
@@ -152,6 +153,7 @@ async function takeTurns(run: BrowserRun): Promise<TaskExecution> {
   const lastTurn = TURNS_PER_ACTION * Math.max(run.budget.step, run.budget.ceiling);
   try {
     await observe(run);
+    recallUnsentPress(run);
     for (let turn = 0; turn <= lastTurn; turn++) {
       const end = await takeTurn(run, turn === lastTurn);
       if (end) return end;

@@ -43,6 +43,7 @@ import {
 } from './run-state.ts';
 import { executeReviewed, type FreshStep, refresh } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
+import { forgetUnsentPress, noteUnsentPress } from './unsent-presses.ts';
 import { leavesBatchAsPlanned } from './what-changed.ts';
 
 /** The result of the run, or null when it goes on. */
@@ -300,6 +301,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
   run.held = { step, seen, requests: [...before, ...requests], message };
+  noteUnsentPress(run.page, run.held);
   if (isFirst) void leaveToPerson(run, run.held.step, seen);
   run.batch = null;
   run.feedback = {
@@ -317,6 +319,7 @@ async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Obse
   if (!control) return;
   await run.hold.barrier.followPresses(control, () => {
     run.held = null;
+    forgetUnsentPress(run.page);
   });
 }
 
