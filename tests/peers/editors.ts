@@ -190,6 +190,16 @@ export const editorPeers = {
       const made = new EditorView({ doc, extensions: [basicSetup], parent: editor });
       globalThis.textOfModel = () => made.state.doc.toString();`,
   },
+  'codemirror 5': {
+    folder: await findOptionalPeer(npmPeer('codemirror', '5.65.21')),
+    files: ['codemirror/lib/codemirror.js'],
+    markup:
+      '<style>.CodeMirror { position: relative; overflow: hidden } .CodeMirror-scroll { overflow: scroll }</style><div id="editor"></div>',
+    script: `const from = document.createElement('div'); from.innerHTML = initial;
+      const value = [...from.children].map(({ textContent }) => textContent).join('\\n');
+      const made = CodeMirror(editor, { value });
+      globalThis.textOfModel = () => made.getValue();`,
+  },
   draft: {
     folder: await findOptionalPeer(npmPeer('draft-js', '0.11.7', 'react@19.3.1', 'react-dom@19.3.1')),
     files: [],

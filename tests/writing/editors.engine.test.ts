@@ -15,7 +15,10 @@ const select = (word: string) => `{
   getSelection().setBaseAndExtent(texts.currentNode, start, texts.currentNode, start + ${word.length});
 }`;
 
-const names = (Object.keys(editorPeers) as EditorName[]).filter((name) => editorPeers[name].folder);
+/** Those that have their text in the page itself. */
+const names = (Object.keys(editorPeers) as EditorName[]).filter(
+  (name) => editorPeers[name].folder && name !== 'codemirror 5',
+);
 
 const withLists = (['quill', 'trix', 'tinymce in the page'] as const).filter((name) => names.includes(name));
 

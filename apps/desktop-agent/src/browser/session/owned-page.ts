@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf } from '../evidence/action-error.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
-import { labelToClick, linkDestinationWithVisibleModal, selectText } from './targets.in-page.ts';
+import { editorKind, labelToClick, linkDestinationWithVisibleModal, selectText } from './targets.in-page.ts';
 
 /** One call of a tool, and how far its input got. */
 export interface ToolCall {
@@ -34,6 +34,8 @@ export const LONGEST_BLOCKED_MS = 4000;
 const PROMPT_CONTROL_MS = 500;
 /** A label may stand for a control that is disabled. */
 const ENABLED = ':not(label, :disabled, :disabled *, [aria-disabled="true"], [aria-disabled="true"] *)';
+
+const SELECT_ALL = 'ControlOrMeta+a';
 
 /** The server must keep nothing that the page prints or downloads. It has no tool for files, so the user picks them. */
 const UNHEARD_EVENTS = new Set(['console', 'pageerror', 'download', 'filechooser']);
@@ -112,6 +114,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
   }
   const stoppable = <Options>(options: Options) => ({ ...options, signal: owningCall().signal });
   const brief = <Options>(options: Options) => ({ ...stoppable(options), timeout: LONGEST_BLOCKED_MS });
+  const kindOfEditor = (options: object = {}) => locator.evaluate(editorKind, undefined, brief(options));
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
@@ -124,11 +127,25 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
     async fill(value, options) {
       const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
+      if ((await kindOfEditor(options)) === 'drawn') await locator.press(SELECT_ALL, brief(options));
       return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.
     async pressSequentially(text, options) {
-      if (await locator.isEditable(brief(options)).catch(() => false)) await locator.fill('', brief(options));
+      const isEditable = await locator.isEditable(brief(options)).catch(() => false);
+      const kind = isEditable ? await kindOfEditor(options) : null;
+      if (kind === 'rich' && text) {
+        // The first letter takes the place of the rest. Emptied before, some editors hear no letter any more.
+        await locator.selectText(brief(options));
+        // A part of an editor can't have the focus itself.
+        for (const letter of text) {
+          owningCall().signal.throwIfAborted();
+          await locator.page().keyboard.type(letter, options);
+        }
+        return;
+      }
+      if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
+      if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
       await locator.pressSequentially(text, stoppable(options));
     },
     selectOption: async (values, options) => locator.selectOption(values, brief(options)),

@@ -10,6 +10,15 @@ export function fieldType(element: Element): FormFieldType {
 }
 
 /**
+ * Editors of code draw their text themselves, and take what is typed through a small field that holds none of it: there
+ * only keys can select the text.
+ */
+export function editorKind(element: Element): 'drawn' | 'rich' | null {
+  if (element.matches('.CodeMirror textarea, .ace_editor textarea, .monaco-editor textarea')) return 'drawn';
+  return (element as HTMLElement).isContentEditable ? 'rich' : null;
+}
+
+/**
  * A list knows its options by their whole labels only. Of one that is named by its first words the label is given, when
  * no other begins so.
  */

@@ -2,8 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
-import { editorPage, editorPeers } from '../../../../../tests/peers/editors.ts';
+import { type EditorName, editorPage, editorPeers } from '../../../../../tests/peers/editors.ts';
 import { findOptionalPeer, npmPeer } from '../../../../../tests/peers/peer.ts';
+import { whileRendering } from '../native/render-lease.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { act, done, type Move, openScriptedTask } from '../testing/scripted-task.ts';
 
@@ -115,19 +116,43 @@ test.for<[string, Widget, string, Move[]]>([
   expect(task.steps).toHaveLength(moves.length);
 });
 
+/** A tab with the editor, which is called "Letter". */
+async function openEditor(name: EditorName, paragraphs: readonly string[]) {
+  const tab = await tabs.open(await editorPage(name, paragraphs));
+  const textOfModel = async () => String(await tab.page.evaluate('globalThis.textOfModel?.()')).trim();
+  await vi.waitFor(async () => expect(await textOfModel()).toBe(paragraphs.join('\n')));
+  await tab.page.locator('[contenteditable=""], [contenteditable="true"], textarea').evaluate((editor) => {
+    editor.role = 'textbox';
+    editor.ariaLabel = 'Letter';
+  });
+  return { tab, textOfModel };
+}
+
 test.for(['lexical', 'slate', 'ckeditor'] as const)(
   '%s holds what was typed into it',
   async (name, { skip }) => {
     skip(!editorPeers[name].folder, 'The editor could not be installed.');
-    await using tab = await tabs.open(await editorPage(name, ['']));
-    const textOfModel = () => tab.page.evaluate('globalThis.textOfModel?.()');
-    await vi.waitFor(async () => expect(await textOfModel()).toBe(''));
-    await tab.page.locator('[contenteditable="true"]').evaluate((editor) => {
-      editor.role = 'textbox';
-      editor.ariaLabel = 'Letter';
-    });
+    const { tab, textOfModel } = await openEditor(name, ['']);
+    await using _ = tab;
     const text = 'Grüße aus Köln\n東京 😀';
     await tab.session.call('browser_type', { target: (await tab.look()).ref('Letter'), text });
     await vi.waitFor(async () => expect(await textOfModel()).toBe(text));
   },
 );
+
+test.for([
+  ['codemirror 5', {}],
+  ['codemirror 5', { slowly: true }],
+  ['codemirror', { slowly: true }],
+  ['draft', { slowly: true }],
+  ['trix', { slowly: true }],
+] as const)('%s holds only the new text where one stood, typed with %o', async ([name, how], { skip }) => {
+  skip(!editorPeers[name].folder, 'The editor could not be installed.');
+  const { tab, textOfModel } = await openEditor(name, ['Dear Ada,', 'hello']);
+  await using _ = tab;
+  const target = (await tab.look()).ref('Letter');
+  await whileRendering(tab.page, () =>
+    tab.session.call('browser_type', { target, text: 'Dear Bob', ...how }),
+  );
+  await vi.waitFor(async () => expect(await textOfModel()).toBe('Dear Bob'));
+});
