@@ -4,7 +4,13 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf } from '../evidence/action-error.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
-import { editorKind, labelToClick, linkDestinationWithVisibleModal, selectText } from './targets.in-page.ts';
+import {
+  editorKind,
+  labelToClick,
+  linkDestinationWithVisibleModal,
+  partAroundHidden,
+  selectText,
+} from './targets.in-page.ts';
 
 /** One call of a tool, and how far its input got. */
 export interface ToolCall {
@@ -246,6 +252,7 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
     // The library's trial click presses the button for real, and a page that listens early gets it. A trial hover
     // makes the same checks, but for the control being enabled, and only moves the pointer.
     const blocked = Math.min(LONGEST_BLOCKED_MS, remaining());
+    await pointAround(control, { signal: call.signal, timeout: blocked });
     await target.waitForElementState('enabled', { signal: call.signal, timeout: blocked }).catch((error) => {
       call.signal.throwIfAborted();
       throw new Error('The element is not enabled.', { cause: error });
@@ -260,6 +267,20 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
     await control.click({ ...options, timeout: remaining() });
   } finally {
     await releaseHandles([target, found]);
+  }
+}
+
+/** The actions of a row often lie beside the page until one points at the row. */
+async function pointAround(control: ElementHandle, options: Parameters<ElementHandle['hover']>[0]) {
+  const found = await control.evaluateHandle(partAroundHidden);
+  try {
+    // What then keeps the control from being clicked is told for itself.
+    await found
+      .asElement()
+      ?.hover(options)
+      .catch(() => {});
+  } finally {
+    await releaseHandles([found]);
   }
 }
 

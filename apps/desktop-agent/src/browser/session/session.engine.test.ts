@@ -144,6 +144,17 @@ test('a click reaches the page exactly once, through the label of a check box th
   expect(await tab.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
+test('the action of a row that only shows while one points at the row is clicked there', async () => {
+  const row = (name: string) =>
+    `<tr><td>${name}<div class="actions"><button onclick="document.title = 'Without ${name}'">Trash ${name}</button></div>`;
+  await using tab =
+    await tabs.open(`<style>td { padding: 20px } .actions { position: relative; left: -9999em } tr:hover .actions { left: 0 }</style>
+    <div style="height: 2000px"></div><table>${['Ada', 'Bob', 'Cleo'].map(row).join('')}</table>`);
+  const { ref } = await tab.look();
+  await tab.session.call('browser_click', { target: ref('Trash Bob') });
+  expect(await tab.page.title()).toBe('Without Bob');
+});
+
 test('a click that was never sent says so, and how far it got', async () => {
   await using tab = await tabs.open(
     `${WITNESS}<a href="/terms">Terms</a> <a href="/other" target="_blank">Other</a>${COVER}`,

@@ -60,6 +60,20 @@ export function takesPointer(control: Element): boolean {
   return isOnTop();
 }
 
+/** The nearest part of the page in view around a control that no scrolling brings there. Null for any other control. */
+export function partAroundHidden(control: Node): Element | null {
+  function isInView(part: Element): boolean {
+    const { top, right, bottom, left } = part.getBoundingClientRect();
+    const width = Math.min(right, innerWidth) - Math.max(left, 0);
+    return width > 0 && Math.min(bottom, innerHeight) > Math.max(top, 0);
+  }
+  for (let part = control as Element | null; part && part !== document.body; part = part.parentElement) {
+    if (!isInView(part)) part.scrollIntoView({ block: 'center', behavior: 'instant' });
+    if (isInView(part)) return part === control ? null : part;
+  }
+  return null;
+}
+
 /** The address of a plain link that lies under a modal dialog, else null. */
 export function linkDestinationWithVisibleModal(link: Element): string | null {
   if (!(link instanceof HTMLAnchorElement) || link.matches('[download], [onclick]')) return null;
