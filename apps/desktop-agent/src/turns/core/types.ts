@@ -98,7 +98,7 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   readonly pageWhenAsked?: Promise<AskedPage | null>;
   /** When it did. */
   readonly askedAt?: number;
-  /** The last step that was approved has perhaps happened, and may still lead its page on. */
+  /** The last step that was approved has perhaps just happened, and may still lead its page on. */
   readonly isStepUnconfirmed?: boolean;
   readonly sourceWebsiteUrl: string | null;
   readonly screenContext: ScreenContext | null;

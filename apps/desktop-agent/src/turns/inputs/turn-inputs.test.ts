@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
@@ -6,6 +6,7 @@ import { prepareChatAttachments } from '../../documents/contract.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
+import { testStep } from '../approvals/testing/test-step.ts';
 import { redactKeptText } from '../redaction/message.ts';
 import { readActivePage } from './active-page.ts';
 import { choosePersonalAgent } from './choose-personal-agent.ts';
@@ -34,6 +35,19 @@ test('the core learns what the user meant', async () => {
     responseMode: 'voice',
     inlineExecutionContext: { apiUrl: 'https://api.test/v1', credential: { value: SECRET } },
   });
+});
+
+test('for a while after a step that nobody knows the outcome of, its page may still move on', async () => {
+  const { ask, core, services } = await openTestTurn();
+  const { standing } = await services.proposals.propose(testStep('Order'));
+  await services.proposals.take(standing.approvalToken);
+  await services.proposals.finish(standing.approvalToken, 'unknown');
+  await ask({ message: 'Stop' });
+  expect(core.mock.lastCall?.[1]).toMatchObject({ isStepUnconfirmed: true });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 120_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await ask({ message: 'What does the page say?', streamTurnId: 'turn-0002' });
+  expect(core.mock.lastCall?.[1]).toMatchObject({ isStepUnconfirmed: false });
 });
 
 test('a message that comes back without its secret is still known as it was typed', async () => {

@@ -4,6 +4,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
+import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -56,7 +57,7 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly threadState: ThreadState;
   /** All that waits in the conversation, also of its automations. The thread's waiting task is the last. */
   readonly waiting: readonly WaitingTask[];
-  /** The last step that was approved has perhaps happened, and may still lead its page on. */
+  /** The last step that was approved has perhaps just happened, and may still lead its page on. */
   readonly isStepUnconfirmed: boolean;
 
   readonly inlineExecutionContext: InlineExecutionContext | null;
@@ -70,6 +71,9 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly launchContext: TrustedLaunchContext | null;
   readonly preferredMusicService: MusicService | null;
 }
+
+/** So long a page may take to show what has come of a step. */
+const LONGEST_WAY_MS = 60_000;
 
 /** Reads what the turn needs before anything is planned, or answers the turn when its files or its task are not there whole. */
 export async function readTurnInputs(
@@ -158,7 +162,7 @@ export async function readTurnInputs(
       conversationAttachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
       threadState: { ...known, pendingTask },
       waiting: pendingTask ? allWaiting : [],
-      isStepUnconfirmed: standings.at(-1)?.state === 'unknown',
+      isStepUnconfirmed: isJustUnconfirmed(standings.at(-1)),
       screenContext: normalizedScreenContext(request.screenContext),
       responseMode: request.responseMode,
       continuation: request.continuation,
@@ -170,6 +174,9 @@ export async function readTurnInputs(
     },
   };
 }
+
+const isJustUnconfirmed = (last: ProposalStanding | undefined) =>
+  last?.state === 'unknown' && Date.now() - Date.parse(last.settledAt ?? '') < LONGEST_WAY_MS;
 
 /** The conversation as its caller knows it, with what others have added since. As it is stored for one who sends none. */
 async function saidBefore(
