@@ -88,13 +88,22 @@ function rangeOf(header: string | undefined, size: number) {
 
 /** The `file:` address of a local HTML or PDF file, from its path or address. The empty text for anything else. */
 export function browserFileUrl(value: string): string {
+  return fileUrlOf(value, (path) => /\.(html?|xhtml|pdf)$/i.test(path));
+}
+
+/** The same for every file that a tab may have come to, as a local page's links also lead to pictures, sound and film. */
+export function reachedFileUrl(value: string): string {
+  return fileUrlOf(value, (path) => extname(path).toLowerCase() in CONTENT_TYPES);
+}
+
+function fileUrlOf(value: string, isWanted: (path: string) => boolean): string {
   // "~/notes.html" comes from the address box like this.
   const address = value.replace(/^file:\/\/\/~(?=\/)/i, () => pathToFileURL(homedir()).href);
   const url = isAbsolute(address) ? pathToFileURL(address) : URL.parse(address);
   if (url?.protocol !== 'file:' || url.host !== '' || value.includes('\0')) return '';
   try {
     const path = decodeURIComponent(url.pathname);
-    return /\.(html?|xhtml|pdf)$/i.test(path) && !path.includes('\0') ? url.href : '';
+    return isWanted(path) && !path.includes('\0') ? url.href : '';
   } catch {
     return '';
   }
@@ -102,7 +111,7 @@ export function browserFileUrl(value: string): string {
 
 /** The name of the file at such an address, else the empty text. */
 export function localFileName(address: string): string {
-  const url = URL.parse(browserFileUrl(address));
+  const url = URL.parse(reachedFileUrl(address));
   return url ? basename(decodeURIComponent(url.pathname)) : '';
 }
 
@@ -184,7 +193,7 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
 
   return Object.freeze({
     async servedUrl(fileUrl: string, partition?: Pick<Partition, 'requests'>) {
-      const url = URL.parse(browserFileUrl(fileUrl));
+      const url = URL.parse(reachedFileUrl(fileUrl));
       if (!url || (await isOwnFile(fileURLToPath(url)))) throw new Error(NOT_A_PAGE);
       listening ??= listen();
       await listening;

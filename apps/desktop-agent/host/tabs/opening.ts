@@ -14,7 +14,7 @@ import { webHost } from '#shared/web/web-url.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { TabArranging } from './arranging.ts';
 import type { InternalDocument, InternalDocuments } from './internal/internal-documents.ts';
-import type { LocalFiles } from './local-files.ts';
+import { browserFileUrl, type LocalFiles } from './local-files.ts';
 import type { TabNavigation } from './navigation.ts';
 import type { PageList } from './page-list.ts';
 import { type BrowserViewOptions, firstViewport, newTabId, type PageViews } from './page-views.ts';
@@ -115,8 +115,8 @@ export function createTabOpening(parts: {
   }
 
   /** Refuses what no tab can show before a tab is made for it. */
-  async function checkAddress(url: string): Promise<void> {
-    if (/^file:/i.test(url)) await parts.localFiles.servedUrl(url);
+  async function checkAddress(url: string, isReopened = false): Promise<void> {
+    if (/^file:/i.test(url)) await parts.localFiles.servedUrl(isReopened ? url : browserFileUrl(url));
     else if (url !== BLANK_URL && !isWebUrl(url)) throw new Error('That address cannot be opened in a tab.');
   }
 
@@ -234,7 +234,7 @@ export function createTabOpening(parts: {
     const url = options.url || BLANK_URL;
     const viewSource = options.viewSource === true && isWebUrl(url);
     const mayPresent = watchSurface(window, options);
-    if (url !== BLANK_URL) await checkAddress(url);
+    if (url !== BLANK_URL) await checkAddress(url, options.returning !== undefined);
     const addressEntry = options.addressEntry === true && url === BLANK_URL;
     // A sign-in that the host opens by itself stays in the Space that asked for it.
     const isHosts = options.authentication === true && options.spaceId === undefined;

@@ -329,6 +329,17 @@ describe('opening', () => {
       await host.open({ id, url: file('list.html'), bounds });
       await loaded(file('list.html'));
       expect(await ask('localStorage.getItem("done")')).toBe('milk');
+
+      // A tab that has come to a picture gives up its page and gets it back like any other.
+      await view.evaluate('void (location.href = "logo.gif")', { userGesture: true });
+      await loaded(file('logo.gif'));
+      await open(at('/beside'));
+      await expect
+        .poll(async () => (await host.minimizePage(id)).pages.at(-1))
+        .toMatchObject({ id, discarded: true });
+      await host.show({ id, resumeOverlay: true });
+      const picture = await loaded(file('logo.gif'));
+      expect(await picture.view.evaluate('document.images[0].naturalWidth')).toBe(1);
     } finally {
       await rm(folder, { recursive: true });
     }

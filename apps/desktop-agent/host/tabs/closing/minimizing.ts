@@ -46,7 +46,7 @@ export function createTabMinimizing(parts: {
   async function putAway(tab: Tab): Promise<boolean> {
     const url = keptUrl(tab);
     const epoch = tab.resourceDocumentEpoch;
-    if (!isWebUrl(url)) return false;
+    if (!isWebUrl(url) && !url.startsWith('file:')) return false;
     tab.minimizing = true;
     try {
       const mayUnload = !isWorking(tab) && (tab.discardedPage !== null || (await holdsNothing(tab)));

@@ -19,7 +19,7 @@ import type {
 import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Bounds } from '#shell/types/index.ts';
-import { browserFileUrl } from '../local-files.ts';
+import { reachedFileUrl } from '../local-files.ts';
 import {
   backgroundRetentionFrom,
   belongingOf,
@@ -267,7 +267,7 @@ export function safeRestoredTabUrl(value: unknown): string {
   const text = textOf(value).trim();
   if (text === BLANK_URL) return text;
   if (isInternalUrl(text)) return parseInternalTabUrl(text)?.displayUrl ?? '';
-  const url = parseWebUrl(text) ?? URL.parse(browserFileUrl(text));
+  const url = parseWebUrl(text) ?? URL.parse(reachedFileUrl(text));
   if (!url) return '';
   return withoutHandoffFragment(Object.assign(url, { username: '', password: '' })).href;
 }

@@ -46,6 +46,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       { url: ' about:blank ', tabId: 'bad\n id', deferred: true, active: true, savedAppId: 'stray' },
       { url: 'https://app.example/', minimized: true, savedAppLaunch: true, savedAppId: 'app' },
       { url: 'file:///notes.html', title: 'Notes' },
+      { url: 'file:///photo.JPG' },
       {
         url: 'orvanta://history/',
         history: {
@@ -61,7 +62,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
           current: 2,
         },
       },
-      ...Array.from({ length: 500 }, () => ({ url: 'https://many.example/' })),
+      ...Array.from({ length: 499 }, () => ({ url: 'https://many.example/' })),
     ],
     lastActivePageBySpace: { global: 2, dropped: 0, last: 506, none: null },
   });
@@ -72,7 +73,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
     savedAppLaunch: false,
   };
   const nobodys = { ...plain, tabId: null, taskOwnerId: null, active: false };
-  expect(tabs.slice(0, 6)).toEqual([
+  expect(tabs.slice(0, 7)).toEqual([
     {
       ...nobodys,
       url: 'https://a.example/',
@@ -94,6 +95,7 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
       savedAppId: 'app',
     },
     { ...nobodys, url: 'file:///notes.html', title: 'Notes' },
+    { ...nobodys, url: 'file:///photo.JPG', title: '' },
     {
       ...nobodys,
       url: 'orvanta://history',
