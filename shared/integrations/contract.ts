@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
 import type { MediaProvider } from '../tabs/pages.ts';
+import type { RequiredFields } from '../turns/action-definitions.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { CalendarMeeting, CalendarMeetingsResult } from './calendar.ts';
 import type { ChosenRepository, CodexSession, CodexStatus } from './codex.ts';
@@ -40,8 +41,10 @@ export type InvitationPlan = {
 
 /** The same for mails. */
 export type MailPlan = {
-  readonly [Name in 'accountEmail' | 'action' | 'fingerprint' | 'messages' | 'version']?: unknown;
-};
+  readonly [Name in 'accountEmail' | 'action' | 'fingerprint' | 'version']?: unknown;
+} & { readonly messages?: readonly EmailMessage[] };
+
+export type EmailMessage = { readonly [Name in RequiredFields['send_email']]: string };
 
 export interface IntegrationsContract extends AreaContract {
   methods: {
@@ -146,4 +149,22 @@ export interface IntegrationsContract extends AreaContract {
     changes?: { path: string; kind: string }[];
     usage?: unknown;
   };
+}
+
+export interface BusyTime {
+  readonly startsAt: string;
+  readonly endsAt: string;
+}
+
+/** An invitation as the person reviews it, with what their calendar says of its time. */
+export interface InvitationReview {
+  readonly title: string;
+  readonly attendees: readonly string[];
+  readonly startsAt: string;
+  readonly timeZone: string;
+  readonly durationMinutes: number;
+  readonly accountEmail: string;
+  readonly description?: string;
+  readonly addGoogleMeet?: boolean;
+  readonly conflicts?: readonly BusyTime[];
 }

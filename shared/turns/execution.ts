@@ -4,7 +4,7 @@ import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { ActionId, ApprovableId } from './action-definitions.ts';
 import type { ActionName } from './action-names.ts';
 import type { PlannedTask, TaskInputs } from './plan.ts';
-import type { PreviewKind, ProposalSubject } from './proposal.ts';
+import type { ApprovalPreview, ProposalSubject } from './proposal.ts';
 import type { Reason } from './reasons.ts';
 
 /** What an executor did for a turn. An area adds its own members under `execution` in its contract. */
@@ -70,7 +70,7 @@ export interface TaskExecution extends Declared<'execution'> {
   subject?: ProposalSubject;
   /** Steps of the same work that were approved before it have run. */
   hasEarlierSteps?: boolean;
-  approvalPreview?: { kind?: PreviewKind; [extra: string]: unknown };
+  approvalPreview?: ApprovalPreview;
   /** What runs after the approval, where no plan does: the action that asked, with the inputs that were shown. */
   approvedStep?: { readonly action: ActionId; readonly parameters: TaskInputs };
 

@@ -1,11 +1,44 @@
-import type { AgentTurnResult } from './result.ts';
+import type { ProposalDecision } from './proposal.ts';
+import type { AgentTurnResult, PlanStep } from './result.ts';
 
+export interface AnswerSource {
+  readonly url: string;
+  readonly title: string;
+  /** What some call the title. */
+  readonly label?: string;
+  readonly domain?: string;
+}
+
+/** A message as it is saved and sent with a turn. */
 export interface ConversationMessage {
   role: 'user' | 'assistant';
   text: string;
   route?: string;
-  /** What the conversation shows beside the text: sources, browser steps, images. */
-  [extra: string]: unknown;
+  /** What the conversation shows beside the text. */
+  sources?: readonly AnswerSource[];
+  actions?: readonly { readonly label?: string; readonly command?: string }[];
+  planSteps?: readonly PlanStep[];
+  browserActionTrace?: readonly unknown[];
+  generatedImage?: {
+    readonly assetId: string;
+    readonly width?: number | null;
+    readonly height?: number | null;
+    readonly filename?: string;
+  } | null;
+  writtenFile?: unknown;
+  connectionCard?: unknown;
+  pdfExportable?: boolean;
+  downloadPdf?: boolean;
+  pdfSource?: 'self' | 'previous';
+  /** Stands only while a turn runs. */
+  transient?: boolean;
+  /** The step that it asked leave for, and what became of that. */
+  askedStep?: unknown;
+  decision?: ProposalDecision;
+  /** The automation's run that waited for the person when it said this. */
+  waitingRunId?: string;
+  /** What its button tries again. */
+  retried?: string;
 }
 
 /** What the planner and the AI operations are told of what was said before. */
@@ -23,7 +56,14 @@ export interface TaskBrowserContext {
   siteUrl?: string;
 }
 
-/** One task as it is saved, listed and opened again. Members not named here are kept as they came. */
+/** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
+export interface TaskPresentationContract {
+  readonly version?: number;
+  readonly kind?: string;
+  readonly [member: string]: unknown;
+}
+
+/** One task as it is saved, listed and opened again. Members not named here are kept as they came, and nobody reads them. */
 export interface TaskHistoryEntry {
   /** The thread id of the task's conversation. */
   id: string;
@@ -41,7 +81,14 @@ export interface TaskHistoryEntry {
   draft?: { readonly turnId: string; readonly text: string };
   /** Counts up with every turn, and with whatever somebody adds who has not seen all of the conversation. */
   revision?: number;
-  [extra: string]: unknown;
+  privateSession?: boolean;
+  /** How a page shows the task. Only pages read it. */
+  presentation?: TaskPresentationContract | null;
+  streamingText?: string;
+  pendingInteraction?: unknown;
+  agentDocument?: unknown;
+  chatOpen?: unknown;
+  settlementFailure?: unknown;
 }
 
 /** Somebody has added to a saved conversation: another window, a turn, the shortcut, an automation. */
@@ -50,7 +97,8 @@ export interface ConversationChange extends Pick<TaskHistoryEntry, 'revision' | 
 }
 
 /** While a turn runs, its entry is saved with a result that only says so. */
-export type TaskHistoryResult = AgentTurnResult | { status: 'working'; [extra: string]: unknown };
+export type TaskHistoryResult =
+  AgentTurnResult | (Partial<Omit<AgentTurnResult, 'status'>> & { status: 'working' });
 
 /** A task as the lists of past tasks show it. */
 export interface TaskHistorySummary

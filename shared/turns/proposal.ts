@@ -1,3 +1,5 @@
+import type { ReplyForms } from '../ai/replies/forms.ts';
+import type { EmailMessage, InvitationReview } from '../integrations/contract.ts';
 import type { TaskExecution } from './execution.ts';
 
 /**
@@ -29,6 +31,50 @@ export type PreviewKind =
   | 'text_file'
   | 'wordpress_post';
 
+/** What the card of a proposal shows of it. Of one that was saved, nobody has checked what the members hold. */
+export interface ApprovalPreview {
+  readonly kind?: PreviewKind;
+  readonly summary?: string;
+  /** All that is sent, and whether some of it was too long to be shown to its end. */
+  readonly fields?: readonly { readonly [Name in keyof ShownField]?: unknown }[];
+  readonly isCut?: boolean;
+  /** The calls that are made. */
+  readonly requests?: readonly { readonly method: string; readonly path: string; readonly body?: unknown }[];
+  readonly provider?: string;
+  readonly costPreview?: unknown;
+  readonly messages?: readonly EmailMessage[];
+  readonly event?: InvitationReview;
+  /** Of a page: saving anything else there may send this along. */
+  readonly mayGoAlong?: boolean;
+  /** Of a file: its name and its whole text, and the lines that change. */
+  readonly name?: string;
+  readonly text?: string;
+  readonly changes?: string;
+  /** Of a document, which may be a post. */
+  readonly documentTitle?: string;
+  readonly edits?: readonly ShownEdit[];
+  readonly dataUrl?: string;
+  readonly document?: { readonly title?: unknown; readonly html?: unknown };
+  readonly title?: string;
+  readonly status?: string;
+  readonly destination?: string;
+  readonly destinationLabel?: string;
+  readonly mayBeThere?: boolean;
+  readonly isAnother?: boolean;
+}
+
+/** As the model wrote it, or as an earlier version kept it. */
+export type ShownEdit = {
+  readonly [Name in
+    | keyof ReplyForms['planGoogleDocEdits']['data']['edits'][number]
+    | 'replacementText']?: unknown;
+};
+
+export interface ShownField {
+  readonly label: string;
+  readonly value: string;
+}
+
 /** What a step does, where and to whom, in words of our own: no model and no page can dictate them. */
 export interface ProposalSubject {
   /** `Create rain.txt`, `Press “Transfer money”`, `Send an email` */
@@ -37,6 +83,21 @@ export interface ProposalSubject {
   readonly where: string;
   /** Everybody who gets it, not only the first. */
   readonly toWhom: readonly string[];
+}
+
+/** What became of a question whether a step may be done. It stays with the message that asked. */
+export interface ProposalDecision {
+  /** Such as "Discarded". */
+  readonly text: string;
+  /** The step. */
+  readonly what: string;
+  readonly isApproved: boolean;
+  /** ISO time. */
+  readonly at: string;
+  /** What was decided about, as the card showed it. Absent when it could not be kept whole. */
+  readonly shown?: Pick<ProposalSubject, 'where' | 'toWhom'> & {
+    readonly approvalPreview: ApprovalPreview;
+  };
 }
 
 /** What the person is changing in a proposal and has not had reviewed yet. */

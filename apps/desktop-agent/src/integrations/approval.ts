@@ -1,6 +1,6 @@
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
+import type { ShownField } from '#shared/turns/proposal.ts';
 import { actionDefinition } from '../planner/action-catalog.ts';
-import type { ShownArgument } from '../turns/approvals/shown-arguments.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
 import type { Permissions } from '../turns/permissions/permissions.ts';
@@ -10,7 +10,7 @@ export interface Change {
   readonly domain: string;
   readonly label: string;
   /** What else is sent. It stands on the card as it is: a message is Markdown, which leaves out some of what it reads. */
-  readonly fields?: readonly ShownArgument[];
+  readonly fields?: readonly ShownField[];
   /** Who gets it or loses it. */
   readonly toWhom?: readonly string[];
 }

@@ -1,4 +1,4 @@
-import type { InvitationPlan } from '#shared/integrations/contract.ts';
+import type { BusyTime, InvitationPlan, InvitationReview } from '#shared/integrations/contract.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { ApiPreparationResult } from './google/oauth-config.ts';
@@ -32,11 +32,6 @@ export interface InviteOptions {
   readonly preferMcp?: boolean;
 }
 
-export interface BusyTime {
-  readonly startsAt: string;
-  readonly endsAt: string;
-}
-
 export interface InviteAvailability {
   readonly ok: boolean;
   readonly conflicts?: readonly BusyTime[];
@@ -44,18 +39,6 @@ export interface InviteAvailability {
   readonly reason?: Reason | null;
   readonly message?: string;
   readonly needsLogin?: boolean;
-}
-
-export interface InvitationReview {
-  readonly title: string;
-  readonly attendees: readonly string[];
-  readonly startsAt: string;
-  readonly timeZone: string;
-  readonly durationMinutes: number;
-  readonly accountEmail: string;
-  readonly description?: string;
-  readonly addGoogleMeet?: boolean;
-  readonly conflicts?: readonly BusyTime[];
 }
 
 export type PreparedInputs =

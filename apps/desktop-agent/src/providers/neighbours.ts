@@ -1,4 +1,5 @@
 // What connections need of other areas. `area.ts` joins each.
+
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { GenericApiConnection, NativeAction } from '#shared/providers/site-access.ts';
@@ -6,6 +7,7 @@ import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import type { PlannerFeedback, ProviderCall, ProviderTurnContext, Transcript } from './tasks/types.ts';
 import type { ProviderCallOptions } from './types.ts';
 
@@ -125,7 +127,7 @@ export interface ContentPublishing extends ContentDocuments {
     call: ContentCall,
   ): { readonly arguments: JsonRecord; readonly summary: string } | null;
   providerMediaFeedback(call: ContentCall): PlannerFeedback | null;
-  providerPublishingReview(call: ContentCall): { readonly fields?: unknown; readonly document?: unknown };
+  providerPublishingReview(call: ContentCall): Pick<ApprovalPreview, 'fields' | 'document'>;
   /** The arguments as the user is shown them. */
   mediaApprovalBody(call: ContentCall): unknown;
   /** The arguments with the bytes of their image. */

@@ -1,7 +1,9 @@
 // What is checked, shown and read back when a connected app publishes a saved document.
+
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ContentPublishing as PublishingRule } from '#shared/policy/execution/content-writes.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import {
   type ContentCall,
   dataOfEntry,
@@ -57,10 +59,7 @@ export function providerPublishingFeedback(call: ContentCall): PlannerFeedback |
   return null;
 }
 
-export function providerPublishingReview(call: ContentCall): {
-  fields?: { label: string; value: string }[];
-  document?: JsonRecord;
-} {
+export function providerPublishingReview(call: ContentCall): Pick<ApprovalPreview, 'fields' | 'document'> {
   const { document: saved, formattingAvailable } = membersOf(call.source);
   const { title, html } = membersOf(saved);
   const document = html && formattingAvailable !== false ? { document: { title, html } } : {};

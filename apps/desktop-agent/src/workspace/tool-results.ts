@@ -9,6 +9,7 @@ import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { EvidenceCache, PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
+import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
@@ -83,7 +84,7 @@ export interface Change {
   readonly where: string;
   readonly question: string;
   /** What the user sees of it before allowing it. */
-  readonly approvalPreview?: TaskExecution['approvalPreview'];
+  readonly approvalPreview?: ApprovalPreview;
   /** What brings the same change about again. */
   readonly pendingTask: JsonRecord;
 }

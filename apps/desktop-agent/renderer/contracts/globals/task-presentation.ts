@@ -1,6 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import type { AgentBriefDetails, TaskResult, TaskTurnOptions } from '../tasks/task-turn.ts';
-import type { TaskPresentationContract } from './task-tabs.ts';
 
 export type TaskPresentationKind =
   'approvalRequired' | 'mcpConnection' | 'historyTask' | 'agentTask' | 'websiteQuestion' | 'normalChat';

@@ -1,16 +1,13 @@
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import type { OpenPageOptions } from '#shared/tabs/requests.ts';
-import type { TaskBrowserContext, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type {
+  TaskBrowserContext,
+  TaskHistoryEntry,
+  TaskPresentationContract,
+} from '#shared/turns/history.ts';
 import type { NewTabOptions } from '../tabs/pages/operations.ts';
 import type { PendingTaskInput } from '../tasks/answers/task-input.ts';
 import type { PendingInlineApproval } from '../tasks/conversation/task-interaction.ts';
-
-/** How a task is shown: a question about a website, an agent's task, an ordinary conversation… */
-export interface TaskPresentationContract {
-  readonly version?: number;
-  readonly kind?: string;
-  readonly [member: string]: unknown;
-}
 
 /** What the open tab remembers of a task between two of its turns, and nobody saves. */
 export interface TaskTabSession {
@@ -28,11 +25,7 @@ export interface TaskAgentDocument {
 }
 
 /** The task as it stands in this page: its saved entry, ahead of what is saved while a turn runs. */
-export interface TaskTabSnapshot extends Partial<TaskHistoryEntry> {
-  streamingText?: string;
-  privateSession?: boolean;
-  presentation?: TaskPresentationContract | null;
-}
+export type TaskTabSnapshot = Partial<TaskHistoryEntry>;
 
 export interface TaskTabRecord {
   /** The task's address. */

@@ -1,7 +1,7 @@
 import type { JobSearchChatRequest } from '#shared/jobs/job-search.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
-import type { TaskPresentationContract } from '../globals/task-tabs.ts';
 import type { TaskInputOptions } from './answers/task-input.ts';
 import type { TaskInteractions } from './conversation/task-interaction.ts';
 import type { TaskOutput } from './conversation/task-output.ts';

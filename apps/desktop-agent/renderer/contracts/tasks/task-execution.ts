@@ -1,3 +1,4 @@
+import type { AnswerSource } from '#shared/turns/history.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { ExecutionScopes } from '../globals/task-execution-scopes.ts';
 import type { TaskTabCollection, TaskTabSession } from '../globals/task-tabs.ts';
@@ -7,7 +8,6 @@ import type { SurfaceControls } from '../surfaces.ts';
 import type { BrowserExecutionStatusFeature } from '../tabs/chrome/toolbar.ts';
 import type { PlanFeature } from './answers/result-features.ts';
 import type { TaskInputFeature } from './answers/task-input.ts';
-import type { AnswerSource } from './conversation/conversation.ts';
 import type { TaskExecutionCollaborators } from './task-execution-collaborators.ts';
 import type { TaskExecutionController } from './task-execution-controller.ts';
 import type {

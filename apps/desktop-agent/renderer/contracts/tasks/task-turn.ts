@@ -1,8 +1,8 @@
 import type { ChatAttachment } from '#shared/turns/attachments.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import type { ConnectionSelection, EntrySurface, TurnContinuation } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import type { TaskPresentationContract } from '../globals/task-tabs.ts';
 import type { LaunchLease } from './task-session.ts';
 
 /** A result as the page holds it: also while the turn still works, and with what the page found out. */

@@ -1,6 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import type { PresentationInputs } from '../../contracts/globals/task-presentation.ts';
-import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
 import type { TaskPresentationFlags } from '../../contracts/tasks/task-session.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { feature } from '../feature.ts';

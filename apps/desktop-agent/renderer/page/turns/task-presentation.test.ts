@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ActionName } from '#shared/turns/action-names.ts';
-import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import { taskPresentation } from './task-presentation.ts';
 
 const agentTask: TaskPresentationContract = {

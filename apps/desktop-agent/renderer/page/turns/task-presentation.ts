@@ -1,12 +1,12 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import type {
   ExecutionPresentationInputs,
   PresentationInputs,
   TaskPresentationGlobal,
   TaskPresentationKind,
 } from '../../contracts/globals/task-presentation.ts';
-import type { TaskPresentationContract } from '../../contracts/globals/task-tabs.ts';
 
 /** Looks that the page itself shows, whatever the task is. */
 const SHOWN_BY_PAGE: readonly unknown[] = ['approvalRequired', 'mcpConnection', 'historyTask'];

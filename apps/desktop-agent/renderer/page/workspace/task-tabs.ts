@@ -1,13 +1,13 @@
 import { isRecord, listOf, textOf } from '#shared/checks.ts';
 import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
 import { taskAddress, taskIdOfAddress } from '#shared/tasks/task-address.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
 import type {
   ExecutionPageAction,
   ExecutionPageCallbacks,
   HostPage,
   ReopenTarget,
   TaskAgentDocument,
-  TaskPresentationContract,
   TaskTabCollection,
   TaskTabCollectionOptions,
   TaskTabOptions,

@@ -3,13 +3,13 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
-import type { InvitationPlan } from '#shared/integrations/contract.ts';
+import type { BusyTime, InvitationPlan, InvitationReview } from '#shared/integrations/contract.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
-import type { BusyTime, InvitationReview, InviteAvailability } from '../calendar-invites.ts';
+import type { InviteAvailability } from '../calendar-invites.ts';
 import { GOOGLE } from '../google/addresses.ts';
 import { type CalendarEvent, isDeclined } from './events.ts';
 import {

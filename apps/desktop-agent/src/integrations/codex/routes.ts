@@ -1,5 +1,4 @@
-import { membersOf, type Unread } from '#shared/checks.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import { membersOf } from '#shared/checks.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler, RouteReply, RouteRequest } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';
@@ -30,7 +29,7 @@ export function createCodexConnectionRoutes(
     async 'POST /api/codex/session'(request, reply) {
       const { taskId, threadId } = readJsonRequest(request);
       const task = await history.getTaskHistory(String(taskId));
-      const saved = membersOf(membersOf(task?.result?.execution as Unread<TaskExecution>).codexHandoff);
+      const saved = membersOf(task?.result?.execution?.codexHandoff);
       sendJson(reply, 200, {
         ok: true,
         isSaved: !task?.privateSession && saved.taskId === taskId && saved.threadId === threadId,

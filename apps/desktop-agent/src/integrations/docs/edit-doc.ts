@@ -1,12 +1,13 @@
 // Changes a Google Doc in its own editor: the change is planned and shown first, and read back afterwards.
-import type { Page } from 'playwright-core';
 
+import type { Page } from 'playwright-core';
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
 import { textOf } from '#shared/checks.ts';
 import { googleDocumentId } from '#shared/integrations/google-docs-url.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
+import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import { type RunPlanStep, StepRefused, type StepStage } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
@@ -168,7 +169,7 @@ function askForApproval(
   action: ActionId,
   op: string,
   goal: string,
-  approvalPreview: TaskExecution['approvalPreview'],
+  approvalPreview: ApprovalPreview,
   apply: Reviewed['apply'],
 ): TaskExecution {
   const step = { op, effect: 'submit', purpose: goal };

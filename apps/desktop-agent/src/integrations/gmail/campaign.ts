@@ -1,8 +1,10 @@
 // One finished mail for every address in a column of a worksheet.
+
 import { textOf } from '#shared/checks.ts';
+import type { EmailMessage } from '#shared/integrations/contract.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { columnName, type SheetRows, widthOf } from '../docs/sheet-text.ts';
-import { emailAddressOf, type GmailMessage } from './send.ts';
+import { emailAddressOf } from './send.ts';
 
 export interface CampaignRequest {
   readonly rows: SheetRows;
@@ -19,7 +21,7 @@ export type Campaign =
       readonly header: string | null;
       readonly recipientCount: number;
       readonly duplicateCount: number;
-      readonly messages: readonly GmailMessage[];
+      readonly messages: readonly EmailMessage[];
     }
   | {
       readonly ok: false;

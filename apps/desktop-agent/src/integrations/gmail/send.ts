@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
-import type { MailPlan } from '#shared/integrations/contract.ts';
+import type { EmailMessage, MailPlan } from '#shared/integrations/contract.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
@@ -17,14 +17,8 @@ import { type ApiPreparationResult, GOOGLE_WORKSPACE_DISABLED } from '../google/
 import { googleWorkspaceHasPermissions } from '../google/permissions.ts';
 import { type GoogleReply, withGoogleWords } from '../google/request.ts';
 
-export interface GmailMessage {
-  readonly recipient: string;
-  readonly subject: string;
-  readonly body: string;
-}
-
 type Checked =
-  | { readonly ok: true; readonly messages: readonly GmailMessage[] }
+  | { readonly ok: true; readonly messages: readonly EmailMessage[] }
   | { readonly ok: false; readonly reason: Reason; readonly message: string };
 
 type Policy = Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
@@ -73,7 +67,7 @@ export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy)
     );
   }
 
-  const messages: GmailMessage[] = [];
+  const messages: EmailMessage[] = [];
   let total = 0;
   for (const one of given) {
     const recipient = emailAddressOf(one.recipient || one.email);
@@ -112,7 +106,7 @@ export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy)
 }
 
 /** The same messages always get the same Message-IDs, and any change gives all of them new ones. */
-function gmailSendPlan(messages: readonly GmailMessage[], accountEmail: string | null) {
+function gmailSendPlan(messages: readonly EmailMessage[], accountEmail: string | null) {
   const fingerprint = createHash('sha256').update(JSON.stringify(messages)).digest('hex');
   const prefix = BRAND_NAME.toLowerCase().replace(/[^a-z0-9]/g, '') || 'orvan';
   return {
@@ -204,7 +198,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
   }
 
   async function send(
-    message: GmailMessage & { readonly messageId: string },
+    message: EmailMessage & { readonly messageId: string },
     expectedAccountEmail: string | null,
   ): Promise<TaskExecution | { id: string; threadId: string | null }> {
     try {
@@ -248,7 +242,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
 /** Whoever asks for the whole batch again mails people twice, so only the messages that were not sent are offered. */
 function stoppedHalfway(
   { url: _signIn, ...outcome }: TaskExecution,
-  messages: readonly GmailMessage[],
+  messages: readonly EmailMessage[],
   at: number,
 ): TaskExecution {
   // Going on after a sign-in would begin with the first message again.
@@ -267,7 +261,7 @@ function stoppedHalfway(
 
 function whoGotIt(
   { outcomeUnknown }: Pick<TaskExecution, 'outcomeUnknown'>,
-  messages: readonly GmailMessage[],
+  messages: readonly EmailMessage[],
   at: number,
 ): string {
   const unsent = messages.slice(outcomeUnknown ? at + 1 : at);
@@ -280,7 +274,7 @@ function whoGotIt(
     .join(' ');
 }
 
-const namesOf = (messages: readonly GmailMessage[]) => messages.map(({ recipient }) => recipient).join(', ');
+const namesOf = (messages: readonly EmailMessage[]) => messages.map(({ recipient }) => recipient).join(', ');
 
 function refused(reply: GoogleReply): TaskExecution {
   if (reply.status === 401) {
@@ -316,7 +310,7 @@ function rawMessage({
   subject,
   body,
   messageId,
-}: GmailMessage & { readonly messageId: string }): string {
+}: EmailMessage & { readonly messageId: string }): string {
   const text = Buffer.from(body.replace(/\r\n?|\n/g, '\r\n')).toString('base64');
   const lines = [
     `To: ${recipient}`,

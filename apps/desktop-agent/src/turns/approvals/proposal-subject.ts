@@ -1,6 +1,6 @@
 import { isRecord, listOf, textOf } from '#shared/checks.ts';
 import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.ts';
-import type { ProposalSubject } from '#shared/turns/proposal.ts';
+import type { ApprovalPreview, ProposalSubject } from '#shared/turns/proposal.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 
 /** They turn the letters after them around, so that a file `invoice…fdp.sh` reads as `invoicehs.pdf`. */
@@ -9,9 +9,7 @@ const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 export const inTrueOrder = (text: string): string => text.replace(DIRECTION_MARKS, '');
 
 /** The values that are sent, as whoever gets them reads them letter by letter. */
-export function valuesInTrueOrder(
-  preview: NonNullable<TaskExecution['approvalPreview']>,
-): NonNullable<TaskExecution['approvalPreview']> {
+export function valuesInTrueOrder(preview: ApprovalPreview): ApprovalPreview {
   if (!preview.fields) return preview;
   const fields = listOf(preview.fields)
     .filter(isRecord)

@@ -315,7 +315,9 @@ test('secrets and steps bound to a page stay in memory, and end with it', async 
   const before = start();
   const steps = [
     testStep('typed', { credentials: { inlineJiraCredential: null } }),
-    testStep('held', { plans: { gmailApiPlan: { messages: [`Your token is ${secret}.`] } } }),
+    testStep('held', {
+      plans: { gmailApiPlan: { messages: [{ recipient: 'a@a.test', subject: 'Hello', body: secret }] } },
+    }),
     testStep('page', {
       plans: { sandboxPlan: { goal: 'Buy', page_url: 'https://a.test/', risk: 'state_change', steps: [] } },
     }),

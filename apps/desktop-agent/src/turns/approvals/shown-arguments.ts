@@ -1,10 +1,7 @@
 // The arguments of a call as a person reads them before allowing it.
-import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 
-export interface ShownArgument {
-  readonly label: string;
-  readonly value: string;
-}
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { ShownField } from '#shared/turns/proposal.ts';
 
 const LONGEST_LIST = 50;
 const LONGEST_LINES = 60;
@@ -23,7 +20,7 @@ export function shownArguments(
   body: unknown,
   schema?: JsonRecord,
 ): {
-  readonly fields: readonly ShownArgument[];
+  readonly fields: readonly ShownField[];
   readonly isWhole: boolean;
 } {
   let isWhole = true;

@@ -1,5 +1,8 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
+
+type Saved = Unread<readonly ConversationMessage[]>;
 
 /** A source by the number under which the user saw it. */
 export interface NumberedSource {
@@ -10,7 +13,9 @@ export interface NumberedSource {
 
 /** The sources of the last answer that has any: "open the second one" means one of these. */
 export function orderedAssistantSources(conversation: unknown): NumberedSource[] {
-  for (const message of listOf(conversation).map(membersOf).reverse()) {
+  for (const message of listOf(conversation as Saved)
+    .map(membersOf)
+    .reverse()) {
     if (message.role !== 'assistant') continue;
     const attached = attachedSources(message);
     const sources = attached.length > 0 ? attached : listedSources(textOf(message.text));
@@ -23,7 +28,7 @@ export function conversationSourceAt(conversation: unknown, number: unknown): Nu
   return orderedAssistantSources(conversation).find(({ index }) => index === Number(number)) ?? null;
 }
 
-function attachedSources(message: JsonRecord): NumberedSource[] {
+function attachedSources(message: UnreadMembers<ConversationMessage>): NumberedSource[] {
   return listOf(message.sources)
     .slice(0, 100)
     .map(membersOf)

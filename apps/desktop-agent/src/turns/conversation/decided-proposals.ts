@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 
-import { membersOf, textOf } from '#shared/checks.ts';
-import type { SaidMessage } from '#shared/turns/history.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
 import { DONE_BY_PERSON, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
@@ -28,7 +28,9 @@ const isDone = (step: DecidedStep) => step.state === 'done' || isDoneByPerson(st
 
 /** Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. */
 export function questionNumber(conversation: readonly unknown[]): number {
-  const said = conversation.map(membersOf).filter(({ text }) => textOf(text).trim());
+  const said = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
+    .map(membersOf)
+    .filter(({ text }) => textOf(text).trim());
   const asked = said.filter(({ role }) => role === 'user').length;
   return said.at(-1)?.role === 'user' ? asked : asked + 1;
 }

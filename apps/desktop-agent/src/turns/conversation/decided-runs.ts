@@ -1,4 +1,5 @@
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
 import { DISCARDED, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
 import type { RefusedStep } from '../../workflows/contract.ts';
 import { contentInShort } from './shown-proposals.ts';
@@ -19,7 +20,9 @@ export function withDecidedRuns(
   proposals: readonly DecidedStep[],
   leftOut: readonly RefusedStep[] = [],
 ): DecidedStep[] {
-  const messages = conversation.map(membersOf).filter(({ text }) => textOf(text).trim());
+  const messages = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
+    .map(membersOf)
+    .filter(({ text }) => textOf(text).trim());
   /** The card of an automation names no place of its own. */
   const isProposal = (what: string, shown: unknown) =>
     isRecord(shown) ? textOf(shown.where) !== '' : proposals.some(({ subject }) => subject.what === what);

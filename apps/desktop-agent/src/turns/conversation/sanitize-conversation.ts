@@ -1,10 +1,11 @@
 import { withShown } from '#shared/ai/told-words.ts';
-import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
-import type { SaidMessage } from '#shared/turns/history.ts';
+import type { AnswerSource, ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { shownProposals } from './shown-proposals.ts';
 
+type SavedAction = NonNullable<ConversationMessage['actions']>[number];
 type RedactText = (value: unknown) => string;
 type ConversationBudget = FeatureContextBudget<'conversation'>;
 
@@ -18,11 +19,13 @@ export function sanitizeConversationMessages(
   const limits = budget();
   const newest = messages.slice(-limits.messages);
   const shown = shownProposals(newest);
-  return newest.flatMap((message, at) => saidMessage(membersOf(message), limits, redactText, shown[at]));
+  return newest.flatMap((message, at) =>
+    saidMessage(membersOf(message as Unread<ConversationMessage>), limits, redactText, shown[at]),
+  );
 }
 
 function saidMessage(
-  message: JsonRecord,
+  message: UnreadMembers<ConversationMessage>,
   limits: ConversationBudget,
   redactText: RedactText,
   shown: unknown,
@@ -33,16 +36,16 @@ function saidMessage(
   if (role === 'user') return [{ role, text: said }];
   const text = shown ? withShown(said, shown) : said;
 
-  const sources = records(message.sources, limits.sources).flatMap((source) =>
-    saidSource(source, redactText),
-  );
-  const actions = records(message.actions, limits.actions).flatMap((action) =>
-    saidAction(action, redactText),
-  );
+  const sources = listOf(message.sources)
+    .slice(0, limits.sources)
+    .flatMap((source) => saidSource(membersOf(source), redactText));
+  const actions = listOf(message.actions)
+    .slice(0, limits.actions)
+    .flatMap((action) => saidAction(membersOf(action), redactText));
   return [{ role, text, ...(sources.length > 0 && { sources }), ...(actions.length > 0 && { actions }) }];
 }
 
-function saidSource(source: JsonRecord, redactText: RedactText) {
+function saidSource(source: UnreadMembers<AnswerSource>, redactText: RedactText) {
   const url = parseSecureUrl(source.url);
   if (!url) return [];
   const title = redactText(source.title || source.label || url.hostname)
@@ -51,12 +54,10 @@ function saidSource(source: JsonRecord, redactText: RedactText) {
   return title ? [{ title, url: url.href.slice(0, 2000) }] : [];
 }
 
-function saidAction(action: JsonRecord, redactText: RedactText) {
+function saidAction(action: UnreadMembers<SavedAction>, redactText: RedactText) {
   const label = redactText(action.label || action.command)
     .trim()
     .slice(0, 500);
   const command = redactText(action.command).trim().slice(0, 2000);
   return label && command ? [{ label, command }] : [];
 }
-
-const records = (value: unknown, most: number) => listOf(value).slice(0, most).map(membersOf);

@@ -1,5 +1,8 @@
 import { cutWords } from '#shared/ai/told-words.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
+import type { EmailMessage } from '#shared/integrations/contract.ts';
+import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { ApprovalPreview, ShownEdit } from '#shared/turns/proposal.ts';
 
 const ROOM_CHARS = 6000;
 const SHORT_CHARS = 160;
@@ -13,7 +16,7 @@ export function shownProposals(messages: readonly unknown[]): unknown[] {
   let room = ROOM_CHARS;
   let isNewest = true;
   const newestFirst = messages.toReversed().map((message) => {
-    const { shown } = membersOf(membersOf(message).decision);
+    const { shown } = membersOf(membersOf(message as Unread<ConversationMessage>).decision);
     const content = contentOf(membersOf(shown).approvalPreview);
     if (!content) return undefined;
     if (isNewest) {
@@ -30,7 +33,7 @@ export function shownProposals(messages: readonly unknown[]): unknown[] {
 
 /** What tells a step from another that does the same, when there is no room for all that it sends. */
 export function contentInShort(preview: unknown): string {
-  const { messages, fields } = membersOf(preview);
+  const { messages, fields } = membersOf(preview as Unread<ApprovalPreview>);
   const mails = listOf(messages).map((mail) => textOf(membersOf(mail).subject));
   const values = listOf(fields)
     .map(membersOf)
@@ -41,14 +44,15 @@ export function contentInShort(preview: unknown): string {
 
 /** As the step's own inputs, where the card has them. */
 function contentOf(preview: unknown): unknown {
-  const { messages, event, text, edits, requests, fields } = membersOf(preview);
-  if (Array.isArray(messages)) return messages.map(mailOf);
+  const { messages, event, text, edits, requests, fields } = membersOf(preview as Unread<ApprovalPreview>);
+  if (Array.isArray(messages)) return listOf(messages).map(mailOf);
   if (isRecord(event)) return event;
   if (typeof text === 'string') return { text };
-  if (Array.isArray(edits)) return edits.map(editOf);
+  if (Array.isArray(edits)) return listOf(edits).map(editOf);
   return [requests, fields].find((list) => listOf(list).length > 0);
 }
 
-const editOf = (edit: unknown): JsonRecord =>
+const editOf = (edit?: Unread<ShownEdit>): JsonRecord =>
   pick(membersOf(edit), ['edit_type', 'find_text', 'replacement_text']);
-const mailOf = (mail: unknown): JsonRecord => pick(membersOf(mail), ['recipient', 'subject', 'body']);
+const mailOf = (mail?: Unread<EmailMessage>): JsonRecord =>
+  pick(membersOf(mail), ['recipient', 'subject', 'body']);

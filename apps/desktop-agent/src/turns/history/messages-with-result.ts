@@ -11,7 +11,7 @@ export function messagesWithResult(
   result: unknown,
   isFinishedTurn: boolean,
 ): ConversationMessage[] {
-  const conversation = listOf(messages).filter(isRecord) as ConversationMessage[];
+  const conversation = listOf(messages as ConversationMessage[]).filter(isRecord);
   const text = answerText(result);
   if (!text || membersOf(result).status === 'working') return conversation;
 

@@ -313,7 +313,10 @@ test('how an automation ended is kept, also when something else was said while i
 
 test('a no takes back nothing that was approved before it', async () => {
   const result = { ...completed('Discarded.'), execution: { ok: true, reason: 'proposal_refused' } } as never;
-  const decided = (isApproved: boolean) => ({ ...answered('May I?'), decision: { text: 'x', isApproved } });
+  const decided = (isApproved: boolean) => ({
+    ...answered('May I?'),
+    decision: { text: 'x', what: 'Send it', isApproved, at: '' },
+  });
   const list = async (...messages: ConversationMessage[]) => {
     await history.saveTaskHistory(entry({ result, messages }));
     return history.listTaskHistory();

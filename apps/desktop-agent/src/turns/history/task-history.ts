@@ -151,7 +151,7 @@ const MEMBER_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
 
 function storableEntry(entry: TaskHistoryEntry, isFinishedTurn = false): TaskHistoryEntry {
   for (const [name, isValid] of Object.entries(MEMBER_CHECKS)) {
-    const value = entry[name];
+    const value = membersOf<unknown>(entry)[name];
     if (value !== undefined && value !== null && !isValid(value))
       throw invalidRequest(`Invalid task history ${name}.`);
   }

@@ -1,15 +1,12 @@
 // A run shows the exact invitation before it sends one, and then sends exactly that.
+
 import { wordsWithin } from '#shared/ai/told-words.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { InvitationReview } from '#shared/integrations/contract.ts';
 import type { ReviewRow, WorkflowDefinition } from '#shared/workflows/contract.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import type {
-  CalendarInvites,
-  GoogleApps,
-  InvitationReview,
-  PreparedInputs,
-} from '../../integrations/contract.ts';
+import type { CalendarInvites, GoogleApps, PreparedInputs } from '../../integrations/contract.ts';
 import type { SkillExecutionResult } from '../../skills/contract.ts';
 import type { PreflightResult } from './continue-run.ts';
 import type { StepCall } from './execute-step.ts';

@@ -1,26 +1,17 @@
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
-import type { DocumentEditType, ReplyForms } from '#shared/ai/replies/forms.ts';
+import type { DocumentEditType } from '#shared/ai/replies/forms.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { ApprovalPreview, ShownEdit } from '#shared/turns/proposal.ts';
 import { Button } from '../../core/controls/button.tsx';
 
 const LONGEST_IN_PLACE = 2400;
-
-/** As the model wrote it, or as an earlier version kept it. */
-type ProposedEdit = {
-  readonly [Name in
-    | keyof ReplyForms['planGoogleDocEdits']['data']['edits'][number]
-    | 'replacementText']?: unknown;
-};
 
 interface Edit {
   readonly label: string;
   readonly current: string;
   readonly proposed: string;
 }
-
-type Preview = NonNullable<MessageAction['approvalPreview']>;
 
 const EDITS: Readonly<Record<string, string>> = {
   replace_text: 'Replace text',
@@ -29,15 +20,15 @@ const EDITS: Readonly<Record<string, string>> = {
   replace_document: 'Replace the whole document. Its formatting, pictures and comments are lost.',
 } satisfies Record<DocumentEditType, string>;
 
-const editsOf = ({ edits }: Preview) => listOf(edits).map(membersOf).map(toEdit);
-const lengthOf = (preview: Preview) =>
+const editsOf = ({ edits }: ApprovalPreview) => listOf(edits).map(membersOf).map(toEdit);
+const lengthOf = (preview: ApprovalPreview) =>
   editsOf(preview).reduce((sum, { proposed }) => sum + proposed.length, 0);
 
 /** Many words get a dialog of their own. */
-export const isLongEdit = (preview: Preview): boolean => lengthOf(preview) > LONGEST_IN_PLACE;
+export const isLongEdit = (preview: ApprovalPreview): boolean => lengthOf(preview) > LONGEST_IN_PLACE;
 
 /** Changes to a document, each beside what it replaces. */
-export function DocumentEdits({ preview }: { readonly preview: Preview }) {
+export function DocumentEdits({ preview }: { readonly preview: ApprovalPreview }) {
   return (
     <>
       <p>{summaryOf(preview)}</p>
@@ -51,7 +42,7 @@ export function LongDocumentEdits({
   preview,
   footer,
 }: {
-  readonly preview: Preview;
+  readonly preview: ApprovalPreview;
   readonly footer: ComponentChildren;
 }) {
   return (
@@ -67,7 +58,8 @@ export function LongDocumentEdits({
   );
 }
 
-const summaryOf = ({ summary }: Preview) => textOf(summary) || 'Review the proposed document changes.';
+const summaryOf = ({ summary }: ApprovalPreview) =>
+  textOf(summary) || 'Review the proposed document changes.';
 
 function FullReview({
   title,
@@ -109,13 +101,13 @@ function FullReview({
   );
 }
 
-function kindOf({ edit_type, replace_all }: ProposedEdit): string | undefined {
+function kindOf({ edit_type, replace_all }: ShownEdit): string | undefined {
   return edit_type === 'replace_text' && replace_all === true
     ? 'Replace everywhere'
     : EDITS[textOf(edit_type)];
 }
 
-function toEdit(edit: ProposedEdit): Edit {
+function toEdit(edit: ShownEdit): Edit {
   const current = textOf(edit.find_text);
   const written = textOf(edit.replacement_text ?? edit.replacementText);
   const isDeletion = current !== '' && written === '';

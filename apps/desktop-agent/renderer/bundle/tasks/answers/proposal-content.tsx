@@ -1,15 +1,12 @@
 import type { ComponentChildren } from 'preact';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { RequiredFields } from '#shared/turns/action-definitions.ts';
-import type { PreviewKind, ProposalSubject } from '#shared/turns/proposal.ts';
-import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { EmailMessage } from '#shared/integrations/contract.ts';
+import type { ApprovalPreview, PreviewKind, ProposalSubject } from '#shared/turns/proposal.ts';
 import { DocumentEdits } from './document-edits-review.tsx';
 import { FileChanges } from './file-changes.tsx';
 import { IsolatedPreview } from './isolated-preview.tsx';
 
 const IMAGE_ALT = 'Generated image preview awaiting approval';
-
-type Preview = NonNullable<MessageAction['approvalPreview']>;
 
 /** What a card shows of a proposal. */
 interface Proposal {
@@ -29,13 +26,13 @@ interface Proposal {
 /** They are told by what they hold, or have a card of their own. */
 type KnownByContent = 'calendar_invitation' | 'email_messages' | 'google_doc_edit';
 
-export function describe(preview: Preview, toWhom: readonly string[]): Proposal {
-  const kinds: Readonly<Record<string, (preview: Preview) => Proposal>> = {
+export function describe(preview: ApprovalPreview, toWhom: readonly string[]): Proposal {
+  const kinds: Readonly<Record<string, (preview: ApprovalPreview) => Proposal>> = {
     wordpress_post: post,
     text_file: file,
     generated_image: image,
     page_action: pageAction,
-  } satisfies Record<Exclude<PreviewKind, KnownByContent>, (preview: Preview) => Proposal>;
+  } satisfies Record<Exclude<PreviewKind, KnownByContent>, (preview: ApprovalPreview) => Proposal>;
   const { kind = '' } = preview;
   const messages = listOf(preview.messages).map(membersOf);
   if (kind === 'email_messages' && messages.length > 0) return emails(messages);
@@ -49,7 +46,7 @@ export function describe(preview: Preview, toWhom: readonly string[]): Proposal 
   );
 }
 
-function post(preview: Preview): Proposal {
+function post(preview: ApprovalPreview): Proposal {
   const { title, status, document, destination, destinationLabel, mayBeThere, isAnother } = preview;
   const isPublic = status === 'publish';
   return {
@@ -67,7 +64,7 @@ function post(preview: Preview): Proposal {
   };
 }
 
-function file({ name, text, changes }: Preview): Proposal {
+function file({ name, text, changes }: ApprovalPreview): Proposal {
   return {
     heading: typeof changes === 'string' ? 'Review changes' : 'Review file',
     subject: { what: textOf(name), where: '', toWhom: [] },
@@ -76,7 +73,7 @@ function file({ name, text, changes }: Preview): Proposal {
   };
 }
 
-function image({ documentTitle, summary, dataUrl }: Preview): Proposal {
+function image({ documentTitle, summary, dataUrl }: ApprovalPreview): Proposal {
   return {
     heading: 'Review generated image',
     subject: { what: textOf(documentTitle) || 'Google Doc', where: '', toWhom: [] },
@@ -90,7 +87,7 @@ function image({ documentTitle, summary, dataUrl }: Preview): Proposal {
 }
 
 /** A page's fields are sent along with what is pressed. */
-function pageAction({ fields, mayGoAlong }: Preview): Proposal {
+function pageAction({ fields, mayGoAlong }: ApprovalPreview): Proposal {
   return {
     heading: 'Review page action',
     content: <Pairs pairs={pairsOf(fields)} />,
@@ -100,9 +97,7 @@ function pageAction({ fields, mayGoAlong }: Preview): Proposal {
   };
 }
 
-type Email = { readonly [Name in RequiredFields['send_email']]?: unknown };
-
-function emails(messages: readonly Email[]): Proposal {
+function emails(messages: readonly { readonly [Name in keyof EmailMessage]?: unknown }[]): Proposal {
   const count = messages.length === 1 ? '' : ` ${messages.length} emails`;
   return {
     heading: count ? `Review${count}` : 'Review email',
@@ -126,7 +121,7 @@ function emails(messages: readonly Email[]): Proposal {
 }
 
 function requests(
-  { document, summary, fields, isCut, requests: list }: Preview,
+  { document, summary, fields, isCut, requests: list }: ApprovalPreview,
   toWhom: readonly string[],
 ): Proposal {
   const { title, html } = membersOf(document);

@@ -2,7 +2,7 @@ import type { Answer } from '#shared/ai/replies/answers.ts';
 import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
-import type { AnswerSource } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { AnswerSource } from '#shared/turns/history.ts';
 import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 

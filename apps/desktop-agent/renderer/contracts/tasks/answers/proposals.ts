@@ -1,5 +1,5 @@
-import type { ProposalChange } from '#shared/turns/proposal.ts';
-import type { MessageAction, ProposalDecision } from '../conversation/conversation.ts';
+import type { ProposalChange, ProposalDecision } from '#shared/turns/proposal.ts';
+import type { MessageAction } from '../conversation/conversation.ts';
 
 export interface HeardProposal extends ProposalChange {
   /** ISO time of the decision. */

@@ -1,17 +1,11 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
-import type { PreviewKind, ProposalSubject } from '#shared/turns/proposal.ts';
+import type { AnswerSource, ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { StructuredResult } from '../answers/structured-result.ts';
 import type { AnswerButton } from './answer-buttons.ts';
 
 export type MessageRole = 'user' | 'assistant';
-
-export interface AnswerSource {
-  readonly url: string;
-  readonly title: string;
-  readonly domain?: string;
-}
 
 /** A button under a message. */
 export interface MessageAction {
@@ -25,26 +19,11 @@ export interface MessageAction {
   readonly authorizationMode?: string;
   readonly browserMode?: string;
   readonly permission?: { readonly approvalToken?: string; readonly [member: string]: unknown };
-  readonly approvalPreview?: { readonly kind?: PreviewKind; readonly [member: string]: unknown };
+  readonly approvalPreview?: ApprovalPreview;
   readonly primary?: boolean;
   readonly reason?: string;
   readonly suggestion?: boolean;
   readonly [member: string]: unknown;
-}
-
-/** What became of a question whether a step may be done. It stays with the message that asked. */
-export interface ProposalDecision {
-  /** Such as "Discarded". */
-  readonly text: string;
-  /** The step. */
-  readonly what: string;
-  readonly isApproved: boolean;
-  /** ISO time. */
-  readonly at: string;
-  /** What was decided about, as the card showed it. Absent when it could not be kept whole. */
-  readonly shown?: Pick<ProposalSubject, 'where' | 'toWhom'> & {
-    readonly approvalPreview: NonNullable<MessageAction['approvalPreview']>;
-  };
 }
 
 /** One message as the conversation shows it. */
@@ -68,12 +47,7 @@ export interface ConversationMessage {
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
   readonly calendarEvent?: unknown;
-  readonly generatedImage?: {
-    readonly assetId: string;
-    readonly width?: number | null;
-    readonly height?: number | null;
-    readonly filename?: string;
-  } | null;
+  readonly generatedImage?: SavedMessage['generatedImage'];
   readonly deviceAuthorization?: { readonly userCode?: string } | null;
   readonly resultLayout?: string;
   readonly browserActionTrace?: readonly unknown[];

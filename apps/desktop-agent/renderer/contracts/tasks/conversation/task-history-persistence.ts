@@ -1,9 +1,9 @@
-import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type {
+  ConversationMessage,
+  TaskHistoryEntry,
   TaskPresentationContract,
-  TaskTabCollection,
-  TaskTabSnapshot,
-} from '../../globals/task-tabs.ts';
+} from '#shared/turns/history.ts';
+import type { TaskTabCollection, TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { TaskSessionState } from '../task-session.ts';
 import type { TaskResult } from '../task-turn.ts';
 

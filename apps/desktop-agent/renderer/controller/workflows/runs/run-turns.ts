@@ -1,9 +1,10 @@
 // A run as the work of a task's turn, and the way back to a stored one.
+
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
+import type { ProposalDecision } from '#shared/turns/proposal.ts';
 import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
-import type { ProposalDecision } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';

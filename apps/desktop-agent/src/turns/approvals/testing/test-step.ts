@@ -16,7 +16,7 @@ export function testStep(
     permission: { action: 'send_email', risk: 'state_change', domain: 'mail.test', scope: name, label: name },
     subject: { what: name, where: 'mail.test', toWhom: [] },
     ...{ voiceProposal: name, activeBrowserUrl: null, activePageContext: false },
-    plans: { ...NO_PLANS, gmailApiPlan: { messages: [name] }, ...plans },
+    plans: { ...NO_PLANS, gmailApiPlan: { fingerprint: name }, ...plans },
     ...{ pendingTask: { action: 'send_email', description: name }, hasEarlierSteps: false },
     ...fields,
   };

@@ -1,8 +1,7 @@
 import { Ban, ShieldQuestion, UserCheck } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
-import type { ProposalSubject } from '#shared/turns/proposal.ts';
-import type { ProposalDecision } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { ProposalDecision, ProposalSubject } from '#shared/turns/proposal.ts';
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { CalendarInvitationCard } from '../invitations/calendar-invitation-card.tsx';
 import { describe } from '../proposal-content.tsx';

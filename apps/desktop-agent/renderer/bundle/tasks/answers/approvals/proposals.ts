@@ -1,5 +1,6 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.ts';
 import {
   APPROVED,
   DISCARDED,
@@ -8,10 +9,7 @@ import {
   type ProposalSubject,
 } from '#shared/turns/proposal.ts';
 import type { HeardProposal, ProposalsFeature } from '../../../../contracts/tasks/answers/proposals.ts';
-import type {
-  MessageAction,
-  ProposalDecision,
-} from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { useSubscription } from '../../../core/use-subscription.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
 import { hearProposalDraft } from '../../turns/approval/approval-drafts.ts';
@@ -110,7 +108,7 @@ const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
 export function decisionOn(
   standing: HeardProposal | undefined,
   subject: ProposalSubject | undefined,
-  approvalPreview: MessageAction['approvalPreview'],
+  approvalPreview: ApprovalPreview | undefined,
 ): ProposalDecision | undefined {
   if (!standing || standing.state === 'waits') return undefined;
   const { state, at } = standing;
@@ -126,7 +124,7 @@ export function decisionOn(
 /** It is saved with its message, so it holds no more than history may. */
 function shownOf(
   subject: ProposalSubject | undefined,
-  approvalPreview: MessageAction['approvalPreview'],
+  approvalPreview: ApprovalPreview | undefined,
 ): ProposalDecision['shown'] {
   const execution = { reason: 'permission_required', approvalPreview } as const;
   const kept = approvalPreview && historySafeResult({ execution }).execution?.approvalPreview;

@@ -1,6 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import type { ReplyForms } from '#shared/ai/replies/forms.ts';
-import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type {
   DocumentApproval,
   StructuredPreviewFeature,
@@ -8,8 +7,6 @@ import type {
 import { surfaceState } from '../../../core/surface-state.ts';
 import { RevenueSummary } from '../revenue-summary.tsx';
 import { isRevenueAction } from './revenue-models.ts';
-
-type DocumentPreview = UnreadMembers<ReplyForms['planGoogleDocEdits']['data'] & { documentTitle: string }>;
 
 /** Draws the small cards of a result into the dock's preview and the panel of voice mode. */
 export const structuredPreview: StructuredPreviewFeature = {
@@ -19,7 +16,7 @@ export const structuredPreview: StructuredPreviewFeature = {
     surfaceState('voiceMode').patch('voice-mode-copy', { children: <RevenueSummary model={model} /> }),
 
   renderAssistantResult({ execution }, { compactMetrics }) {
-    const { edits, documentTitle, summary }: DocumentPreview = membersOf(execution?.approvalPreview);
+    const { edits, documentTitle, summary } = membersOf(execution?.approvalPreview);
     const editCount = listOf(edits).length;
     if (execution?.reason === 'permission_required' && editCount > 0) {
       structuredPreview.renderAssistantApproval({

@@ -1,4 +1,4 @@
-import type { AnswerSource } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { AnswerSource } from '#shared/turns/history.ts';
 
 export interface ResultSourceListProps {
   readonly sources: readonly AnswerSource[];

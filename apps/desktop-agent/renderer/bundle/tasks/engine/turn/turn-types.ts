@@ -1,6 +1,5 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TaskPresentationContract } from '../../../../contracts/globals/task-tabs.ts';
+import type { TaskHistoryEntry, TaskPresentationContract } from '#shared/turns/history.ts';
 import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type {

@@ -48,8 +48,9 @@ function restoredMessage(message: unknown, redact: (text: unknown) => string): R
   if (!isRecord(message) || !isOneOf(role, ['user', 'assistant'] as const) || !textOf(text).trim()) return [];
   const restored = { role, text: redact(text), actions: listOf(actions) as RestoredMessage['actions'] };
   if (role === 'user') return [restored];
+  const shown = pick(message as unknown as RestoredMessage, SHOWN_WITH_ANSWERS);
   const image = generatedImageReference(generatedImage);
-  return [{ ...restored, ...pick(message, SHOWN_WITH_ANSWERS), ...(image && { generatedImage: image }) }];
+  return [{ ...restored, ...shown, ...(image && { generatedImage: image }) }];
 }
 
 /** Nobody needs to be asked for a website that the next message names. */

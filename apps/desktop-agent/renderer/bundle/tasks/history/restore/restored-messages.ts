@@ -1,9 +1,9 @@
 import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { isAskedAs } from '#shared/tasks/asked-text.ts';
+import type { AnswerSource } from '#shared/turns/history.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type {
-  AnswerSource,
   ConversationMessage,
   MessageAction,
   MessageOptions,
