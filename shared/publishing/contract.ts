@@ -52,6 +52,15 @@ export interface PublishingContract extends AreaContract {
   };
 }
 
+export interface SavedDraft {
+  readonly id: string;
+  readonly revision: string;
+  readonly path: string;
+  readonly title: string;
+  readonly body: string;
+  readonly html: string;
+}
+
 /** A text that is to be published or put into an app, as a plan, an answer or a page gives it. */
 export interface WrittenSource {
   readonly title?: string;
@@ -63,5 +72,9 @@ export interface WrittenSource {
   /** Of a mail: who wrote it to whom. */
   readonly metadata?: unknown;
   /** A draft that was saved before. */
-  readonly document?: unknown;
+  readonly document?: SavedDraft;
+  readonly media?: readonly unknown[];
+  /** What is known of where it is from. */
+  readonly kind?: string;
+  readonly formattingAvailable?: boolean;
 }

@@ -1,9 +1,10 @@
-import { membersOf, textOf } from '../checks.ts';
+import { membersOf, textOf, type Unread } from '../checks.ts';
 import { actionFrom } from '../turns/action-names.ts';
+import type { TaskExecution } from '../turns/execution.ts';
 
 /** The page that shows where a task's evidence came from, or the empty text. */
 export function executionBrowserEvidenceUrl(execution: unknown): string {
-  const { evidenceCache, action, url } = membersOf(execution);
+  const { evidenceCache, action, url } = membersOf(execution as Unread<TaskExecution>);
   const evidence = membersOf(evidenceCache);
   // What an API answered is no page to open. Older tasks don't say that it came from one.
   const isFromApi =

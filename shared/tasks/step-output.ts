@@ -1,9 +1,19 @@
 import { membersOf, type Unread } from '../checks.ts';
+import type { NextAction } from '../turns/execution.ts';
+
+/** What is kept of a connected app's result, so that a follow-up finds it. */
+export interface ShownResult {
+  readonly source?: 'connected_provider';
+  readonly url?: string | null;
+  readonly nextActions?: NextAction[];
+  readonly message?: string;
+}
 
 /** What a step of a longer task gave. Beside these it has the members of its action's own output. */
 export interface StepOutput {
   /** What was found out, or was done. */
   readonly message?: string;
+  readonly answer?: string;
   readonly url?: string;
   readonly title?: string;
   readonly sources?: readonly unknown[];
@@ -14,7 +24,7 @@ export interface StepOutput {
   readonly generatedImage?: unknown;
   readonly writtenFile?: unknown;
   /** How it is told, where its message is what was read. */
-  readonly resultPresentation?: object;
+  readonly resultPresentation?: ShownResult;
 }
 
 export const readStepOutput = (output: unknown) => membersOf(output as Unread<StepOutput>);

@@ -1,4 +1,4 @@
-import { isFilledText, membersOf } from '../checks.ts';
+import { isFilledText, membersOf, type Unread } from '../checks.ts';
 import { brokenOff } from '../text/growing-markdown.ts';
 import type { TaskExecution } from '../turns/execution.ts';
 import type { AgentTurnResult } from '../turns/result.ts';
@@ -37,10 +37,10 @@ export function createStoppedTaskResult({
 }
 
 export function isUserStoppedResult(result: unknown): boolean {
-  return membersOf(membersOf(result).execution).reason === STOPPED_BY_USER;
+  return membersOf(membersOf(result as Unread<AgentTurnResult>).execution).reason === STOPPED_BY_USER;
 }
 
 /** What the runtime answers to the window that asked when the turn was stopped from another one. */
 export function isStoppedElsewhere(answer: unknown): boolean {
-  return membersOf(answer).reason === STOPPED_BY_USER;
+  return membersOf(answer as Unread<AgentTurnResult>).reason === STOPPED_BY_USER;
 }

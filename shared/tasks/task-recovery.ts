@@ -1,5 +1,14 @@
-import { isFilledText, isOneOf, listOf, membersOf, textOf } from '../checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '../checks.ts';
 import { either, filledText, list, oneOf, record, type Shape } from '../shapes.ts';
+import type { TaskExecution } from '../turns/execution.ts';
 import { type Reason, reasonFrom } from '../turns/reasons.ts';
 import { hasUserInfo, parseWebUrl } from '../web/web-url.ts';
 
@@ -65,8 +74,9 @@ export function taskRecoveryForExecution(
   execution: unknown,
   taskCommand?: string | null,
 ): AuthorizationRecovery | null {
-  const { recovery } = membersOf(execution);
-  if (recovery === null || recovery === undefined) return olderRecovery(membersOf(execution), taskCommand);
+  const known = membersOf(execution as Unread<TaskExecution>);
+  const { recovery } = known;
+  if (recovery === null || recovery === undefined) return olderRecovery(known, taskCommand);
   if (!validateTaskRecovery(recovery)) return null;
   return { ...recovery, continuation: recovery.continuation ?? continuationOf(taskCommand) };
 }
@@ -110,7 +120,7 @@ const OLDER_REASONS = new Map<Reason | null, RecoveryState>([
 ]);
 
 function olderRecovery(
-  execution: Readonly<Record<string, unknown>>,
+  execution: UnreadMembers<TaskExecution>,
   taskCommand: unknown,
 ): AuthorizationRecovery | null {
   const state =

@@ -1,5 +1,7 @@
 // Which Jira Cloud site a task is addressed to.
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+
+import { type JsonRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 
@@ -15,7 +17,7 @@ export function jiraSiteOrigin(address: unknown): string | null {
 
 /** The site of the task's own address, else the open one. Where a document was read is not where it is to go. */
 export function requestedJiraSite({ task }: PlannedTurn, activeUrl?: string | null): string | null {
-  if (membersOf(task?.source).kind === 'document') return null;
+  if (membersOf(task?.source as Unread<WrittenSource>).kind === 'document') return null;
   const destination = textOf(task?.url_or_query);
   return jiraSiteOrigin(URL.canParse(destination) ? destination : activeUrl);
 }

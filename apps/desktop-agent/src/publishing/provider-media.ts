@@ -1,10 +1,20 @@
 // A document's images on their way to a site that a connected app publishes to. The planner and the stored plan only ever
 // see references; the bytes join the one upload that the user has approved, right before it is sent.
-import { isRecord, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  matches,
+  membersOf,
+  textOf,
+  type Unread,
+} from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { MediaUpload } from '#shared/policy/execution/content-writes.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import {
   type ContentCall,
   type ContentDocuments,
@@ -110,7 +120,8 @@ export function providerMediaPrerequisite(
   call: ContentCall,
 ): { arguments: JsonRecord; summary: string } | null {
   const media = mediaCall(call);
-  if (!media?.site || membersOf(call.source).formattingAvailable === false) return null;
+  if (!media?.site || membersOf(call.source as Unread<WrittenSource>).formattingAvailable === false)
+    return null;
   const { rule, operation, target } = media;
   const images = contentSourceImages(call.source);
   const index = images.findIndex(({ uploadedTo }) => uploadedTo !== target);
@@ -140,7 +151,7 @@ export function providerMediaFeedback(call: ContentCall): PlannerFeedback | null
   const images = contentSourceImages(call.source);
 
   if (rule.contentOperations.includes(textOf(operation))) {
-    const { kind, formattingAvailable } = membersOf(call.source);
+    const { kind, formattingAvailable } = membersOf(call.source as Unread<WrittenSource>);
     if (kind === 'document' && formattingAvailable === false) return { kind: 'source_format_unavailable' };
     if (images.some(({ uploadedTo }) => uploadedTo !== target)) {
       return invalidArguments('Source images have not been uploaded to the selected site.');
@@ -204,7 +215,7 @@ export async function sourceAfterMediaUpload(
   const upload = uploadedImage(call);
   if (!upload) return null;
   const { id: remoteId, url: remoteUrl } = uploadIn(result);
-  const { document: saved, ...source } = membersOf(call.source);
+  const { document: saved, ...source } = membersOf(call.source as Unread<WrittenSource>);
   const images = contentSourceImages(call.source);
   const image = images.find(({ id }) => id === upload.id);
   const previous = textOf(image?.remoteUrl) || `${MEDIA_SCHEME}${upload.id}`;

@@ -1,8 +1,9 @@
 // What is checked, shown and read back when a connected app publishes a saved document.
 
-import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ContentPublishing as PublishingRule } from '#shared/policy/execution/content-writes.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import {
   type ContentCall,
@@ -41,7 +42,7 @@ export function providerPublishingFeedback(call: ContentCall): PlannerFeedback |
     }
   }
 
-  const { kind, formattingAvailable, document } = membersOf(call.source);
+  const { kind, formattingAvailable, document } = membersOf(call.source as Unread<WrittenSource>);
   if (kind !== 'document') return null;
   if (formattingAvailable === false) return { kind: 'source_format_unavailable' };
   const { html, title } = membersOf(document);
@@ -60,7 +61,7 @@ export function providerPublishingFeedback(call: ContentCall): PlannerFeedback |
 }
 
 export function providerPublishingReview(call: ContentCall): Pick<ApprovalPreview, 'fields' | 'document'> {
-  const { document: saved, formattingAvailable } = membersOf(call.source);
+  const { document: saved, formattingAvailable } = membersOf(call.source as Unread<WrittenSource>);
   const { title, html } = membersOf(saved);
   const document = html && formattingAvailable !== false ? { document: { title, html } } : {};
   const rule = publishingRule(call);

@@ -33,7 +33,7 @@ export async function prepareWordpressTask(
   const meant = publishedBefore(params.source, evidence) ?? params.source;
   const isSaved = Boolean(membersOf(membersOf(meant).document).id);
   const source = isSaved ? meant : await prepareProviderSource(documents, meant ?? {});
-  const saved = membersOf(membersOf(source).document);
+  const saved = membersOf(membersOf(source as Unread<WrittenSource>).document);
   const documentId = textOf(saved.id);
   if (!documentId || !(await providerSourceIsCurrent(documents, source).catch(() => false))) {
     const message = 'Read the source document before preparing the WordPress post.';

@@ -10,9 +10,11 @@ import {
   membersOf,
   pick,
   textOf,
+  type Unread,
   withoutAbsent,
 } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { PlannedTask, PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { InviteContext } from '../../hosted/ai/operations/calendar.ts';
@@ -196,7 +198,7 @@ const UNREADABLE = Symbol('unreadable');
 
 /** The text of a source and who wrote to whom, but nothing else of it, such as where a file lies. */
 function sourceToSend(source: unknown): unknown {
-  const { document, content, answer, title, metadata } = membersOf(source);
+  const { document, content, answer, title, metadata } = membersOf(source as Unread<WrittenSource>);
   const text = membersOf(document).body || content || answer;
   if (!isFilledText(text)) return membersOf(document).path ? UNREADABLE : source;
   const mail = membersOf(metadata).provider === 'gmail' && mailHeaders(membersOf(metadata));

@@ -1,9 +1,19 @@
 // Turns what a planner proposes for a document into edits that can be reviewed. An invalid plan never becomes a write.
+
 import type { DocumentEditType, ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isFilledText, isOneOf, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { collapseGoogleDocWhitespace } from '#shared/integrations/google-docs-url.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { googleDocHtmlFromMarkdown, googleDocPlainTextFromHtml, sanitizeGoogleDocHtml } from './doc-html.ts';
 
@@ -115,7 +125,7 @@ export function googleDocSourceEdits(editType: unknown, source: unknown, descrip
   const refuse = (error: string) => ({ edits: [], error });
   if (!isOneOf(editType, ['append_text', 'prepend_text']))
     return refuse('Unsupported source insertion operation.');
-  const { document, media } = membersOf(source);
+  const { document, media } = membersOf(source as Unread<WrittenSource>);
   const { html } = membersOf(document);
   if (!isFilledText(html) || /<img\b/i.test(html) || listOf(media).length > 0) {
     return refuse('The complete source is unavailable as supported formatted text. Nothing was changed.');

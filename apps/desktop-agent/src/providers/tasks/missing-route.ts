@@ -1,8 +1,10 @@
 // What is tried when no connection can serve a request: an adapter of our own, a saved API, a program for a known API,
 // the caller's browser. Last, the user is asked to connect the service.
-import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
+
+import { isOneOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ServiceAccessGuide } from '#shared/providers/site-access.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -61,7 +63,7 @@ function isWrite({ goal }: PlannedTurn): boolean {
 }
 
 function isFromDocument({ task }: PlannedTurn): boolean {
-  return membersOf(task?.source).kind === 'document';
+  return membersOf(task?.source as Unread<WrittenSource>).kind === 'document';
 }
 
 export function isDocumentWriteHandoff(planned: PlannedTurn): boolean {

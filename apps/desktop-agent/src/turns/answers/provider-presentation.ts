@@ -1,15 +1,11 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
+import { readStepOutput, type ShownResult } from '#shared/tasks/step-output.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
-import type { NextAction } from '#shared/turns/execution.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 
-/** What is kept of a connected app's result, so that a follow-up finds it. */
-export interface ProviderPresentation {
-  source: 'connected_provider';
-  url: string | null;
-  nextActions: NextAction[];
-}
+export type ProviderPresentation = Required<Omit<ShownResult, 'message'>>;
 
 export interface TaskPlanPresentation extends Partial<Omit<ProviderPresentation, 'url'>> {
   message: string;
@@ -17,7 +13,7 @@ export interface TaskPlanPresentation extends Partial<Omit<ProviderPresentation,
 }
 
 export function retainedProviderPresentation(execution: unknown): ProviderPresentation | null {
-  const { source, ok, evidence, url, nextActions } = membersOf(execution);
+  const { source, ok, evidence, url, nextActions } = membersOf(execution as Unread<TaskExecution>);
   const isVerified = ok === true && membersOf(evidence).verified === true;
   if (source !== 'connected_provider' || !isVerified) return null;
   return { source, url: linkableUrl(url), nextActions: sanitizeNextActions(nextActions) };
@@ -32,7 +28,7 @@ export function completedTaskPlanPresentation(
   const outputsOf = (chosen: TaskPlan['steps']) => chosen.map(({ id }) => outputs[id]).filter(Boolean);
   const lastOutputs = outputsOf(lastSteps(steps));
   const message =
-    textOf(membersOf(finalAnswer).message) ||
+    textOf(readStepOutput(finalAnswer).message) ||
     textsOf(lastOutputs) ||
     `Completed all ${steps.length} planned steps with verified results.`;
 
@@ -64,14 +60,14 @@ const textsOf = (outputs: readonly unknown[]) => outputs.map(outputText).filter(
 
 function outputText(output: unknown): string {
   if (typeof output === 'string') return output;
-  const { resultPresentation, answer, message } = membersOf(output);
+  const { resultPresentation, answer, message } = readStepOutput(output);
   return textOf(membersOf(resultPresentation).message || answer || message);
 }
 
 /** Of several results none is the one that "it" means. */
-function onlyProviderResult(outputs: readonly unknown[]): JsonRecord | null {
+function onlyProviderResult(outputs: readonly unknown[]): UnreadMembers<ShownResult> | null {
   const results = outputs
-    .map((output) => membersOf(membersOf(output).resultPresentation))
+    .map((output) => membersOf(readStepOutput(output).resultPresentation))
     .filter(({ source }) => source === 'connected_provider');
   return results.length === 1 ? (results[0] ?? null) : null;
 }

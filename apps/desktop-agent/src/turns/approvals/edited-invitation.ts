@@ -1,4 +1,4 @@
-import { type JsonRecord, membersOf, pick } from '#shared/checks.ts';
+import { membersOf, pick } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { withStepInputs } from '../../planner/retained-task.ts';
@@ -15,13 +15,14 @@ const EDITABLE: readonly (keyof TaskInputs)[] = [
 ];
 
 /** An invitation with what the person has changed in its card. */
-export function editedInvitation(invitation: unknown, changes: unknown): JsonRecord {
+export function editedInvitation(invitation: unknown, changes: unknown): TaskInputs {
   return { ...membersOf(invitation), ...pick(membersOf(changes), EDITABLE) };
 }
 
 /** The task of an invitation, as that stands now: it is what the next message changes. */
-export function taskOfInvitation(task: PendingTask, invitation: JsonRecord): PendingTask {
-  return withStepInputs(task, { ...invitation, content: invitation.description });
+export function taskOfInvitation(task: PendingTask, invitation: TaskInputs): PendingTask {
+  const inputs: TaskInputs = { ...invitation, content: invitation.description };
+  return withStepInputs(task, inputs);
 }
 
 /** The task of a step with what the person is changing in its card. Once they discard that, it is as it was shown. */

@@ -1,4 +1,4 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
@@ -33,13 +33,15 @@ export function withRevisedProposal(
   return askedIn(entry, approvalToken) && { ...entry, result };
 }
 
+type Asked = UnreadMembers<TaskExecution>;
+
 /** What the task asks, if it is about this step. */
-function askedIn({ result }: TaskHistoryEntry, approvalToken: string): JsonRecord | null {
-  const asked = membersOf(membersOf(result).execution);
+function askedIn({ result }: TaskHistoryEntry, approvalToken: string): Asked | null {
+  const asked = membersOf(membersOf(result as unknown as Unread<AgentTurnResult>).execution);
   return membersOf(asked.permission).approvalToken === approvalToken ? asked : null;
 }
 
-function settledResult(standing: ProposalStanding, asked: JsonRecord): AgentTurnResult {
+function settledResult(standing: ProposalStanding, asked: Asked): AgentTurnResult {
   const { state, note } = standing;
   const { ok: isGoodEnd, retryable } = endOfTask(standing);
   const ok = isGoodEnd || state === 'done';

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-
 import { isRecord, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../planner/action-prompts.ts';
 import { missingRequiredActionFields } from '../../planner/required-fields.ts';
 
@@ -15,6 +15,9 @@ export function normalizePendingTaskRelationship(
   if (pendingTask || !isRelated) return planned;
   return { ...planned, relationship: 'new_task', use_evidence_cache: false };
 }
+
+type Source = { readonly [Name in keyof WrittenSource]?: unknown };
+const SOURCE = 'source' satisfies keyof PlannedTask;
 
 export interface MergedTask {
   /** The first field that changed, else `task`. */
@@ -37,7 +40,8 @@ export function mergePlannedPendingTask(
   const known: JsonRecord = pendingTask;
   const changes = Object.entries(plannedTask)
     .map(
-      ([field, value]) => [field, field === 'source' ? changedSource(known.source, value) : value] as const,
+      ([field, value]) =>
+        [field, field === SOURCE ? changedSource(pendingTask.source, value) : value] as const,
     )
     .filter(([field, value]) => (value ?? '') !== '' && value !== known[field]);
   if (changes.length === 0) {
@@ -61,8 +65,8 @@ function changedSource(known: unknown, planned: unknown): unknown {
   return isDeepStrictEqual(changed, before) ? known : changed;
 }
 
-function unsavedText({ document: _saved, answer, body = answer, ...rest }: JsonRecord): JsonRecord {
-  return withoutAbsent({ ...rest, body });
+function unsavedText({ document: _saved, answer, body = answer, ...rest }: Source): Source {
+  return withoutAbsent<Source>({ ...rest, body });
 }
 
 /** Holds a plan to what its action needs: it becomes a question while something is missing. */

@@ -1,6 +1,7 @@
-import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { ConversationMessage, TaskHistoryResult } from '#shared/turns/history.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
 
 /**
  * The conversation with the result's answer, unless it already ends with one. Only a turn that has just ended gives the
@@ -13,7 +14,7 @@ export function messagesWithResult(
 ): ConversationMessage[] {
   const conversation = listOf(messages as ConversationMessage[]).filter(isRecord);
   const text = answerText(result);
-  if (!text || membersOf(result).status === 'working') return conversation;
+  if (!text || membersOf(result as Unread<TaskHistoryResult>).status === 'working') return conversation;
 
   const route = answerRoute(result);
   const last = conversation.at(-1);
@@ -26,13 +27,15 @@ export function messagesWithResult(
 }
 
 function answerText(result: unknown): string {
-  const { assistantMessage, execution, message, error } = membersOf(result);
+  const { assistantMessage, execution, message, error } = membersOf(
+    result as Unread<AgentTurnResult & { readonly error?: string }>,
+  );
   const texts = [assistantMessage, membersOf(execution).message, message, error];
   return textOf(texts.find((text) => isFilledText(text))).trim();
 }
 
 function answerRoute(result: unknown): string {
-  const { execution, route } = membersOf(result);
+  const { execution, route } = membersOf(result as Unread<AgentTurnResult & { readonly route?: string }>);
   const { route: taken, action } = membersOf(execution);
   const fallback = actionFrom(action) === 'sandboxed_browser_steps' ? 'browser' : '';
   return textOf((isRecord(taken) ? taken.route : taken) ?? route ?? fallback);

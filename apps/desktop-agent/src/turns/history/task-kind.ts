@@ -1,6 +1,7 @@
-import { isOneOf, membersOf } from '#shared/checks.ts';
+import { isOneOf, membersOf, type Unread } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 
 /**
@@ -10,7 +11,7 @@ import { actionDefinition } from '../../planner/action-catalog.ts';
 export type TaskKind = 'teaching' | 'typed' | null;
 
 export function taskKind({ result }: TaskHistoryEntry): TaskKind {
-  const { status, pendingTask, execution } = membersOf(result);
+  const { status, pendingTask, execution } = membersOf(result as unknown as Unread<AgentTurnResult>);
   const { action: pending } = membersOf(pendingTask);
   const { action: done, reason } = membersOf(execution);
   if (actionFrom(pending) === 'user_steps') {

@@ -3,7 +3,7 @@ import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskHistoryEntry, TaskHistorySummary } from '#shared/turns/history.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { canonicalSiteHost, canonicalSiteKey } from '#shared/web/site-key.ts';
 
@@ -31,15 +31,15 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
 
 /** By the button, or in words, when the answer to them was all that was left to do. */
 function isRefused(result: unknown): boolean {
-  const { execution, details } = membersOf(result);
+  const { execution, details } = membersOf(result as Unread<AgentTurnResult>);
   const { reason, action } = membersOf(execution);
-  const { refuses_pending: inWords } = membersOf(membersOf(details).data as Unread<PlannedTurn>);
+  const { refuses_pending: inWords } = membersOf(membersOf(details).data);
   return reason === 'proposal_refused' || (inWords === true && actionFrom(action) === 'direct_answer');
 }
 
 /** A no ends what is left of a task, and takes back nothing that was done with leave before. */
 function hasApprovedSteps({ messages }: TaskHistoryEntry): boolean {
-  return listOf(messages).some((message) => membersOf(membersOf(message).decision).isApproved === true);
+  return listOf(messages).some((message) => membersOf(message?.decision).isApproved === true);
 }
 
 /** Early entries did not say where the task began. */

@@ -1,5 +1,5 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
@@ -40,6 +40,8 @@ import { choosePersonalAgent } from './choose-personal-agent.ts';
 import { normalizedScreenContext } from './screen-context.ts';
 import { type TaskIdentity, taskIdentity } from './task-identity.ts';
 import type { TurnRequest } from './turn-request.ts';
+
+type Saved = Unread<readonly ConversationMessage[]> | null;
 
 /** The request as the executors work with it: checked, and with what the thread knows. */
 export interface TurnInputs extends ActivePage, TaskIdentity {
@@ -96,7 +98,7 @@ export async function readTurnInputs(
   }
   const known = await clock.time('Thread state', turn.thread.snapshot);
   const message = asTyped(request.message, known.typedMessages);
-  const answered = listOf(request.messages)
+  const answered = listOf(request.messages as Saved)
     .map(membersOf)
     .findLast(({ role }) => role === 'assistant');
   noteTypedSecrets(message, turn.threadId, textOf(answered?.text));
@@ -202,7 +204,7 @@ function findWaitingRuns(
 
 /** The automations that have asked the person something in the conversation. */
 function runIdsIn({ request }: Turn): string[] {
-  const runIds = listOf(request.messages).map((message) => textOf(membersOf(message).waitingRunId));
+  const runIds = listOf(request.messages as Saved).map((message) => textOf(membersOf(message).waitingRunId));
   return [...new Set(runIds.filter(Boolean))];
 }
 

@@ -1,8 +1,7 @@
 import { randomBytes } from 'node:crypto';
-
 import * as v from 'valibot';
-
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { type AgentTurnRequest, MUSIC_SERVICES, TURN_CONTINUATIONS } from '#shared/turns/request.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
@@ -98,7 +97,7 @@ const Members = v.object({
 
   messages: orNull(v.array(v.unknown())),
   /** The task as the page knows it. */
-  taskHistory: readBy(membersOf),
+  taskHistory: readBy((entry) => membersOf(entry as Unread<TaskHistoryEntry>)),
 } satisfies { [Name in keyof Omit<Required<AgentTurnRequest>, ReadBefore>]: v.GenericSchema });
 
 /** Those that `parseTurnRequest` reads itself. */

@@ -12,7 +12,7 @@ export function turnHistoryEntry(turn: Turn, result: TaskHistoryResult): TaskHis
   const { request, threadId, turnId, execution } = turn;
   const { taskHistory: known, displayMessage: said } = request;
   return {
-    ...known,
+    ...(known as unknown as Partial<TaskHistoryEntry>),
     id: threadId,
     title: (textOf(known.title).trim() || said || 'Task').slice(0, 240),
     command: (textOf(known.command).trim() || said).slice(0, 4000),

@@ -1,10 +1,11 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { completedExecutionMessage } from '#shared/tasks/completed-message.ts';
 import { executionSummaryDocument } from '#shared/tasks/summary-document.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import { controlsCurrentPlayer } from '../../../planner/action-catalog.ts';
 import type { AskForText, AskOperation } from './ask-operation.ts';
 
@@ -30,7 +31,7 @@ export function createFinishedExecutionOperations(
 ): FinishedExecutionOperations {
   return {
     async summarizeCompletedExecution({ message, execution: given, fallback, goal = '', action = '' }) {
-      const execution = membersOf(given);
+      const execution = membersOf(given as Unread<TaskExecution>);
       const { browsingTime } = membersOf(execution.extractedData);
       if (execution.ok && actionFrom(execution.action) === 'get_browsing_time' && browsingTime) {
         const question = { message: message.slice(0, 4000), goal: goal.slice(0, 1000), browsingTime };
@@ -47,15 +48,16 @@ export function createFinishedExecutionOperations(
     },
 
     suggestNextActions: ({ command, execution: given }) => {
-      const { ok, action, source, route, url, title, message, ...execution } = membersOf(given);
-      const { extraction, meetings, issue, playback } = execution;
+      const { ok, action, source, route, url, title, message, ...execution } = membersOf(
+        given as Unread<TaskExecution>,
+      );
+      const { extraction, meetings, playback } = execution;
       return ask('suggestNextActions', {
         command: maskTypedSecrets(textOf(command)),
         execution: {
           ...{ ok, action, source, route, url, title, message },
           extraction: { data: membersOf(extraction).data ?? null },
           meetings: Array.isArray(meetings) ? meetings.slice(0, 5) : null,
-          issue: issue ?? null,
           playback: playback ?? null,
         },
       });
@@ -64,9 +66,9 @@ export function createFinishedExecutionOperations(
 }
 
 /** A player's page may still show the track from before the change, so nothing of it goes along. */
-function executionFacts(execution: JsonRecord, changedPlayer: boolean): JsonRecord {
+function executionFacts(execution: UnreadMembers<TaskExecution>, changedPlayer: boolean): JsonRecord {
   const cache = membersOf(execution.evidenceCache);
-  const either = (field: string) => textOf(execution[field] || cache[field]);
+  const either = (field: 'title' | 'url') => textOf(execution[field] || cache[field]);
   const document = changedPlayer ? null : executionSummaryDocument(execution.output);
   return {
     ok: true,

@@ -1,7 +1,9 @@
 // The planner claims to be done. No answer leaves before the verifier has found it in the evidence.
-import { isOneOf, membersOf } from '#shared/checks.ts';
+
+import { isOneOf, membersOf, type Unread } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { localTime } from '../../../integrations/contract.ts';
@@ -101,7 +103,7 @@ async function verify(segment: Segment, standing: Standing, answer: string) {
 
 function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Standing, answer: string) {
   const { task, transcript, rejection, prerequisiteTools } = segment;
-  const { title, html } = membersOf(membersOf(task.planned.task?.source).document);
+  const { title, html } = membersOf(membersOf(task.planned.task?.source as Unread<WrittenSource>).document);
   const { contentPublishing } = segment.policy.reviewed;
   return {
     // What was said since may have changed it.

@@ -103,7 +103,7 @@ async function prepareMembers(documents: ContentDocuments, source: unknown): Pro
 
 export function providerSourceDocuments(source: unknown): JsonRecord[] {
   if (!isNested(source)) return [];
-  const { id, revision, path, title } = membersOf(membersOf(source).document);
+  const { id, revision, path, title } = membersOf(membersOf(source as Unread<WrittenSource>).document);
   if (id && revision && path) return [{ id, revision, path, title }];
   return Object.values(source).flatMap(providerSourceDocuments);
 }
@@ -121,6 +121,6 @@ export async function providerSourceIsCurrent(
 }
 
 export function contentSourceImages(source: unknown): JsonRecord[] {
-  const { media } = membersOf(source);
+  const { media } = membersOf(source as Unread<WrittenSource>);
   return Array.isArray(media) ? media.filter((asset) => membersOf(asset).kind === 'content_image') : [];
 }

@@ -6,7 +6,7 @@ import { resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../../planner/action-prompts.ts';
 import { freeToMove } from '../../../planner/connections/free-to-move.ts';
 import { plannedAction } from '../../../planner/planned-action.ts';
@@ -105,10 +105,12 @@ function isNewlyInformed({ taskPlan }: PendingTask, step: TaskPlanStep, earlier:
 }
 
 /** What others read has a member of its own by now, which would hide a new description. */
-function withNewText({ capability }: TaskPlanStep, known: JsonRecord, said: JsonRecord): JsonRecord {
+function withNewText({ capability }: TaskPlanStep, known: TaskInputs, said: TaskInputs): TaskInputs {
   const { description = known.description } = said;
-  const isNew = description !== known.description && 'content' in known && isReadByOthers(capability);
-  return { ...known, ...(isNew && { content: description }), ...said };
+  const hasOwnText = Object.hasOwn(known, 'content' satisfies keyof TaskInputs);
+  const isNew = description !== known.description && hasOwnText && isReadByOthers(capability);
+  const renewed: TaskInputs = isNew ? { content: description } : {};
+  return { ...known, ...renewed, ...said };
 }
 
 /**
