@@ -3,6 +3,8 @@ import type { ElementHandle, Frame, JSHandle } from 'playwright-core';
 import { errorMessage } from '#shared/coded-error.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { pauseUnlessCancelled, readBrowserContext } from '../safety/bounded-read.ts';
+import { SELECT_ALL } from '../session/owned-page.ts';
+import { editorKind } from '../session/targets.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import type { PlannedField, PlannedOption } from './form-plan.ts';
 import type { ControlState, Widget } from './widget.in-page.ts';
@@ -126,7 +128,12 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
       throw error;
     }
   }
-  if (field.kind === 'fill') return dispatch(element, (limits) => element.fill(value, limits));
+  if (field.kind === 'fill') {
+    return dispatch(element, async (limits) => {
+      if ((await element.evaluate(editorKind)) === 'drawn') await element.press(SELECT_ALL, limits);
+      return element.fill(value, limits);
+    });
+  }
   if (!(await widget.evaluate((own, wanted) => own.hasOneOption(wanted), value))) {
     throw new Error('The requested native option is unavailable or ambiguous.');
   }

@@ -41,7 +41,7 @@ const PROMPT_CONTROL_MS = 500;
 /** A label may stand for a control that is disabled. */
 const ENABLED = ':not(label, :disabled, :disabled *, [aria-disabled="true"], [aria-disabled="true"] *)';
 
-const SELECT_ALL = 'ControlOrMeta+a';
+export const SELECT_ALL = 'ControlOrMeta+a';
 
 /** The server must keep nothing that the page prints or downloads. It has no tool for files, so the user picks them. */
 const UNHEARD_EVENTS = new Set(['console', 'pageerror', 'download', 'filechooser']);

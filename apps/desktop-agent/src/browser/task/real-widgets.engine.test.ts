@@ -156,3 +156,15 @@ test.for([
   );
   await vi.waitFor(async () => expect(await textOfModel()).toBe('Dear Bob'));
 });
+
+test('codemirror 5 holds only the new text where one stood, set with other fields', async ({ skip }) => {
+  skip(!editorPeers['codemirror 5'].folder, 'The editor could not be installed.');
+  const setFields: Move = (_, { snapshot }) => {
+    const target = /textbox .*?ref=(\w+)/.exec(snapshot)?.[1];
+    return act('prepare', 'browser_set_fields', { fields: [{ target, kind: 'fill', value: 'Dear Bob' }] });
+  };
+  const page = await editorPage('codemirror 5', ['Dear Ada,', 'hello']);
+  await using task = await openScriptedTask(tabs, page, [setFields, done('Dear Bob')]);
+  await task.run();
+  expect(await task.page.evaluate('textOfModel()')).toBe('Dear Bob');
+});
