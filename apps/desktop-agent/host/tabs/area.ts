@@ -60,7 +60,10 @@ export function create(host: Host): HostArea<Tabs> {
   listeners.addPageScript(NOTE_LEFT_TEXT);
   const coordinators = new WeakMap<ShellWindow, SurfaceCoordinator>();
   const surfaceOf = (window: ShellWindow) => coordinators.get(window);
-  const localFiles = createLocalFiles(join(host.installation.applicationFolder, 'apps', 'desktop-agent'));
+  const localFiles = createLocalFiles({
+    ownFolder: join(host.installation.applicationFolder, 'apps', 'desktop-agent'),
+    secretFile: join(host.runtimeFolder, 'local-pages.key'),
+  });
   const internalDocuments = createInternalDocuments({
     frontendUrl: () => host.processes.frontend.frontendUrl,
     bridgeScript: () => bridge.pageScript(),

@@ -1,7 +1,7 @@
 // Local HTML and PDF files in tabs. The engine loads no `file:` address in a view, so a server of our own hands them over.
-import { createHash, randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { open, realpath, stat } from 'node:fs/promises';
+import { open, readFile, realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
@@ -9,6 +9,7 @@ import { basename, extname, isAbsolute, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
+import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import type { Frame, OutgoingRequest, Partition, RequestChange } from '#shell/types/index.ts';
 
@@ -115,15 +116,27 @@ export function localFileName(address: string): string {
   return url ? basename(decodeURIComponent(url.pathname)) : '';
 }
 
-/** `ownFolder` holds the application's own pages, which never load as files. The server starts with the first file. */
-export function createLocalFiles(ownFolder: string): LocalFiles {
-  // Everybody can guess a local page's address. This key is added to what these pages ask for, and they never see it.
+/** The server starts with the first file. */
+export function createLocalFiles({
+  ownFolder,
+  secretFile,
+}: {
+  /** Holds the application's own pages, which never load as files. */
+  readonly ownFolder: string;
+  /** Without what is in it nobody can tell a page's host from its path, or the path from the host. */
+  readonly secretFile: string;
+}): LocalFiles {
+  let secret = '';
+  // A local page can read its own address and tell it. This key is added to its requests on their way, and it never sees it.
   const key = randomBytes(32).toString('hex');
   const partitions = new WeakSet<object>();
+  /** Those that pages have been given since the start. An address with another one is made up. */
+  const hosts = new Set<string>();
   let port = 0;
   let listening: Promise<Server> | undefined;
 
-  function listen(): Promise<Server> {
+  async function listen(): Promise<Server> {
+    secret = await readSecret(secretFile);
     const server = process.getBuiltinModule('node:http').createServer((request, response) => {
       serve(request, response).catch(() => {
         if (response.headersSent) response.end();
@@ -172,17 +185,40 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
   /** Lets tabs go to local pages, which is judged before, and local pages load what they are made of. */
   async function giveKey({ url, type, frame, headers }: OutgoingRequest): Promise<RequestChange> {
     if (!isServed(url)) return undefined;
+    const asked = new URL(url);
+    if (!hosts.has(asked.host)) return { cancel: true };
     const asking = type === 'sub-frame' ? frame?.parent : frame;
     const mayAsk = () => type === 'main-frame' || isServed(addressOf(asking));
     // On a busy machine a page's first requests come before the news that it is there, and its answer after that.
     if (!mayAsk()) await asking?.evaluate('0', { timeoutMs: NEWS_LIMIT_MS }).catch(() => {});
     if (!mayAsk()) return { cancel: true };
-    const asked = new URL(url);
     const home = homeOf(asked, type === 'main-frame' || type === 'sub-frame');
     const at = (place: string) => `${place}${url.slice(asked.origin.length)}`;
     if (asked.origin !== home) return { redirectTo: at(home) };
     const server = home.startsWith('https:') ? 'http://127.0.0.1' : home;
     return { headers: [...headers, [KEY_HEADER, key]], answeredBy: at(`${server}:${port}`) };
+  }
+
+  /** Each page has one of its own, the same at every start, where it finds what it has kept. */
+  function hostOf({ pathname }: URL): string {
+    let path = pathname;
+    try {
+      path = decodeURIComponent(pathname);
+    } catch {
+      // No file has such a name.
+    }
+    const host = `file-${createHmac('sha256', secret).update(path).digest('hex').slice(0, 32)}.localhost`;
+    hosts.add(host);
+    return host;
+  }
+
+  /**
+   * Pages are at home on their own host. All that they are made of comes from the secure side of theirs: they can show it
+   * but not read it, and one that allows only its own site's content allows this.
+   */
+  function homeOf(url: URL, isPage: boolean): string {
+    const own = `http://${hostOf(url)}`;
+    return isPage || url.origin === own ? own : `https://${url.host}`;
   }
 
   async function isOwnFile(path: string): Promise<boolean> {
@@ -210,27 +246,16 @@ export function createLocalFiles(ownFolder: string): LocalFiles {
   });
 }
 
-/** Each page has one of its own, the same at every start, where it finds what it has kept. */
-function hostOf({ pathname }: URL): string {
-  let path = pathname;
-  try {
-    path = decodeURIComponent(pathname);
-  } catch {
-    // No file has such a name.
-  }
-  return `file-${createHash('sha256').update(path).digest('hex').slice(0, 32)}.localhost`;
-}
-
-/**
- * Pages are at home on their own host. All that they are made of comes from the secure side of theirs: they can show it
- * but not read it, and one that allows only its own site's content allows this.
- */
-function homeOf(url: URL, isPage: boolean): string {
-  const own = `http://${hostOf(url)}`;
-  return isPage || url.origin === own ? own : `https://${url.host}`;
-}
-
 const isServed = (url: string) => shownPageUrl(url) !== url;
+
+async function readSecret(file: string): Promise<string> {
+  const kept = await readFile(file, 'utf8').catch(() => '');
+  if (kept) return kept;
+  const secret = randomBytes(32).toString('hex');
+  // Without it pages open as well, and only don't find at the next start what they have stored.
+  await atomicWrite(file, secret).catch(() => {});
+  return secret;
+}
 
 async function typeOf(path: string): Promise<string | undefined> {
   const ending = extname(path).toLowerCase();
