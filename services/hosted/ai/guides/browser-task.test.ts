@@ -137,6 +137,21 @@ test('a group of edits needs no more of each than its tool and arguments', () =>
   );
 });
 
+test('a group of radio buttons is filled in by the one that is meant', () => {
+  const snapshot = `- group "Experience" [ref=e1]:
+  - generic [ref=e2]:
+    - radio "None" [ref=e3]
+    - radio "Some" [ref=e4]
+- group "Pets" [ref=e5]:
+  - radio "None" [ref=e6]`;
+  const { answer } = decision('step', { snapshot });
+  const fields = ['Experience', 'Pets'].map((name) => ({ name, target: name, value: 'none' }));
+  const fill = { status: 'action', tool: 'browser_fill_form', message: 'm', arguments: { fields } };
+  expect(JSON.parse(String(membersOf(answer(fill)).arguments))).toMatchObject({
+    fields: [{ target: 'e3' }, { target: 'e6' }],
+  });
+});
+
 test('an address is read as the page has it, and an answer by the names that models give it', () => {
   const { answer } = decision('step', { url: 'https://a.test/shop/tea', snapshot: '- text: $12 [ref=e2]' });
   const step = { tool: 'browser_navigate', arguments: { url: '/prices' } };

@@ -430,6 +430,13 @@ type WrittenArguments = {
 /** As models also name an element. */
 type WrittenElement = WrittenArguments & { readonly ref?: unknown; readonly label?: unknown };
 
+/** Who fills in a group of radio buttons means the one in it that is called like the value. */
+function radioIn(group: string, value: string, snapshot: string): string | undefined {
+  const named = `- '?(?:radio)?group\\b.*\\[ref=${RegExp.escape(group)}\\].*`;
+  const [, , inside = ''] = new RegExp(`^( *)${named}\\n((?:\\1 +.*\\n?)*)`, 'm').exec(snapshot) ?? [];
+  return shownIn(inside).find(({ role, text }) => role === 'radio' && fold(text) === fold(value))?.reference;
+}
+
 const TARGETS: readonly string[] = ['target', 'startTarget', 'endTarget'] satisfies (keyof ToolArguments)[];
 
 /** Names elements and fields as the tools do. The reference of an element stands as "ref" in the snapshot. */
@@ -441,7 +448,9 @@ function withTargets(value: unknown, snapshot: string): unknown {
   const called = [ref, others.element, others.name, others.label].find((name) => typeof name === 'string');
   const target = others.target || (called && referenceOf(called, snapshot));
   const isFound = ref || (target && target !== called);
-  return mapMembers(isFound ? { ...others, target } : others, (member, name) => {
+  const named = isFound ? { ...others, target } : others;
+  const radio = radioIn(referenceOf(textOf(named.target), snapshot), textOf(named.value), snapshot);
+  return mapMembers(radio ? { ...named, target: radio } : named, (member, name) => {
     // What a picker offers is told by its name: it may not be on the page yet.
     if (name === 'option') return member;
     return typeof member === 'string' && TARGETS.includes(name)

@@ -105,6 +105,7 @@ test.each<[string, JsonRecord, JsonRecord]>([
   ['get_calendar_meetings', { scope: 'Tomorrow' }, { scope: 'day', dayOffset: 1 }],
   ['get_calendar_meetings', { day: 'tomorrow' }, { scope: 'day', dayOffset: 1 }],
   ['get_calendar_meetings', { date: '2027-01-01' }, { scope: 'day', dayOffset: 2 }],
+  ['get_calendar_meetings', { scope: 'Monday' }, { scope: 'day', dayOffset: 5 }],
   ['get_calendar_meetings', { scope: 'next', dayOffset: 0 }, { scope: 'next', dayOffset: 0 }],
   [
     'create_workspace_file',
@@ -119,7 +120,7 @@ test.each<[string, JsonRecord, JsonRecord]>([
 
 test.each<[string, JsonRecord, string]>([
   ['get_current_time', { timeZone: 'Atlantis' }, 'IANA'],
-  ['get_calendar_meetings', { day: 'Friday' }, 'days after today'],
+  ['get_calendar_meetings', { day: 'Easter' }, 'days after today'],
 ])('%s with %j is asked for again, not taken for here and now', (action, input, fault) => {
   expect(() => withKnownNames({ action, input })).toThrow(fault);
 });

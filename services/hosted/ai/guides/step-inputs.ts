@@ -113,7 +113,8 @@ export function withKnownNames<Step extends WrittenStep>(step: Step, today = '')
 const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => StepInput>> = {
   get_current_time: ({ timeZone }) => (timeZone ? { timeZone: timeZoneOf(String(timeZone)) } : {}),
   get_calendar_meetings: ({ scope, dayOffset }, today) => {
-    const day = dayOffset ?? (fold(String(scope)) in DAYS ? scope : undefined);
+    const day =
+      dayOffset ?? ([...Object.keys(DAYS), ...WEEKDAYS].includes(fold(String(scope))) ? scope : undefined);
     if (day === undefined) return {};
     return { scope: scope === 'next' ? scope : 'day', dayOffset: daysAfter(today, String(day)) };
   },
@@ -125,13 +126,16 @@ const isLines = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((line) => typeof line === 'string');
 
 const DAYS: Readonly<Record<string, number>> = { today: 0, tomorrow: 1 };
+const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** A day that is left out without a word would have another one told in its place. */
 function daysAfter(today: string, day: string): number {
+  const now = new Date(today.slice(0, 10));
   const date = /^\d{4}-\d\d-\d\d/.exec(day)?.[0];
-  const known = date ? (Date.parse(date) - Date.parse(today.slice(0, 10))) / DAY_MS : DAYS[fold(day)];
-  const offset = known ?? Number(day);
+  const weekday = WEEKDAYS.indexOf(fold(day));
+  const known = date ? (Date.parse(date) - now.getTime()) / DAY_MS : DAYS[fold(day)];
+  const offset = weekday < 0 ? (known ?? Number(day)) : (weekday - now.getUTCDay() + 7) % 7;
   if (Number.isInteger(offset)) return offset;
   throw new UnfitReply(`dayOffset must be the number of days after today (${today}), not "${day}".`);
 }
