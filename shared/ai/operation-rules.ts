@@ -30,6 +30,7 @@ import {
 import { isFormToClassify } from './facts/form.ts';
 import { isJobListingAnalysis, isJobListingSearch } from './facts/jobs.ts';
 import { isConversationPlanRequest } from './facts/planner.ts';
+import type { VerificationHistory } from './facts/told.ts';
 import type { AIOperation } from './operations.ts';
 import { validateApiPlanningFeedback, validateProviderPlanningFeedback } from './planning-feedback.ts';
 
@@ -69,7 +70,7 @@ export const OPERATION_RULES: Readonly<Partial<Record<AIOperation, Shape>>> = Ob
         resultReadCount: nullable(whole(1000)),
         previousRejectedReadCount: nullable(whole(1000)),
         correctionCount: nullable(whole(1000)),
-      }),
+      } satisfies Record<keyof VerificationHistory, Shape>),
     ),
   }),
   browserMCPDecision: (facts) => {

@@ -5,5 +5,6 @@ export interface ProviderStepContext {
   /** Whether the choices are shown to the person, and why the last answer was refused: no model need know. */
   readonly inputChoicesRendered: boolean;
   readonly completionFeedback?: object;
+  readonly prerequisiteTools: readonly string[];
   readonly resourceDiscovery: { readonly complete: boolean; readonly requiredTool: string | null };
 }

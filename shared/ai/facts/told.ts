@@ -13,10 +13,33 @@ export interface ConnectedApp {
 /** Calendars and pages tell it in the words of a model's interface. */
 export type ToldMessage = SaidMessage & { readonly content?: string };
 
+export interface SchedulingContext {
+  /** YYYY-MM-DD */
+  readonly currentDate: string;
+  readonly timeZone: string;
+}
+
+/** How often an answer has been checked before, and with how much read. */
+export interface VerificationHistory {
+  readonly resultReadCount: number | null;
+  readonly previousRejectedReadCount: number | null;
+  readonly correctionCount: number | null;
+}
+
+export interface IllustratedText {
+  readonly instruction: string;
+  readonly title: string;
+  readonly text: string;
+}
+
 /** Facts that the application writes in one form, whichever operation is told them. */
 interface ToldFacts {
   readonly conversationMessages: readonly ToldMessage[];
   readonly mcpConnections: readonly ConnectedApp[];
+  readonly schedulingContext: SchedulingContext;
+  readonly verificationHistory: VerificationHistory;
+  /** Of a picture: the text that it is for. */
+  readonly document: IllustratedText;
 }
 
 /** Facts as they come to the service, which has not checked them. */

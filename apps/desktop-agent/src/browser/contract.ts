@@ -13,7 +13,7 @@ export * from './reading/extraction-recipes.ts';
 export type { CapturePage, SourceDocument } from './reading/page-source.ts';
 export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
-export { type RunPlanStep, StepRefused, type StepStage } from './steps/plan-steps.ts';
+export { type RunPlanStep, type StepDone, StepRefused, type StepStage } from './steps/plan-steps.ts';
 export { notOpened, openAddress } from './steps/task-pages.ts';
 export { withHelper } from './targets/shown.in-page.ts';
 export { leaveUnasked } from './task/forms.in-page.ts';

@@ -1,10 +1,4 @@
-/** What "today" and "at nine" mean to the person. */
-export interface SchedulingContext {
-  /** YYYY-MM-DD */
-  readonly currentDate: string;
-  readonly timeZone: string;
-}
-
+import type { SchedulingContext } from '#shared/ai/facts/told.ts';
 export function calendarSchedulingContext(
   now = new Date(),
   timeZone = systemCalendarTimeZone(),

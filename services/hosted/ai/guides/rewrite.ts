@@ -1,4 +1,5 @@
 // AI Write: one text, and one thing to do with it.
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import {
   CORRECTING,
@@ -103,7 +104,7 @@ function isPartGone(corrected: string, source: string): boolean {
 }
 
 export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewriteWritingWithAI'> {
-  const { action: named, text: source, length, tone, room: most } = membersOf(facts);
+  const { action: named, text: source, length, tone, room: most }: AnyFacts = membersOf(facts);
   const action = isOneOf(named, WRITING_REWRITE_ACTIONS) ? named : 'improve';
   const room = roomFor(textOf(source), action, length, Number(most ?? Number.POSITIVE_INFINITY));
   const isRequest = REQUESTS.includes(action);

@@ -197,7 +197,7 @@ export function connectSteps(
   });
 
   /** The application tells a step only what the steps of its own plan gave. An answer gets all that was found. */
-  function informed(action: string, input: JsonRecord, needs: readonly string[]): JsonRecord {
+  function informed(action: string, input: StepInput, needs: readonly string[]): JsonRecord {
     const { description } = input;
     if (typeof description !== 'string' || action === WRITER) return {};
     const found = needs

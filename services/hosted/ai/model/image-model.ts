@@ -1,3 +1,4 @@
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -15,7 +16,7 @@ export async function drawImage(
     return failure(
       'No image model is connected. Set ORVAN_IMAGE_MODEL_NAME; docs/language-model.md tells how.',
     );
-  const { prompt, size, document } = membersOf(question.facts);
+  const { prompt, size, document }: AnyFacts = membersOf(question.facts);
   const { instruction, title } = membersOf(document);
   const request = {
     ...(model.name && { model: model.name }),

@@ -22,7 +22,12 @@ export interface StepStage {
   readonly renew: () => void;
 }
 
-/** Gives the text that it has read, or as `confirmed` what it has done and checked itself. */
+/** What a step has done and checked itself. */
+export interface StepDone {
+  readonly confirmed: string;
+}
+
+/** Gives the text that it has read, or a `StepDone`. */
 export type RunPlanStep = (step: BrowserPlanStep, stage: StepStage) => Promise<unknown>;
 
 /** The step's element is not there, or not only once. Nothing was sent to the page. */

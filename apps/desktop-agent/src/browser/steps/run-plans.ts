@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 
 import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -44,7 +44,7 @@ import { quotedName } from '../task/commitment.ts';
 import { MAY_ONLY_READ } from '../task/endings.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { type BrowserTaskTools, resumeBrowserTask } from './browser-tasks.ts';
-import { PLAN_STEPS, type RunPlanStep, StepRefused, TargetMissing } from './plan-steps.ts';
+import { PLAN_STEPS, type RunPlanStep, type StepDone, StepRefused, TargetMissing } from './plan-steps.ts';
 import { openAddress, showProgress, withSignInRequest } from './task-pages.ts';
 
 interface PlanRun {
@@ -246,7 +246,7 @@ async function runStep(run: PlanRun, step: BrowserPlanStep): Promise<unknown> {
     run.operations.get(op)!(step, { runtime, page, signal: limit, renew }),
   );
   entry.ok = true;
-  run.confirmed = textOf(membersOf(read).confirmed);
+  run.confirmed = textOf(membersOf(read as Unread<StepDone>).confirmed);
   return read;
 }
 

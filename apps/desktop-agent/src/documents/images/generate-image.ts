@@ -1,7 +1,8 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { GenerateImage } from '../../hosted/ai/operations/images.ts';
 import type { ActionPrompts } from '../../planner/action-prompts.ts';
 import type { ImageAssets } from './image-assets.ts';
@@ -17,7 +18,7 @@ const action = 'generate_image';
 
 /** The executor of `generate_image`. Its result names the stored picture and never holds it. */
 export async function generateConversationImage(
-  { description }: JsonRecord,
+  { description }: TaskInputs,
   { generate, assets, prompts }: ImageTools,
 ): Promise<TaskExecution> {
   const prompt = textOf(description).trim();

@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import { type RunPlanStep, StepRefused } from '../../browser/contract.ts';
+import { type RunPlanStep, type StepDone, StepRefused } from '../../browser/contract.ts';
 import { type CalendarGuestState, inspectCalendarInviteGuests } from './calendar.in-page.ts';
 import { type CalendarInviteFields, SEND_INVITE } from './invite-fields.ts';
 
@@ -148,7 +148,7 @@ export const submitCalendarInvite: RunPlanStep = async ({ emails = [], value: ti
   if (await outsiders.isVisible()) await outsiders.click(INPUT);
   if (!(await lookUntil(page, SAVE_MS, hasLeft, Boolean)))
     throw new Error('Calendar did not leave its form.');
-  return { confirmed: `Calendar invitation sent for “${title}”.` };
+  return { confirmed: `Calendar invitation sent for “${title}”.` } satisfies StepDone;
 };
 
 async function verifyCalendarInviteGuests(page: Page, emails: readonly string[]): Promise<void> {

@@ -11,6 +11,7 @@ import {
   pick,
   textOf,
   type Unread,
+  type UnreadMembers,
   withoutAbsent,
 } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
@@ -24,6 +25,7 @@ import { retainedTask } from '../../planner/retained-task.ts';
 import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import type { PreparedInputs } from '../calendar-invites.ts';
+import type { MailContact, MailMetadata } from '../gmail/gmail.in-page.ts';
 import type { InviteSourceTurn, SourcedPlan } from '../google-apps.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
 
@@ -201,14 +203,15 @@ function sourceToSend(source: unknown): unknown {
   const { document, content, answer, title, metadata } = membersOf(source as Unread<WrittenSource>);
   const text = membersOf(document).body || content || answer;
   if (!isFilledText(text)) return membersOf(document).path ? UNREADABLE : source;
-  const mail = membersOf(metadata).provider === 'gmail' && mailHeaders(membersOf(metadata));
+  const from = membersOf(metadata as Unread<MailMetadata>);
+  const mail = from.provider === 'gmail' && mailHeaders(from);
   return mail || title
     ? { content: text, ...(title ? { title } : {}), ...(mail && { metadata: mail }) }
     : text;
 }
 
-function mailHeaders(metadata: JsonRecord): JsonRecord {
-  const contact = (value: unknown) => pick(membersOf(value), ['name', 'address']);
+function mailHeaders(metadata: UnreadMembers<MailMetadata>): JsonRecord {
+  const contact = (value: Unread<MailContact> | undefined) => pick(membersOf(value), ['name', 'address']);
   const messages = listOf(metadata.messages)
     .map(membersOf)
     .map((message) => ({

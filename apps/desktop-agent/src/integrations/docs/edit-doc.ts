@@ -1,6 +1,7 @@
 // Changes a Google Doc in its own editor: the change is planned and shown first, and read back afterwards.
 
 import type { Page } from 'playwright-core';
+import type { IllustratedText } from '#shared/ai/facts/told.ts';
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
 import { textOf } from '#shared/checks.ts';
 import { googleDocumentId } from '#shared/integrations/google-docs-url.ts';
@@ -8,7 +9,7 @@ import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { ApprovalPreview } from '#shared/turns/proposal.ts';
-import { type RunPlanStep, StepRefused, type StepStage } from '../../browser/contract.ts';
+import { type RunPlanStep, type StepDone, StepRefused, type StepStage } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
@@ -127,7 +128,7 @@ export async function proposeImage(
   const instruction = textOf(parameters.description).slice(0, 12_000);
   const text = (await readGoogleDocText(page, { allowClipboard: false })).slice(0, 24_000);
   const image = await ai.generateImageWithAI({
-    document: { instruction, title, text },
+    document: { instruction, title, text } satisfies IllustratedText,
     sourceMaterial: parameters.source,
   });
   if (image.ok !== true) {
@@ -189,7 +190,7 @@ export const applyReviewedChange: RunPlanStep = async (step, stage) => {
   reviewed.delete(step);
   if (!change || !isOpen({ ...stage, documentId: change.documentId })) throw notOpen();
   await waitForEditor(stage.page);
-  return { confirmed: await change.apply({ ...stage, documentId: change.documentId }) };
+  return { confirmed: await change.apply({ ...stage, documentId: change.documentId }) } satisfies StepDone;
 };
 
 const isOpen = ({ page, documentId }: DocumentStage) => googleDocumentId(page.url()) === documentId;

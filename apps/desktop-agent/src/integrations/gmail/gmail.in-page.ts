@@ -15,6 +15,13 @@ export interface RenderedMail {
   bodyComplete?: boolean;
 }
 
+export interface MailMetadata {
+  readonly provider: 'gmail';
+  readonly threadId: string | null;
+  readonly subject?: string;
+  readonly messages: readonly RenderedMail[];
+}
+
 /** The one open conversation. Rows of a list are never taken for messages, nor their contacts for senders. */
 export function readOpenConversation() {
   const all = (within: ParentNode | null | undefined, selector: string) => [
@@ -81,7 +88,7 @@ export function readOpenConversation() {
   return {
     url: location.href,
     title: document.title,
-    metadata: { provider: 'gmail', threadId, ...(subject && { subject }), messages },
+    metadata: { provider: 'gmail', threadId, ...(subject && { subject }), messages } satisfies MailMetadata,
     text: threads.length === 0 ? textOf(root) : bodies.join('\n\n'),
   };
 }

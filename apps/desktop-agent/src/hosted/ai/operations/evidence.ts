@@ -1,7 +1,8 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
+import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, type Unread } from '#shared/checks.ts';
 import {
   type ProviderEvidenceOptions,
   providerEvidenceContext,
@@ -36,7 +37,9 @@ export function createEvidenceOperations(ask: AskOperation, policy: ProductPolic
     },
 
     async selectProviderToolStepWithAI({ context = {}, transcript = [], ...facts }) {
-      const prerequisiteTools = listOf(membersOf(context).prerequisiteTools).map(String);
+      const prerequisiteTools = listOf(
+        membersOf(context as Unread<ProviderStepContext>).prerequisiteTools,
+      ).map(String);
       return ask('selectProviderToolStepWithAI', {
         ...facts,
         context,

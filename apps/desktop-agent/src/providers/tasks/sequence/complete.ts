@@ -1,5 +1,6 @@
 // The planner claims to be done. No answer leaves before the verifier has found it in the evidence.
 
+import type { VerificationHistory } from '#shared/ai/facts/told.ts';
 import { isOneOf, membersOf, type Unread } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
@@ -114,7 +115,7 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
       resultReadCount,
       previousRejectedReadCount: rejection?.resultReadCount ?? null,
       correctionCount: rejection?.correctionCount ?? 0,
-    },
+    } satisfies VerificationHistory,
     conversationMessages: task.conversationMessages ?? [],
     evidenceCache: {
       url: task.connection.websiteUrl ?? '',
