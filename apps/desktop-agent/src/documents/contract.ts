@@ -14,7 +14,9 @@ export {
   getSavedJobSearchPreferences,
   latestResumeSummary,
   type Resume,
+  readProfile,
   resumeProfileFile,
+  type StoredProfile,
   saveJobSearchPreferences,
   saveResume,
 } from './library/resume-store.ts';

@@ -3,7 +3,15 @@
 import { sha256 } from '#common/documents/saved-files.ts';
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isOneOf, isRecord, type JsonRecord, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import {
+  isOneOf,
+  isRecord,
+  type JsonRecord,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import type { ClassifiedField, FormInspection } from '#shared/documents/contract.ts';
 import type { FormEvidence } from '#shared/web/form-evidence.in-page.ts';
 import { CANDIDATE_FIELD_TYPES, DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared/web/form-fields.ts';
@@ -83,7 +91,7 @@ function acceptField(verdict: Verdict, evidence: FormEvidence): ClassifiedField 
 
 /** The labels are passed on as they came; only the ids matter here. */
 function isUsableEvidence(evidence: unknown): evidence is FormEvidence {
-  const { fields } = membersOf(evidence);
+  const { fields } = membersOf(evidence as Unread<FormEvidence>);
   return hasDistinctIds(fields) && fields.length > 0 && fields.every(({ id }) => typeof id === 'string');
 }
 

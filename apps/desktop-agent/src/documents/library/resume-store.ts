@@ -1,8 +1,8 @@
 // The person's résumés with their text, and which of them is the current one.
+
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-
 import {
   currentResumeFile,
   currentResumeId,
@@ -15,10 +15,11 @@ import {
   resumesFolder,
   sha256,
 } from '#common/documents/saved-files.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { baseNameOf, DOCUMENT_MAX_BYTES, extensionOf, extensionsFor } from '#shared/documents/file-types.ts';
 import { isPdf } from '../file-signatures.ts';
 import { extractDocxText, extractPdfText } from '../text-extraction/document-text.ts';
+import type { ResumeStrength } from './resume-evidence.ts';
 import { type ResumePolicy, resumeTextLimit } from './resume-evidence.ts';
 import { decodeUpload, storeFile, writePrivateFile } from './store-file.ts';
 
@@ -94,9 +95,30 @@ export async function latestResumeSummary(root: string): Promise<ResumeSummary |
   return resume && summaryOf(resume);
 }
 
+/** The analysis of a background, as it is stored. */
+export interface StoredProfile {
+  /** Of what it was made. */
+  readonly analysisKey: string;
+  readonly resumeTextHash: string;
+  readonly resumeId: string | null;
+  readonly contactProfile: readonly unknown[];
+  readonly strengths: readonly ResumeStrength[];
+  /** What was typed where there is no résumé. */
+  readonly experience?: string;
+  readonly preferences: string;
+  readonly roles: unknown;
+  readonly locations: unknown;
+  readonly linkedinUrl?: string;
+  readonly preferencesExtra?: unknown;
+  readonly analyzedAt: string;
+}
+
 /** The stored analysis of the résumé's present text; empty without one. */
-export async function readProfileOf(root: string, { id, text }: SavedResume): Promise<JsonRecord> {
-  const profile = await readAnalysis(resumeProfileFile(root, id));
+export async function readProfileOf(
+  root: string,
+  { id, text }: SavedResume,
+): Promise<UnreadMembers<StoredProfile>> {
+  const profile = await readProfile(resumeProfileFile(root, id));
   return profile.resumeTextHash === sha256(text) ? profile : {};
 }
 
@@ -104,7 +126,7 @@ export async function readProfileOf(root: string, { id, text }: SavedResume): Pr
 export async function forgetResume(root: string, id: string): Promise<void> {
   await rm(resumeProfileFile(root, id), { force: true });
   const lastAnalysis = join(resumesFolder(root), 'latest-profile.json');
-  if ((await readAnalysis(lastAnalysis)).resumeId === id) await rm(lastAnalysis, { force: true });
+  if ((await readProfile(lastAnalysis)).resumeId === id) await rm(lastAnalysis, { force: true });
   if ((await currentResumeId(root)) !== id) return;
   const [newest] = (await recordsAt(resumesFolder(root))).sort(newestFirst);
   await (newest ? makeCurrent(root, newest.id) : rm(currentResumeFile(root), { force: true }));
@@ -124,8 +146,8 @@ export async function saveJobSearchPreferences(
 }
 
 /** An analysis can be made again, so one that cannot be read counts as missing. */
-async function readAnalysis(file: string): Promise<JsonRecord> {
-  return membersOf(await readJsonFile(file).catch(() => null));
+export async function readProfile(file: string): Promise<UnreadMembers<StoredProfile>> {
+  return membersOf((await readJsonFile(file).catch(() => null)) as Unread<StoredProfile>);
 }
 
 function makeCurrent(root: string, id: string): Promise<void> {

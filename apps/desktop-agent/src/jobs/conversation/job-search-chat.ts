@@ -20,6 +20,7 @@ import {
   latestResumeSummary,
   MAX_RESUME_EVIDENCE_CHARS,
   normalizeLinkedInProfileUrl,
+  readProfile,
   resumeTextLimit,
   saveJobSearchPreferences,
 } from '../../documents/contract.ts';
@@ -40,7 +41,7 @@ import {
   getJobSearchSchedule,
 } from '../schedule/schedule-store.ts';
 import { validateScheduleTime } from '../schedule/schedule-time.ts';
-import { latestProfileFile, readProfile } from '../search/candidate-profile.ts';
+import { latestProfileFile } from '../search/candidate-profile.ts';
 import { formatUnverifiedJobs } from '../search/results-markdown.ts';
 import { suggestResumeImprovements } from '../search/resume-advice.ts';
 import {

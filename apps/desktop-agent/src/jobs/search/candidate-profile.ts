@@ -2,14 +2,16 @@
 // that matters has changed.
 import { join } from 'node:path';
 
-import { readJsonFile, resumesFolder, sha256 } from '#common/documents/saved-files.ts';
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { resumesFolder, sha256 } from '#common/documents/saved-files.ts';
+import { listOf } from '#shared/checks.ts';
 import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
 import {
   type EvidenceDocument,
   type Resume,
   type ResumeStrength,
+  readProfile,
   resumeProfileFile,
+  type StoredProfile,
   writePrivateFile,
 } from '../../documents/contract.ts';
 import type { NormalizedPreferences } from '../preferences.ts';
@@ -48,14 +50,9 @@ export async function findProfile(
   key: string,
 ): Promise<ReusableProfile | null> {
   const profile = await readProfile(profileFile(root, candidate));
-  const strengths = listOf(profile.strengths) as ResumeStrength[];
+  const strengths = listOf(profile.strengths) as unknown[] as ResumeStrength[];
   if (profile.analysisKey !== key || strengths.length === 0) return null;
   return { strengths, contactProfile: listOf(profile.contactProfile) };
-}
-
-/** One that cannot be read counts as missing: it can be made again. */
-export async function readProfile(file: string): Promise<JsonRecord> {
-  return membersOf(await readJsonFile(file).catch(() => null));
 }
 
 export async function saveProfile(
@@ -66,7 +63,7 @@ export async function saveProfile(
 ): Promise<void> {
   const { resume, text } = candidate;
   const { roles, locations, extra, isStructured } = normalized;
-  const profile = JSON.stringify({
+  const stored: StoredProfile = {
     analysisKey: key,
     resumeTextHash: sha256(text),
     contactProfile,
@@ -79,7 +76,8 @@ export async function saveProfile(
     preferencesExtra: isStructured ? extra : undefined,
     strengths,
     analyzedAt: new Date().toISOString(),
-  });
+  };
+  const profile = JSON.stringify(stored);
   await writePrivateFile(profileFile(root, candidate), profile);
   await writePrivateFile(latestProfileFile(root), profile);
 }

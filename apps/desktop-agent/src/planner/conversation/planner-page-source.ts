@@ -1,7 +1,8 @@
-import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { ReadBrowserPageSource } from '../../browser/types.ts';
+import type { MailMetadata } from '../../integrations/gmail/gmail.in-page.ts';
 import { isGmailSourceUrl } from '../../integrations/google-source-urls.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 import { plannedAction } from '../planned-action.ts';
@@ -57,7 +58,7 @@ function mailEvidence(
   sourceUrl: string,
   { title, content, metadata, truncated }: JsonRecord,
 ): PlannerPageEvidence | null {
-  const messages = listOf(membersOf(metadata).messages).map(membersOf);
+  const messages = listOf(membersOf(metadata as Unread<MailMetadata>).messages).map(membersOf);
   const [message] = messages;
   const isWhole = messages.length === 1 && message?.bodyVisible === true && message.bodyComplete !== false;
   if (truncated || !isWhole || !isFilledText(content, MOST_CONTENT)) return null;
