@@ -30,7 +30,7 @@ const SETTLED_ANSWERS = {
   }),
 } satisfies {
   [Operation in AIOperation]?: (
-    facts: AIOperationFacts<Operation>,
+    facts: Pick<AnyFacts, keyof AIOperationFacts<Operation> & keyof AnyFacts>,
   ) => OperationResult<WrittenReply<Operation>>;
 };
 
