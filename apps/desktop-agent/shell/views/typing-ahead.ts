@@ -118,6 +118,7 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
 }
 
+/** The view has the keyboard now. What was typed for whoever gets it next belongs there. */
 export function followKeyboardTo(live: LiveView): void {
   const { own } = live;
   holders.set(own, live);

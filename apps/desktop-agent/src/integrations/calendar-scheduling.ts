@@ -1,4 +1,5 @@
 import type { SchedulingContext } from '#shared/ai/facts/told.ts';
+
 export function calendarSchedulingContext(
   now = new Date(),
   timeZone = systemCalendarTimeZone(),
