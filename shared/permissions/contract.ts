@@ -50,6 +50,8 @@ export interface SitePermissionEntry {
 export interface PermissionQuestion {
   readonly requestId: string;
   readonly origin: string;
+  /** Of the page that waits for the answer. */
+  readonly tabId?: string | undefined;
   /** A capability's id, `notifications`, `display-capture` or `cookies`. */
   readonly permission: string;
   readonly label?: string | undefined;

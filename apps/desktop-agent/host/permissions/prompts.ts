@@ -55,7 +55,7 @@ export function createSitePermissionPrompt(parts: {
     const { isMainFrame: _, consent, ...question } = asked;
     if (consent) return consent({ origin: asked.origin, window, signal });
     const embeddingOrigin = asked.origin === context.top ? '' : context.top;
-    return promptForRendererSitePermission(window, { ...question, embeddingOrigin }, signal);
+    return promptForRendererSitePermission(window, { ...question, embeddingOrigin, tabId: tab.id }, signal);
   }
 
   async function promptForRendererSitePermission(

@@ -93,8 +93,11 @@ export function createSiteInformationController(options: {
     if (!isOtherSite && !isOtherTab) return;
     cookies.leavePage();
     data.reset();
-    if (isOtherSite) dismissWaiting();
-    if (isOtherSite || !state.prompt) close();
+    // The host takes an answer only for the tab in front: given over another one of the site, it would be lost.
+    const isLeft = (question: PermissionQuestion) =>
+      isOtherSite || Boolean(next.tabId && question.tabId && question.tabId !== next.tabId);
+    dismissWaiting(isLeft);
+    if (!state.prompt || isLeft(state.prompt)) close();
     patch({ privacy: undefined });
     if (isOtherSite)
       patch({ ...NO_SITE, origin, ...(next.incognito && { permission: 'denied', supported: false }) });
@@ -155,8 +158,10 @@ export function createSiteInformationController(options: {
     else if (decision === 'granted' && origin === state.origin) void cookies.allow(true);
   }
 
-  function dismissWaiting(): void {
-    for (const question of waiting.splice(0)) respond(question, 'default');
+  function dismissWaiting(isLeft: (question: PermissionQuestion) => boolean = () => true): void {
+    const left = waiting.filter(isLeft);
+    waiting = waiting.filter((question) => !isLeft(question));
+    for (const question of left) respond(question, 'default');
   }
 
   function showNext(): void {

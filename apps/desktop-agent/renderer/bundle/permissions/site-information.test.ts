@@ -38,6 +38,15 @@ test('questions show in turn, once each, and are all dismissed with their site',
   expect(controller.isOpen()).toBe(false);
 });
 
+test('a page’s question goes with its tab, also to another one of the same site', () => {
+  const { controller, told } = open();
+  for (const [requestId, tabId] of Object.entries({ shown: 'tab', waiting: 'tab', next: 'another tab' }))
+    controller.request({ requestId, tabId, origin: ORIGIN, permission: 'geolocation' });
+  controller.setPage(pageAt(ORIGIN, 'another tab'));
+  expect(told.sort()).toEqual(['shown default', 'waiting default']);
+  expect(controller.getState().prompt?.requestId).toBe('next');
+});
+
 test('a question waits until the list of addresses, in whose place it would be, has gone', () => {
   let isChoosing = true;
   const { controller } = open(() => isChoosing);
