@@ -1,5 +1,5 @@
 import type { ReplyForms } from '../ai/replies/forms.ts';
-import { isOneOf, listOf, membersOf, type UnreadMembers } from '../checks.ts';
+import { isFilledText, isOneOf, listOf, membersOf, type UnreadMembers } from '../checks.ts';
 import { mergeText } from '../text/merge-changes.ts';
 import { normalizeHost } from '../web/site-hosts.ts';
 
@@ -89,6 +89,12 @@ export function cookieSettingsPatch(
     ...(Object.keys(consent).length > 0 && { consent }),
     ...(Object.keys(blockCookies).length > 0 && { blockCookies }),
   };
+}
+
+/** What the answer names as a site, and no rule or exception can be kept for. */
+export function unknownCookieSites({ siteRules, cookieExceptions }: WrittenCookieSettings): string[] {
+  const named = [...listOf(siteRules), ...listOf(cookieExceptions)].map((one) => membersOf(one).host);
+  return [...new Set(named)].filter((host): host is string => isFilledText(host) && !cookieSiteHost(host));
 }
 
 /** The host that a typed site rule is kept under, or the empty text for what names no website. */

@@ -51,6 +51,17 @@ test.each([
   expect(updateCookieControls.mock.calls).toEqual(patch ? [[patch]] : []);
 });
 
+test('a site that no rule can be kept for is told, whatever the agent says', async () => {
+  const cookieExceptions = [
+    { host: 'localhost:3000', allow: true },
+    { host: 'bank.example', allow: true },
+  ];
+  const { assistantMessage } = await instruct({ ...understood, siteRules, cookieExceptions }).answer;
+  expect(assistantMessage).toMatch(
+    /^Done\.\n\nNothing was saved for intranet, port\.example:8080, localhost:3000\. /,
+  );
+});
+
 test('a policy that was saved while the agent thought about another change stays', async () => {
   const policies = ['', 'Reject all.'];
   const updateCookieControls = vi.fn(async () => SETTINGS);

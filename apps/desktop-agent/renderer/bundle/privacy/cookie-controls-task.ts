@@ -2,6 +2,7 @@ import { isFilledText, membersOf } from '#shared/checks.ts';
 import {
   cookieSettingsPatch,
   cookieSettingsSnapshot,
+  unknownCookieSites,
   type WrittenCookieSettings,
 } from '#shared/privacy/cookie-settings.ts';
 import type { AgentBrief } from '#shared/turns/execution.ts';
@@ -76,11 +77,17 @@ async function followInstruction(
   // The user may have used the controls meanwhile.
   const patch = cookieSettingsPatch(told, await bridge.getCookieControls(), said);
   signal.throwIfAborted();
-  if (Object.keys(patch).length === 0) return said.reply;
+  const unknown = unknownCookieSites(said);
+  const reply = unknown.length > 0 ? `${said.reply}\n\n${notKept(unknown)}` : said.reply;
+  if (Object.keys(patch).length === 0) return reply;
   await bridge.updateCookieControls(patch);
   // The panel beside the conversation shows them.
   await Promise.resolve()
     .then(() => getCookieControlsStore().reload())
     .catch(() => undefined);
-  return said.reply;
+  return reply;
 }
+
+/** The agent takes what it has answered for done. */
+const notKept = (sites: readonly string[]) =>
+  `Nothing was saved for ${sites.join(', ')}. Name a website by its address, like example.com.`;
