@@ -59,8 +59,14 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
   expect(await accessibilityFindings(page, '#todo-queue')).toEqual([]);
   await card('passport').getByRole('button', { name: 'Mark task as done' }).click();
   await page.getByText('0 open · 2 done').waitFor();
-  for (const name of ['Mark task as active', 'Mark task as done'])
-    await card('Everest').getByRole('button', { name }).click();
+  await card('Everest').getByRole('button', { name: 'Mark task as active' }).click();
+  await page.getByText('1 open · 1 done').waitFor();
+  // The next press is aimed at where a row was, so none moves while the pointer is on the list.
+  const titles = () => page.locator('.todo-card strong').allTextContents();
+  expect(await titles()).toEqual(['Renew passport', 'How high is Everest?']);
+  await page.mouse.move(0, 0);
+  await expect.poll(titles).toEqual(['How high is Everest?', 'Renew passport']);
+  await card('Everest').getByRole('button', { name: 'Mark task as done' }).click();
   await card('Everest').getByRole('button', { name: 'View result' }).click();
   await page.locator('#messages').getByText('It is 8,849 m high.').waitFor();
 

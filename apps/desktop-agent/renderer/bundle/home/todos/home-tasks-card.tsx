@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { ExpandButton } from '../expand-button.tsx';
+import { useSteadyRows } from './steady-rows.ts';
 import { TodoSummaryItem } from './todo-cards.tsx';
 import { todoQueue } from './todo-queue.ts';
 import { computeTodoGroups } from './todo-view.ts';
@@ -11,8 +12,9 @@ import { computeTodoGroups } from './todo-view.ts';
 export function HomeTasksCard() {
   const [isExpanded, setExpanded] = useState(true);
   const { todos, handlers } = useObservableStore(todoQueue);
-  if (todos.length === 0) return null;
   const { all, completed, summary } = computeTodoGroups(todos);
+  const { rows, list } = useSteadyRows(all);
+  if (todos.length === 0) return null;
   const percent = Math.round((100 * completed.length) / all.length);
   return (
     <section className="ui-card home-context-card home-focus-card" aria-label="Tasks">
@@ -37,8 +39,8 @@ export function HomeTasksCard() {
       >
         <span style={{ width: `${percent}%` }} />
       </div>
-      <ul id="home-task-list" className="todo-list" hidden={!isExpanded}>
-        {all.slice(0, 3).map((todo) => (
+      <ul {...list} id="home-task-list" className="todo-list" hidden={!isExpanded}>
+        {rows.slice(0, 3).map((todo) => (
           <TodoSummaryItem key={todo.id} todo={todo} />
         ))}
       </ul>

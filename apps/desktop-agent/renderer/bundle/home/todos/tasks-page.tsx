@@ -11,6 +11,7 @@ import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
 import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
+import { useSteadyRows } from './steady-rows.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
 import { addTodo, type NewTodo, todoQueue } from './todo-queue.ts';
 import {
@@ -52,7 +53,8 @@ export function TasksPage() {
   const [status, setStatus] = useState<StatusFilter>('all');
   const [due, setDue] = useState<DueFilter>('all');
   const groups = computeTodoGroups(todos);
-  const shown = groups[status].filter((todo) => todoMatchesDueFilter(todo, due));
+  const matching = groups[status].filter((todo) => todoMatchesDueFilter(todo, due));
+  const { rows, list } = useSteadyRows(matching, `${status} ${due}`);
   /** Whoever adds something wants to see it in the list. */
   const showNew = (todo: NewTodo) => {
     setStatus((chosen) => (chosen === 'completed' ? 'all' : chosen));
@@ -87,12 +89,12 @@ export function TasksPage() {
             {trouble}
           </p>
         )}
-        <ul id="todo-list" className="todo-list">
+        <ul {...list} id="todo-list" className="todo-list">
           {adding.map((todo, position) => <OptimisticTodoCard key={position} {...todo} />).toReversed()}
-          {shown.map((todo) => (
+          {rows.map((todo) => (
             <TodoCard key={todo.id} todo={todo} />
           ))}
-          {adding.length === 0 && !isStale && shown.length === 0 && (
+          {adding.length === 0 && !isStale && rows.length === 0 && (
             <li className="todo-empty">
               {groups[status].length > 0 ? 'Nothing is due in that time.' : EMPTY_MESSAGES[status]}
             </li>

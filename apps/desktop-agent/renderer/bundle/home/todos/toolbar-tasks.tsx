@@ -6,6 +6,7 @@ import { classNames } from '../../core/controls/class-names.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { Popover } from '../../core/popover/popover.tsx';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
+import { useSteadyRows } from './steady-rows.ts';
 import { TodoSummaryItem } from './todo-cards.tsx';
 import { todoQueue, todos } from './todo-queue.ts';
 import { computeTodoGroups, NO_TODOS } from './todo-view.ts';
@@ -16,6 +17,7 @@ export function ToolbarTasksControl() {
   const isPageShown = useWorkspaceView().todoQueueCollapsed === false;
   const [open, setOpen] = useState(false);
   const { all, active, summary } = computeTodoGroups(queue.todos);
+  const { rows, list } = useSteadyRows(all);
   useEffect(() => void (open && todos.refresh()), [open]);
   return (
     <>
@@ -51,9 +53,9 @@ export function ToolbarTasksControl() {
           </div>
           <span className="pill">{active.length}</span>
         </header>
-        <ul className="todo-list">
-          {open && all.slice(0, 4).map((todo) => <TodoSummaryItem key={todo.id} todo={todo} hasActions />)}
-          {all.length === 0 && <li className="todo-empty">{NO_TODOS}</li>}
+        <ul {...list} className="todo-list">
+          {open && rows.slice(0, 4).map((todo) => <TodoSummaryItem key={todo.id} todo={todo} hasActions />)}
+          {rows.length === 0 && <li className="todo-empty">{NO_TODOS}</li>}
         </ul>
         <Button variant="quiet" size="compact" onClick={() => queue.handlers?.openTasksPage()}>
           View all tasks
