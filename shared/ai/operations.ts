@@ -1,4 +1,4 @@
-import type { UnreadFacts } from './facts/told.ts';
+import type { CheckedFacts, UnreadFacts } from './facts/told.ts';
 
 /**
  * Every operation the hosted AI offers, with the facts it may be sent. `any` takes a record with any
@@ -206,7 +206,11 @@ export type AIOperationFacts<Operation extends AIOperation = AIOperation> = Fact
 >;
 
 type FactsOf<Fields> = Fields extends readonly string[]
-  ? { readonly [Field in Fields[number]]?: unknown }
+  ? {
+      readonly [Field in Fields[number]]?: Field extends keyof CheckedFacts
+        ? CheckedFacts[Field] | null
+        : unknown;
+    }
   : Fields extends 'text'
     ? string
     : object;

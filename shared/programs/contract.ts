@@ -5,5 +5,7 @@ export interface ProgramsContract extends AreaContract {
   execution: {
     dynamicApiPlan?: JsonRecord | null;
     inlineApiApprovalContext?: JsonRecord | null;
+    /** What a program returned. */
+    result?: unknown;
   };
 }

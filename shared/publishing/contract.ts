@@ -61,6 +61,19 @@ export interface SavedDraft {
   readonly html: string;
 }
 
+/** A post that was prepared: what it says, and where it goes. */
+export interface PreparedPost {
+  readonly documentId: string;
+  readonly revision: string;
+  readonly connectionId: string;
+  readonly connectionRevision: string;
+  readonly status: string;
+  readonly destination: string;
+  readonly title: string;
+  readonly path: string;
+  readonly body: string;
+}
+
 /** A text that is to be published or put into an app, as a plan, an answer or a page gives it. */
 export interface WrittenSource {
   readonly title?: string;

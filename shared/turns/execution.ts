@@ -116,6 +116,9 @@ export interface EvidenceCache {
   path?: string;
   summary?: string;
   visibleText?: string;
+  /** Of an open page: its structure, and a picture where it shows one instead of text. */
+  sections?: readonly unknown[];
+  imageDataUrl?: string;
   extractedData?: unknown;
   /** Some of the gathered context was cut. */
   contextPartial?: boolean;
@@ -123,7 +126,6 @@ export interface EvidenceCache {
   workflowId?: string;
   originalCommand?: string;
   cachedAt?: string;
-  [extra: string]: unknown;
 }
 
 /** The task that waits for the user. Which members it carries depends on what it waits for. */

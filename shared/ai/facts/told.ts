@@ -1,4 +1,5 @@
 import type { Unread } from '../../checks.ts';
+import type { EvidenceCache } from '../../turns/execution.ts';
 import type { SaidMessage } from '../../turns/history.ts';
 
 /** A connected app, by the names under which a request may mean it. */
@@ -33,13 +34,20 @@ export interface IllustratedText {
 }
 
 /** Facts that the application writes in one form, whichever operation is told them. */
-interface ToldFacts {
-  readonly conversationMessages: readonly ToldMessage[];
-  readonly mcpConnections: readonly ConnectedApp[];
+export interface CheckedFacts {
   readonly schedulingContext: SchedulingContext;
   readonly verificationHistory: VerificationHistory;
   /** Of a picture: the text that it is for. */
   readonly document: IllustratedText;
+  /** The page that the person has open. */
+  readonly pageEvidence: EvidenceCache;
+  /** What was seen before, by this task or the one before it. */
+  readonly evidenceCache: Omit<EvidenceCache, 'action'> & { readonly action?: string };
+}
+
+interface ToldFacts extends CheckedFacts {
+  readonly conversationMessages: readonly ToldMessage[];
+  readonly mcpConnections: readonly ConnectedApp[];
 }
 
 /** Facts as they come to the service, which has not checked them. */

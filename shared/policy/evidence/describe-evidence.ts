@@ -25,6 +25,24 @@ export type EvidenceMember =
   | { path: string; value: unknown; complete: true }
   | { path: string; description: EvidenceDescription; complete: false };
 
+/** What the planner reads of a result that was too large to be shown: a text or value, or some of the members. */
+export interface EvidencePage {
+  readonly value?: unknown;
+  readonly members?: readonly EvidenceMember[];
+  readonly total?: number;
+  readonly nextOffset?: number | null;
+  readonly complete: boolean;
+}
+
+/** Which page of which result that is. */
+export interface ReadEvidence extends EvidencePage {
+  readonly reference: string;
+  readonly path: string;
+  readonly offset: number;
+  readonly sourceTool: string;
+  readonly sourceIsError: boolean;
+}
+
 export function describeProviderEvidence(
   value: unknown,
   limits: Pick<ProviderEvidencePolicy, 'descriptionKeys'>,

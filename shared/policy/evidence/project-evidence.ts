@@ -17,7 +17,6 @@ export interface ProjectedEvidence {
   resultIncluded: boolean;
   approval?: { status: 'approved' };
   result: unknown;
-  [extra: string]: unknown;
 }
 
 interface ProjectionOptions {
@@ -74,7 +73,7 @@ function smallestProjection(
   throw codedError('PROVIDER_CONTEXT_BUDGET', 'Provider evidence metadata exceeds the context budget.');
 }
 
-function wasProjected(entry: JsonRecord): entry is ProjectedEvidence {
+function wasProjected(entry: JsonRecord): entry is JsonRecord & ProjectedEvidence {
   return entry.resultIncluded === false && Boolean(entry.resultRef);
 }
 

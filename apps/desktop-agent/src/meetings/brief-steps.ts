@@ -1,6 +1,7 @@
 // The steps with which a workflow gathers what a meeting brief is made of.
 
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf } from '#shared/checks.ts';
+import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
@@ -25,12 +26,12 @@ export function createBriefSteps(
         const query = { scope: 'day', dayOffset };
         const day = await agentTurnCore.runKnownAction(runtime, 'get_calendar_meetings', query, turn);
         if (!day.ok) return day;
-        const { meetings, accounts, source } = membersOf<unknown>(day);
-        if (source === 'browser' && listOf(meetings).length > 0) return unknownGuests(action);
-        const coming = listOf(meetings)
-          .filter((one) => !(Date.parse(textOf(membersOf(one).endAt)) < Date.now()))
+        const { meetings = [], accounts = [], source }: Omit<CalendarMeetingsResult, 'cache'> = day;
+        if (source === 'browser' && meetings.length > 0) return unknownGuests(action);
+        const coming = meetings
+          .filter(({ endAt }) => !(Date.parse(endAt ?? '') < Date.now()))
           .slice(0, meetingsPerDay);
-        const insiders = { currentUserEmail: listOf(accounts)[0], ...parameters };
+        const insiders = { currentUserEmail: accounts[0], ...parameters };
         const meeting = selectNextExternalMeeting(coming, insiders, productPolicy);
         if (!meeting) continue;
         const output = { meeting, externalAttendees: meeting.externalAttendees };

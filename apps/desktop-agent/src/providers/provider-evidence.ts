@@ -11,6 +11,17 @@ export interface ProviderEvidenceOptions {
   readonly maximumBytes?: number;
 }
 
+/** What an answer from a connected app is judged by, besides the answer. */
+export interface ProviderResults {
+  readonly goal: unknown;
+  readonly localNow: string;
+  readonly aboutApp?: unknown;
+  readonly transcript: unknown;
+  readonly resultScope?: unknown;
+  readonly sourceDocument?: object;
+  readonly reviewedProviderContract?: unknown;
+}
+
 export const PROVIDER_EVIDENCE_BYTES = 64_000;
 
 export function requireProviderEvidencePolicy({

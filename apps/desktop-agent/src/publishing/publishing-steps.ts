@@ -1,5 +1,6 @@
 // The three steps with which an automation writes a document and puts it on a blog.
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import type { PreparedPost } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { PageContent } from '../browser/contract.ts';
@@ -133,7 +134,7 @@ export async function prepareWordpressPublish(
     output: {
       ...{ connectionId, connectionRevision: wordpressConnectionRevision(blog.descriptor) },
       ...{ status, destination: label, ...draftOutput(draft) },
-    },
+    } satisfies PreparedPost,
     message: `${[question, news].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
   };
 }

@@ -1,9 +1,12 @@
 // Long texts that the person pasted, that were proposed before or that a tool gave, and that a reply uses as they stand. A model only
 // quotes where one begins and ends: writing all of it again takes minutes, and changes words.
+import type { BrowserDecisionFacts } from '#shared/ai/facts/browser-decision.ts';
 import type { ToldMessage } from '#shared/ai/facts/told.ts';
 import { beginningOf, partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { ReadEvidence } from '#shared/policy/evidence/describe-evidence.ts';
+import type { ProjectedEvidence } from '#shared/policy/evidence/project-evidence.ts';
 import { UnfitReply } from './guide.ts';
 
 const LONG_TEXT = 800;
@@ -59,7 +62,8 @@ function refuse(quote: string): never {
 
 /** All texts at these places, also those within what was shown for approval. Of the conversation the newest first. */
 function textsIn(facts: JsonRecord): string[] {
-  const places = [facts, membersOf(facts.context), membersOf(membersOf(facts.context).taskContext)];
+  const context = membersOf(facts.context as Unread<BrowserDecisionFacts>);
+  const places: JsonRecord[] = [facts, context, membersOf(context.taskContext)];
   return SOURCES.flatMap((name) =>
     places.flatMap(({ [name]: value }) => {
       if (name === 'transcript') return textsOfTools(value);
@@ -79,8 +83,8 @@ function textsIn(facts: JsonRecord): string[] {
 function textsOfTools(transcript: unknown): string[] {
   const read = new Map<string, string>();
   const shown = listOf(transcript).flatMap((entry) => {
-    const { result } = membersOf(entry);
-    const { reference, path, offset, value } = membersOf(result);
+    const { result } = membersOf(entry as Unread<ProjectedEvidence>);
+    const { reference, path, offset, value } = membersOf(result as Unread<ReadEvidence>);
     if (!reference || typeof value !== 'string')
       return [...stringsIn(parseJson(textOf(result))), ...stringsIn(result)];
     const before = read.get(`${reference}${path}`) ?? '';

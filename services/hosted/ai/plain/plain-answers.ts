@@ -1,9 +1,10 @@
-import type { AIOperation, AIOperationFacts, AnyFacts } from '#shared/ai/operations.ts';
+import type { AIOperation, AnyFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import type { WrittenReply } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
+import type { EvidenceCache } from '#shared/turns/execution.ts';
 import { conversationPlan, type PlanResult, refusedPlan } from '../conversation-plan.ts';
 import type { AnswerOperation, OperationFailure, OperationReply, OperationResult } from '../operation.ts';
 import { namedDestination } from './named-destination.ts';
@@ -41,7 +42,7 @@ const NOT_POSSIBLE: OperationFailure = {
   error: { message: NO_MODEL, code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-function planPlainly(facts: AIOperationFacts<'planConversationTurn'>): PlanResult {
+function planPlainly(facts: AnyFacts): PlanResult {
   const destination = namedDestination(textOf(facts.message));
   if (destination) {
     const data = conversationPlan({
@@ -68,11 +69,16 @@ function planPlainly(facts: AIOperationFacts<'planConversationTurn'>): PlanResul
 type Quotation = WrittenReply<'answerWithOpenAI'>;
 type Source = Answer['data']['sources'][number];
 
-function quote(message: unknown, sources: readonly unknown[]): OperationResult<Quotation> {
-  const passages = quoteWithPages(textOf(message), sources.map(textIn).join('\n'));
+type Quoted = EvidenceCache & { readonly text: string };
+
+/** Of a page, of what was kept of one, or of a file. */
+function quote(message: unknown, given: readonly unknown[]): OperationResult<Quotation> {
+  const sources = given.map((source) => membersOf(source as Unread<Quoted>));
+  const texts = sources.map(({ visibleText, text }) => textOf(visibleText || text));
+  const passages = quoteWithPages(textOf(message), texts.join('\n'));
   const accepted = passages.length > 0;
   const answer = accepted ? passages.map((passage) => `> ${passage}`).join('\n\n') : NO_MODEL;
-  const pages = sources.map(membersOf).filter(({ url }) => /^https?:/.test(textOf(url)));
+  const pages = sources.filter(({ url }) => /^https?:/.test(textOf(url)));
   const quoted = accepted
     ? pages.map(({ title, url }): Source => ({ title: textOf(title ?? url), url: textOf(url) }))
     : [];
@@ -97,9 +103,4 @@ function quote(message: unknown, sources: readonly unknown[]): OperationResult<Q
     },
     snapshots: accepted ? [answer] : [],
   };
-}
-
-function textIn(source: unknown): string {
-  const { visibleText, pageContent, text } = membersOf(source);
-  return textOf(visibleText || pageContent || text);
 }

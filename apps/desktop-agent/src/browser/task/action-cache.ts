@@ -2,8 +2,9 @@
 // Its cache saves planning, never a review.
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
-import { membersOf } from '#shared/checks.ts';
+import { membersOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import type { FormPlanResult } from '../forms/execute-form-plan.ts';
 import { decisionContext } from './decision-context.ts';
 import type { BrowserRun } from './run-state.ts';
 import type { CacheFeedback } from './types.ts';
@@ -52,7 +53,7 @@ function feedbackFacts(
   const withoutImages = ({ canvasImages: _, ...context } = decisionContext(run)) => context;
   return {
     ...(proposal.tool === 'browser_set_fields' && {
-      verified: membersOf(parseJson(run.lastToolResult)).complete === true,
+      verified: membersOf(parseJson(run.lastToolResult) as Unread<FormPlanResult>).complete === true,
     }),
     ...(isProcedure(proposal) && { observation: withoutImages(), reviewedEffect: proposal.effect }),
     ...(outcome === 'succeeded' && history.length > 0 && { history }),

@@ -238,7 +238,7 @@ test('a file of settings is told and written as it stands there, but for its sec
 test('a password of a page that an answer tells is kept nowhere', async () => {
   const { ai, service } = await openTestAI();
   service.reply('answerAskPageWithAI', { result: { text: 'Take hidden-secret-1.' } });
-  const pageEvidence = { text: 'Temporary password: Lilac44-x' };
+  const pageEvidence = { visibleText: 'Temporary password: Lilac44-x' };
   const answer = await ai.requestAIOperation('answerAskPageWithAI', {
     message: 'What is this?',
     pageEvidence,

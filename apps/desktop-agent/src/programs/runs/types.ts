@@ -46,6 +46,11 @@ export interface ReadRecord {
   readonly answer: Promise<ProviderAnswer>;
 }
 
-export type ProgramResult = TaskExecution & JsonRecord;
+export interface ProgramResult extends TaskExecution {
+  readonly retryAfterSeconds?: number | null;
+  /** Of the writes that were approved, when not all of them are known to have worked. */
+  readonly completedCount?: number;
+  readonly attemptedCount?: number;
+}
 
 export const PROGRAM_RESULT = { action: 'dynamic_api_code', source: 'openai_dynamic_api' } as const;

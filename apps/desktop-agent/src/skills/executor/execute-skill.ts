@@ -111,8 +111,8 @@ async function runAction(
   };
   const turn = { ...locks, activeBrowserPage: page, activeBrowserUrl: page?.url() ?? null };
   const done = await agentTurnCore.runKnownAction(runtime, action, parameters, turn);
-  const { result, data, meetings } = membersOf<unknown>(done);
-  return { ...done, output: done.output ?? result ?? data ?? (meetings && { meetings }) };
+  const { output, result, meetings } = done;
+  return { ...done, output: output ?? result ?? (meetings && { meetings }) };
 }
 
 async function repurposeSocialContent(

@@ -58,7 +58,7 @@ test('an answer that needs nothing else is shown at once', () => {
 test.each([
   { pendingTask: { action: 'send_email' as const } },
   { screenContext: { width: 1 } },
-  { pageEvidence: { currentPageCoverage: 'none' } },
+  { pageEvidence: { visibleText: 'Open until six' } },
   { sourceWebsiteUrl: 'https://shop.test' },
   { message: 'Another question' },
   { conversationMessages: [{ role: 'user', text: 'Before' }] },
@@ -67,9 +67,8 @@ test.each([
   expect(isShown(answeredPlan(), context)).toBe(false);
 });
 
-test('what was researched may stand beside a page that says nothing about it', () => {
-  expect(isShown(answeredPlan(true), { pageEvidence: { currentPageCoverage: 'none' } })).toBe(true);
-  expect(isShown(answeredPlan(true), { pageEvidence: { currentPageCoverage: 'partial' } })).toBe(false);
+test('what was researched does not answer a question about a page either', () => {
+  expect(isShown(answeredPlan(true), { pageEvidence: { visibleText: 'Open until six' } })).toBe(false);
   expect(isShown(answeredPlan(true), { sourceWebsiteUrl: 'https://shop.test' })).toBe(false);
 });
 

@@ -23,7 +23,8 @@ export interface DirectAnswerContext {
  */
 export function plannedDirectAnswer(conversationPlan: unknown, context: DirectAnswerContext): Answer | null {
   const { ok, data, inlineResult } = membersOf(conversationPlan as UnreadReply<'planConversationTurn'>);
-  const { message, conversationMessages, pendingTask, screenContext } = context;
+  const { message, conversationMessages, pendingTask, screenContext, pageEvidence, sourceWebsiteUrl } =
+    context;
   const result = membersOf(membersOf(inlineResult).result);
   const isResearched = result.source === 'planner_researched';
   const isUsable =
@@ -31,19 +32,12 @@ export function plannedDirectAnswer(conversationPlan: unknown, context: DirectAn
     validPlannedAnswer(inlineResult, message, conversationMessages) &&
     !pendingTask &&
     !screenContext &&
-    isFreeOfPage(context, isResearched) &&
+    // An answer written without the page does not answer a question about it.
+    !pageEvidence &&
+    !sourceWebsiteUrl &&
     asksOnlyForAnswer(context.routingPlan ?? parsePlannedTurn(data), isResearched) &&
     membersOf(result.data).answer === textOf(membersOf(data as Unread<PlannedTurn>).inline_answer).trim();
   return isUsable ? parseReply('answerWithOpenAI', result) : null;
-}
-
-/** An answer written without the page does not answer a question about it. */
-function isFreeOfPage(
-  { pageEvidence, sourceWebsiteUrl }: DirectAnswerContext,
-  isResearched: boolean,
-): boolean {
-  if (!pageEvidence) return !sourceWebsiteUrl;
-  return isResearched && membersOf(pageEvidence).currentPageCoverage === 'none';
 }
 
 function asksOnlyForAnswer(plan: PlannedTurn, isResearched: boolean): boolean {

@@ -1,5 +1,6 @@
 // What the user reads of a step before they approve it.
-import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
+import type { PreparedPost } from '#shared/publishing/contract.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ReviewRow, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
@@ -37,10 +38,10 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
 
 /** A post is handed over by its id. What it says, and where it goes, was put out by the step that prepared it. */
 function postRows(run: WorkflowRun, inputs: JsonRecord): ReviewRow[] | null {
-  const { documentId, revision, connectionRevision, status } = inputs;
+  const { documentId, revision, connectionRevision, status }: UnreadMembers<PreparedPost> = inputs;
   if (!documentId || !revision || !connectionRevision) return null;
   const post = Object.values(run.output)
-    .map(membersOf)
+    .map((output) => membersOf(output as Unread<PreparedPost>))
     .find(
       (output) =>
         output.documentId === documentId &&

@@ -1,6 +1,5 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
-import { membersOf } from '#shared/checks.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
 import type { AskOperation } from './ask-operation.ts';
 
@@ -28,10 +27,7 @@ export function createAnswers(ask: AskOperation, { billAskOperation }: TaskBilli
           const researched = capability === 'live_search' && { forceResearch: true };
           return ask('answerAskPageWithAI', { ...facts, ...researched });
         },
-        {
-          research:
-            facts.forceResearch === true || membersOf(facts.pageEvidence).publicResearchRequired === true,
-        },
+        { research: facts.forceResearch === true },
       ),
 
     answerFromEvidenceCache: (facts) => billAskOperation(() => ask('answerFromEvidenceCache', facts)),

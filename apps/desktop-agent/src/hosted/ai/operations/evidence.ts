@@ -2,9 +2,10 @@ import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isRecord, listOf, membersOf, type Unread } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import {
   type ProviderEvidenceOptions,
+  type ProviderResults,
   providerEvidenceContext,
 } from '../../../providers/provider-evidence.ts';
 import type { ProductPolicy } from '../../policy/product-policy.ts';
@@ -48,10 +49,14 @@ export function createEvidenceOperations(ask: AskOperation, policy: ProductPolic
     },
   };
 
-  function cutEvidence(evidenceCache: unknown, options: ProviderEvidenceOptions | null | undefined): unknown {
-    const { extractedData } = membersOf(evidenceCache);
+  function cutEvidence(
+    evidenceCache: EvidenceFacts['evidenceCache'],
+    options: EvidenceFacts['providerEvidence'],
+  ): EvidenceFacts['evidenceCache'] {
+    const { extractedData } = evidenceCache ?? {};
     if (!options || !isRecord(extractedData)) return evidenceCache;
-    const transcript = providerEvidenceContext(policy, extractedData.transcript, options);
-    return { ...membersOf(evidenceCache), extractedData: { ...extractedData, transcript } };
+    const given: UnreadMembers<ProviderResults> = extractedData;
+    const transcript = providerEvidenceContext(policy, given.transcript, options);
+    return { ...evidenceCache, extractedData: { ...given, transcript } };
   }
 }

@@ -221,7 +221,7 @@ export async function readEvidence(segment: Segment, step: PlannerStep): Promise
     return repeatedCall(segment, earlier);
   const result = readProviderEvidence(requireProviderEvidencePolicy(tools.productPolicy), transcript, args);
   transcript.push({ ...call, result });
-  segment.diagnostics.push({ tool: call.tool, outcome: result.isError ? 'error' : 'ok' });
+  segment.diagnostics.push({ tool: call.tool, outcome: 'isError' in result ? 'error' : 'ok' });
   return null;
 }
 

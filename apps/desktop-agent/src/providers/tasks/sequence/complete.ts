@@ -8,6 +8,7 @@ import type { WrittenSource } from '#shared/publishing/contract.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { localTime } from '../../../integrations/contract.ts';
+import type { ProviderResults } from '../../provider-evidence.ts';
 import { PROVIDER_ACTION } from '../records.ts';
 import {
   isErrorEntry,
@@ -128,7 +129,7 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
         ...(resultScope && { resultScope }),
         ...(Boolean(html) && { sourceDocument: { title, html } }),
         ...(contentPublishing && { reviewedProviderContract: contentPublishing }),
-      },
+      } satisfies ProviderResults,
       visibleText: '',
     },
     providerEvidence: { prerequisiteTools },

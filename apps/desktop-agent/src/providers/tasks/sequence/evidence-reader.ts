@@ -5,7 +5,9 @@ import { parseJson } from '#shared/parse-json.ts';
 import {
   describeProviderEvidence,
   type EvidenceMember,
+  type EvidencePage,
   evidenceBytes,
+  type ReadEvidence,
 } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
@@ -40,7 +42,7 @@ export function readProviderEvidence(
   limits: ProviderEvidencePolicy,
   transcript: Transcript,
   { reference, path, offset, limit }: JsonRecord,
-): JsonRecord {
+): ReadEvidence | Fault {
   const entry = matches(reference, /^result-(?:0|[1-9]\d*)$/) && transcript[Number(reference.slice(7))];
   if (!entry || entry.tool === PROVIDER_EVIDENCE_TOOL) return fault('unknown_evidence_reference');
   const isSelection =
@@ -56,11 +58,16 @@ export function readProviderEvidence(
     if (value === undefined) return fault('unknown_evidence_path');
   }
   const page = readPage(value, { path, offset, limit }, limits);
-  if (page.isError) return page;
+  if ('isError' in page) return page;
   return { reference, path, offset, sourceTool: entry.tool, sourceIsError: isErrorEntry(entry), ...page };
 }
 
-function fault(code: string): JsonRecord {
+interface Fault {
+  readonly isError: true;
+  readonly code: string;
+}
+
+function fault(code: string): Fault {
   return { isError: true, code };
 }
 
@@ -68,7 +75,7 @@ function decoded(value: unknown): unknown {
   return typeof value === 'string' ? (parseJson(value) ?? value) : value;
 }
 
-function readPage(value: unknown, window: Window, limits: ProviderEvidencePolicy): JsonRecord {
+function readPage(value: unknown, window: Window, limits: ProviderEvidencePolicy): EvidencePage | Fault {
   if (typeof value === 'string') return readText(value, window, limits);
   const fitsWhole = window.offset === 0 && !Array.isArray(value) && evidenceBytes(value) <= limits.pageBytes;
   if (fitsWhole) return { value, complete: true };
@@ -80,7 +87,7 @@ function readText(
   text: string,
   { offset, limit }: Window,
   { pageBytes }: ProviderEvidencePolicy,
-): JsonRecord {
+): EvidencePage | Fault {
   const total = text.length;
   if (offset > total) return fault('invalid_evidence_offset');
   let end = Math.min(total, offset + limit);
@@ -90,7 +97,11 @@ function readText(
   return { value, total, nextOffset: end < total ? end : null, complete: value.length === total };
 }
 
-function readMembers(all: [string, unknown][], window: Window, limits: ProviderEvidencePolicy): JsonRecord {
+function readMembers(
+  all: [string, unknown][],
+  window: Window,
+  limits: ProviderEvidencePolicy,
+): EvidencePage | Fault {
   const { offset, limit } = window;
   const total = all.length;
   if (offset > total) return fault('invalid_evidence_offset');
