@@ -1,5 +1,6 @@
 import type { BrowserImportSummary } from '../browser-import/contract.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
+import type { LaunchContext } from '../turns/request.ts';
 import type { SavedAccount, SavedApp } from './saved-apps.ts';
 import type {
   AppFolder,
@@ -42,7 +43,7 @@ export interface HomeCard {
   readonly command?: string;
   readonly defaultValue?: string;
   readonly effect?: string | null;
-  readonly launchContext?: { readonly id?: string } | null;
+  readonly launchContext?: Pick<LaunchContext, 'id'> | null;
 }
 
 export interface HomeShortcut {

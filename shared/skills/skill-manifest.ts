@@ -21,8 +21,15 @@ export interface SkillManifest {
   readonly executionPreference: readonly SkillRoute[];
   readonly inputSchema?: ObjectSchema;
   readonly outputSchema?: ObjectSchema;
-  /** Whatever else its author wrote, unchecked. */
-  readonly [field: string]: unknown;
+
+  // Unchecked, as whatever else its author wrote.
+  readonly schemaVersion?: unknown;
+  readonly source?: unknown;
+  readonly priority?: unknown;
+  readonly composerVisible?: unknown;
+  readonly api?: { readonly credentialService?: unknown };
+  readonly browserWorkflow?: { readonly url?: unknown };
+  readonly runtimeCompatibility?: { readonly min?: unknown };
 }
 
 export interface ObjectSchema {

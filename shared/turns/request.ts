@@ -63,8 +63,8 @@ export interface AgentTurnRequest {
 
   goalEffect?: 'read' | null;
   /** Launch metadata of a catalog workflow; `plannerDetails` is its older name. */
-  launchContext?: Record<string, unknown> | null;
-  plannerDetails?: Record<string, unknown> | null;
+  launchContext?: LaunchContext | null;
+  plannerDetails?: LaunchContext | null;
   personalAgentId?: string | null;
   personalAgentRevision?: number | null;
   personalAgentDraftId?: string | null;
@@ -90,4 +90,16 @@ export interface ScreenContext {
   targetName: string;
   width: number;
   height: number;
+}
+
+/** What of the catalog a task is launched with. */
+export interface LaunchContext {
+  readonly type?: string;
+  readonly id?: string;
+  readonly agentId?: string;
+  readonly agentRevision?: string;
+
+  // Earlier versions say it so.
+  readonly workflowId?: string;
+  readonly route?: unknown;
 }

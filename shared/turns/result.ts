@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../checks.ts';
 import type { PendingTask, TaskExecution } from './execution.ts';
 import type { PlannedTurn } from './plan.ts';
 
@@ -46,7 +47,23 @@ export interface TurnDetails {
   /** The turn as planned. */
   data?: PlannedTurn;
   requestTimings?: RequestTimings;
-  [extra: string]: unknown;
+  /** The connected app's name. */
+  provider?: string;
+  /** Without its files. */
+  retryRequest?: JsonRecord;
+
+  // Of a plan for a website, and of an automation.
+  intent?: string;
+  domain?: string;
+  model?: unknown;
+  workflowId?: string | null;
+  workflowVersion?: number | null;
+  failedExecution?: TaskExecution;
+  partialExecution?: boolean;
+  loginHandoff?: boolean;
+  previousResult?: unknown;
+  composedWorkflow?: boolean;
+  workflowRun?: unknown;
 }
 
 export const TURN_PHASES = [

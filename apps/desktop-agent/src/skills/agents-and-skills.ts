@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ResolvedAgent } from '#shared/skills/contract.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { PersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BackendPlan } from '../workflows/contract.ts';
 import type { SkillsForWorkflows } from './skills-for-workflows.ts';
@@ -34,5 +35,11 @@ export interface AgentsAndSkills extends SkillsForWorkflows {
     readonly activeUrl: string | null;
     readonly context: JsonRecord;
   }): Promise<BackendPlan | null>;
-  listKnownSkills(): Promise<{ readonly skills: readonly JsonRecord[] }>;
+  listKnownSkills(): Promise<{ readonly skills: readonly KnownSkill[] }>;
 }
+
+/** What the planner is told of a skill. */
+export type KnownSkill = Pick<SkillManifest, 'id' | 'name' | 'provider' | 'domains'> & {
+  /** Where it works, if that is a website. */
+  readonly browserUrl?: unknown;
+};

@@ -52,7 +52,7 @@ export function createAnalyticsTaxonomy(policy: () => DesktopProductPolicy | nul
       return isOneOf(name, ENTRY_SURFACES) ? name : 'unknown';
     },
     analyticsReasonCategory(result) {
-      const reason = textOf(result.execution?.reason || membersOf(result.details).reason).toLowerCase();
+      const reason = textOf(result.execution?.reason).toLowerCase();
       if (!reason) return analyticsTaskOutcome(result) === 'completed' ? 'none' : 'unknown';
       return ownEntry(section()?.reasons, reason) ?? 'execution_failed';
     },

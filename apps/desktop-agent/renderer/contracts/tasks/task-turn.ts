@@ -1,7 +1,12 @@
 import type { ChatAttachment } from '#shared/turns/attachments.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskPresentationContract } from '#shared/turns/history.ts';
-import type { ConnectionSelection, EntrySurface, TurnContinuation } from '#shared/turns/request.ts';
+import type {
+  ConnectionSelection,
+  EntrySurface,
+  LaunchContext,
+  TurnContinuation,
+} from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { LaunchLease } from './task-session.ts';
 
@@ -75,7 +80,7 @@ export interface TaskTurnOptions {
   readonly connectionSelection?: ConnectionSelection;
   readonly providerRouteChoice?: 'browser';
   readonly goalEffect?: 'read' | null;
-  readonly launchContext?: Record<string, unknown> | null;
+  readonly launchContext?: LaunchContext | null;
   readonly entrySurface?: EntrySurface;
 }
 

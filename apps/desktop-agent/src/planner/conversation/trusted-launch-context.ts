@@ -1,13 +1,24 @@
-import { isFilledText, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  listOf,
+  matches,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
+import type { ResolvedAgent } from '#shared/skills/contract.ts';
+import type { LaunchContext } from '#shared/turns/request.ts';
+import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { TrustedLaunchContext } from '../../turns/core/types.ts';
 
 /** Where the catalogs' own records come from. Each may fail, and finds nothing then. */
 export interface LaunchCatalogs {
   /** A workflow of the user, of the community or of the catalog. */
-  getCatalogWorkflow(id: string): Promise<unknown>;
+  getCatalogWorkflow(id: string): Promise<WorkflowDefinition | null>;
   /** Installs the agent if need be. */
-  resolveAgent(id: string): Promise<unknown>;
+  resolveAgent(id: string): Promise<ResolvedAgent>;
 }
 
 const WORKFLOW_ID = /^default\.[a-z0-9-]+$/;
@@ -22,13 +33,13 @@ export async function resolveTrustedLaunchContext(
   value: unknown,
   catalogs: LaunchCatalogs,
 ): Promise<TrustedLaunchContext | null> {
-  const launch = membersOf(value);
+  const launch = membersOf(value as Unread<LaunchContext>);
   const workflowId = textOf(launch.id || launch.workflowId).trim();
   const isLaunch = textOf(launch.type).trim() === 'catalog_workflow' || Boolean(launch.route);
   if (!isLaunch || !WORKFLOW_ID.test(workflowId)) return null;
 
-  const workflow = membersOf(await findWorkflow(workflowId, launch, catalogs).catch(() => null));
-  const { risk, launchMode, steps, command } = workflow;
+  const workflow = await findWorkflow(workflowId, launch, catalogs).catch(() => null);
+  const { risk, launchMode, steps, command } = membersOf(workflow);
   const isResearch = risk === 'read_only' && launchMode === 'agent' && listOf(steps).length === 0;
   if (!isResearch || !isFilledText(command)) return null;
   return Object.freeze({
@@ -71,7 +82,11 @@ export async function resolveLaunchedAgent(
   };
 }
 
-async function findWorkflow(workflowId: string, launch: JsonRecord, catalogs: LaunchCatalogs) {
+async function findWorkflow(
+  workflowId: string,
+  launch: UnreadMembers<LaunchContext>,
+  catalogs: LaunchCatalogs,
+) {
   const agentId = textOf(launch.agentId).trim();
   const agentRevision = textOf(launch.agentRevision).trim();
   if (!agentId && !agentRevision) return catalogs.getCatalogWorkflow(workflowId);

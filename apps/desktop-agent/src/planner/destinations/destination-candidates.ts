@@ -1,14 +1,21 @@
-import { isFilledText, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { BrowserImportSummary } from '#shared/browser-import/contract.ts';
+import { isFilledText, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import type { KnownSkill } from '../../skills/agents-and-skills.ts';
 import type { BrowserDestination } from '../../turns/core/types.ts';
 
 /** Where the user's own places on the web are told of. What isn't a list counts as empty. */
 export interface DestinationSources {
-  readonly savedApps?: unknown;
-  /** What was imported from other browsers: `topDomains` and `bookmarks`. */
-  readonly importSummary?: unknown;
-  readonly knownSkills?: unknown;
+  readonly savedApps?: readonly object[];
+  readonly importSummary?: {
+    readonly topDomains?: readonly Partial<BrowserImportSummary['topDomains'][number]>[];
+    readonly bookmarks?: readonly Partial<BrowserImportSummary['bookmarks'][number]>[];
+  } | null;
+  readonly knownSkills?: readonly Partial<KnownSkill>[];
 }
+
+/** Only its title is taken as it is. */
+type Place = Pick<BrowserDestination, 'title'> & { readonly [Name in keyof BrowserDestination]?: unknown };
 
 /** The sites that a request may mean by a name, one for each host, the user's own first. */
 export function browserDestinationCandidates(sources: DestinationSources): BrowserDestination[] {
@@ -17,12 +24,12 @@ export function browserDestinationCandidates(sources: DestinationSources): Brows
   for (const record of recordsIn(sources.savedApps)) add(record, textOf(record.source) || 'saved_app');
   for (const record of recordsIn(topDomains)) add(record, 'chrome_history');
   for (const record of recordsIn(bookmarks)) add(record, 'chrome_bookmark');
-  for (const skill of recordsIn(sources.knownSkills)) {
+  for (const skill of listOf(sources.knownSkills)) {
     if (skill.browserUrl) add(skillSite(skill), 'built_in_workflow');
   }
   return [...candidates.values()];
 
-  function add(record: JsonRecord, source: string) {
+  function add(record: Place, source: string) {
     const url = safeWebAddress(record.url);
     if (!url) return;
     const domain = plainHostname(url);
@@ -43,7 +50,7 @@ export function safeWebAddress(value: unknown): URL | null {
   return url;
 }
 
-function skillSite({ id, name, provider, domains, browserUrl }: JsonRecord): JsonRecord {
+function skillSite({ id, name, provider, domains, browserUrl }: Partial<KnownSkill>): Place {
   return {
     id: `built_in:${id}`,
     title: titleCase(textOf(provider || name)),
@@ -58,4 +65,4 @@ function titleCase(name: string): string {
   return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ') || 'Website';
 }
 
-const recordsIn = (value: unknown) => listOf(value).map(membersOf);
+const recordsIn = (value: unknown) => listOf(value).map((place) => membersOf(place) as Place);

@@ -1,5 +1,13 @@
 // Which skills this build admits. Neither the service nor a file on the disk can make an action seem more harmless.
-import { isFilledText, isOneOf, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isOneOf,
+  isRecord,
+  listOf,
+  membersOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { executionPolicy } from '#shared/policy/execution-policy.ts';
 import { RISK_LEVELS, type RiskLevel, riskRank } from '#shared/risk-levels.ts';
 import { runtimeIsCompatible } from '#shared/skills/runtime-version.ts';
@@ -69,16 +77,16 @@ export function assertUnambiguousHostedSkills(skills: readonly SkillManifest[]):
 
 /** A manifest that the user installed, with all that its author wrote. Throws for the first rule that it breaks. */
 export function validateLocalManifest(value: unknown, file: string): SkillManifest {
-  const skill = membersOf(value);
+  const skill = membersOf(value as Unread<SkillManifest>);
   const fault = localManifestFault(skill);
   if (fault) throw new Error(`Invalid skill manifest ${file}: ${fault}.`);
-  return { ...(skill as SkillManifest), domains: listOf(skill.domains).map(String) };
+  return { ...(skill as unknown as SkillManifest), domains: listOf(skill.domains).map(String) };
 }
 
-function localManifestFault(skill: Record<string, unknown>): string | undefined {
+function localManifestFault(skill: UnreadMembers<SkillManifest>): string | undefined {
   const { action, risk, composerVisible } = skill;
   const routes = listOf(skill.executionPreference);
-  const missing = ['id', 'name', 'action', 'risk'].find((field) => !isFilledText(skill[field]));
+  const missing = (['id', 'name', 'action', 'risk'] as const).find((field) => !isFilledText(skill[field]));
   if (missing) return `missing ${missing}`;
   if (routes.length === 0) return 'executionPreference must be a non-empty array';
   if (!isOneOf(risk, RISK_LEVELS)) return `unsupported risk ${risk}`;

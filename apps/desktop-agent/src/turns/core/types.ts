@@ -172,5 +172,4 @@ export interface BrowserDestination {
   readonly source: string;
   /** Names by which the user may call it. */
   readonly aliases: readonly string[];
-  readonly [extra: string]: unknown;
 }

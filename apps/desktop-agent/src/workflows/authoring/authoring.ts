@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
 import { isFilledText, type JsonRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type {
   AuthoringResult,
   WorkflowAuthoring,
@@ -26,7 +27,7 @@ const SKILL_FACTS = [
   'executionPreference',
   'inputSchema',
   'outputSchema',
-];
+] as const satisfies readonly (keyof SkillManifest)[];
 
 export interface AuthoringTools {
   readonly ai: Pick<HostedAI, 'authorWorkflowWithAI'>;

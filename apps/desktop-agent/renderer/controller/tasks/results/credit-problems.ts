@@ -20,11 +20,10 @@ const RECONCILING =
 
 /** Whether a task failed for want of credits, or of the e-mail address that credits need. */
 export function isAskBillingResult(result: TaskResult): boolean {
-  const { execution, details } = result;
-  const directAnswer = membersOf(membersOf(details).directAnswer);
+  const { execution } = result;
   return (
     result.errorCode === 'EMAIL_VERIFICATION_REQUIRED' ||
-    [result.status, directAnswer.status].some((status) => Number(status) === PAYMENT_REQUIRED) ||
+    Number(result.status) === PAYMENT_REQUIRED ||
     execution?.supportCode === BILLING_CODE ||
     [result.assistantMessage, execution?.message, execution?.reason].some((text) =>
       MENTIONS_BILLING.test(textOf(text)),

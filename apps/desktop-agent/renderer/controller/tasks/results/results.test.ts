@@ -13,7 +13,6 @@ test.each<[TaskResult, boolean]>([
   [{ status: '402' }, true],
   [{ errorCode: 'EMAIL_VERIFICATION_REQUIRED' }, true],
   [{ assistantMessage: 'No (ASK-BILLING-REQUIRED).' }, true],
-  [{ details: { directAnswer: { status: 402 } } }, true],
   [{ assistantMessage: 'xASK-BILLING-REQUIRED' }, false],
   [{ assistantMessage: 'ask-billing-required' }, false],
   [{ status: 'completed' }, false],
