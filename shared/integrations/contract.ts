@@ -122,8 +122,7 @@ export interface IntegrationsContract extends AreaContract {
     calendarApiPlan?: InvitationPlan | null;
     gmailApiPlan?: MailPlan | null;
     requiredPermissions?: string[];
-    /** What the service answered for a write, by which it can be found there. */
-    evidence?: JsonRecord;
+    evidence?: ServiceEvidence;
     preview?: unknown;
     meetings?: CalendarMeeting[];
     projects?: unknown[];
@@ -167,4 +166,17 @@ export interface InvitationReview {
   readonly description?: string;
   readonly addGoogleMeet?: boolean;
   readonly conflicts?: readonly BusyTime[];
+}
+
+/** What the service answered, by which a write can be found there. */
+export interface ServiceEvidence {
+  /** The answer was checked against what was asked. */
+  readonly verified?: boolean;
+  readonly provider?: string;
+  readonly action?: string | null;
+  readonly structured?: unknown;
+  readonly writes?: readonly object[];
+  readonly eventId?: string;
+  readonly eventUrl?: string | null;
+  readonly attendees?: readonly unknown[];
 }

@@ -91,3 +91,27 @@ export interface WrittenSource {
   readonly kind?: string;
   readonly formattingAvailable?: boolean;
 }
+
+/** A picture that a document keeps on its way from one service to another. */
+export interface ContentImageAsset {
+  readonly kind: 'content_image';
+  /** Both are the SHA-256 of the stored bytes. */
+  readonly id: string;
+  readonly sha256: string;
+  readonly filename: string;
+  readonly mimeType: string;
+  readonly width: number;
+  readonly height: number;
+  readonly bytes: number;
+  readonly originalBytes: number;
+  readonly savedBytes: number;
+  readonly lossless: true;
+  readonly alt: string;
+  /** The media reference, where the bytes would stand. */
+  readonly fileContentBase64: string;
+
+  // Once it is uploaded: its number and address there, and to which site of which account.
+  readonly remoteId?: string;
+  readonly remoteUrl?: string;
+  readonly uploadedTo?: string;
+}

@@ -1,4 +1,4 @@
-import { isFilledText, isRandomUuid, isRecord, listOf, membersOf } from '../checks.ts';
+import { isFilledText, isRandomUuid, listOf, membersOf, type Unread } from '../checks.ts';
 import { typedText } from './asked-text.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
@@ -97,27 +97,27 @@ export const sentTurnOf = (unsent: UnsentText): SentTurn | undefined =>
   'sentAs' in unsent ? unsent.sentAs : undefined;
 
 function isUnsentText(value: unknown): value is UnsentText {
-  if (!isRecord(value) || typeof value.text !== 'string') return false;
-  const { taskId, viewId, chatKey, spaceId = null, threadId: writtenIn = '' } = value;
-  const files = listOf(value.files);
-  if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(value.text))) return false;
-  if (value.isTodo === true) return true;
-  const { taskId: sentTo, turnId } = membersOf(value.sentAs);
-  if (value.sentAs !== undefined && !(isFilledText(sentTo) && isFilledText(turnId))) return false;
+  const unsent = membersOf(value as Unread<UnsentText>);
+  if (typeof unsent.text !== 'string') return false;
+  const { taskId, viewId, chatKey, spaceId = null, threadId: writtenIn = '' } = unsent;
+  const files = listOf(unsent.files);
+  if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(unsent.text))) return false;
+  if (unsent.isTodo === true) return true;
+  const { taskId: sentTo, turnId } = membersOf(unsent.sentAs);
+  if (unsent.sentAs !== undefined && !(isFilledText(sentTo) && isFilledText(turnId))) return false;
   if (viewId === undefined) return taskId === null || isFilledText(taskId);
-  const { threadId, texts } = membersOf(value.queued);
+  const { threadId, texts } = membersOf(unsent.queued);
   const isQueue = isFilledText(threadId) && listOf(texts).every((text) => typeof text === 'string');
-  if (value.queued !== undefined && !isQueue) return false;
-  const closed = membersOf(value.closed);
+  if (unsent.queued !== undefined && !isQueue) return false;
+  const closed = membersOf(unsent.closed);
   const isClosedPage = typeof closed.url === 'string' && typeof closed.threadId === 'string';
-  if (value.closed !== undefined && !isClosedPage) return false;
+  if (unsent.closed !== undefined && !isClosedPage) return false;
   if (typeof writtenIn !== 'string') return false;
   return isFilledText(viewId) && typeof chatKey === 'string' && (spaceId === null || isFilledText(spaceId));
 }
 
 function isUnsentFile(value: unknown): value is UnsentFile {
-  if (!isRecord(value)) return false;
-  const { id, filename, mimeType, size } = value;
+  const { id, filename, mimeType, size } = membersOf(value as Unread<UnsentFile>);
   const isNamed = typeof id === 'string' && isRandomUuid(id) && isFilledText(filename);
   return isNamed && typeof mimeType === 'string' && typeof size === 'number';
 }

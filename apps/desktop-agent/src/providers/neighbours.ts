@@ -1,9 +1,10 @@
 // What connections need of other areas. `area.ts` joins each.
 
-import type { JsonRecord } from '#shared/checks.ts';
+import type { JsonRecord, UnreadMembers } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { GenericApiConnection, NativeAction } from '#shared/providers/site-access.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import type { ContentImageAsset } from '#shared/publishing/contract.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
@@ -112,7 +113,7 @@ type LoadedDocument = Readonly<Record<'id' | 'path' | 'revision' | 'title' | 'bo
 export interface ContentDocuments {
   loadContentDocument(id: string): Promise<LoadedDocument>;
   saveContentDocument(input: JsonRecord): Promise<{ readonly id: string }>;
-  loadContentImage(asset: JsonRecord): Promise<Uint8Array>;
+  loadContentImage(asset: UnreadMembers<ContentImageAsset>): Promise<Uint8Array>;
 }
 
 export type ContentCall = ProviderCall & { readonly source: unknown; readonly transcript?: Transcript };

@@ -1,7 +1,10 @@
-import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { type ProjectedEvidence, projectProviderEvidence } from '#shared/policy/evidence/project-evidence.ts';
 import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
+
+import type { ProviderSequenceCheckpoint } from './tasks/types.ts';
 
 type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
 
@@ -45,17 +48,18 @@ export function providerEvidenceContext(
 /** A pending task as the planner of a conversation needs it: that there were provider calls, not what they gave. */
 export function providerConversationTask(task: unknown): unknown {
   if (!isRecord(task)) return task;
-  const { pendingStep, providerSequence, alsoWaiting } = task;
+  const { pendingStep, providerSequence, alsoWaiting }: UnreadMembers<PlannedTask> = task;
   return {
     ...task,
     ...(isRecord(pendingStep) && {
-      pendingStep: { ...pendingStep, task: providerConversationTask(pendingStep.task) },
+      pendingStep: { ...pendingStep, task: providerConversationTask(membersOf(pendingStep).task) },
     }),
     ...(Array.isArray(alsoWaiting) && { alsoWaiting: alsoWaiting.map(providerConversationTask) }),
-    ...(Boolean(providerSequence) && { providerSequence: countCalls(membersOf(providerSequence)) }),
+    ...(Boolean(providerSequence) && { providerSequence: countCalls(providerSequence) }),
   };
 }
 
-function countCalls({ toolCallCount, transcript }: JsonRecord): object {
+function countCalls(sequence: unknown): object {
+  const { toolCallCount, transcript } = membersOf(sequence as Unread<ProviderSequenceCheckpoint>);
   return { toolCallCount, retainedResultCount: listOf(transcript).length };
 }

@@ -4,8 +4,9 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type Sanitize from 'sanitize-html';
 
-import { isOneOf, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, listOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { escapeHtml, unescapeHtml } from '#shared/text/html-text.ts';
+import type { AnswerSource } from '#shared/turns/history.ts';
 import { resolveWorkspacePath } from '../workspace/contract.ts';
 import { contentStyles } from './content-media.ts';
 
@@ -63,6 +64,18 @@ export async function normalizeContentDocument(input: GivenDocument): Promise<Co
   return { title, body, format, html, excerpt, revision };
 }
 
+/** What stands beside a draft's text. */
+interface DocumentRecord {
+  readonly schemaVersion: 1;
+  readonly id: string;
+  readonly title: string;
+  readonly excerpt: string;
+  readonly format: ContentFormat;
+  readonly filename: string;
+  readonly sources: readonly AnswerSource[];
+  readonly createdAt: string;
+}
+
 /** Every save is a new draft, so nothing changes what somebody has reviewed. */
 export async function saveContentDocument(
   rootDir: string,
@@ -79,10 +92,12 @@ export async function saveContentDocument(
   const path = join(folder, filename);
   const sources = listOf(input.sources)
     .slice(0, 30)
-    .map(membersOf)
+    .map((source) => membersOf(source as Unread<AnswerSource>))
     .map((source) => ({ title: textOf(source.title).slice(0, 300), url: textOf(source.url).slice(0, 2000) }));
   const createdAt = new Date().toISOString();
-  const record = { schemaVersion: 1, id, title, excerpt, format, filename, sources, createdAt };
+  const record: DocumentRecord = {
+    ...{ schemaVersion: 1, id, title, excerpt, format, filename, sources, createdAt },
+  };
   const once = { flag: 'wx', mode: 0o600 };
   await writeFile(path, body, once);
   await writeFile(join(folder, 'document.json'), `${JSON.stringify(record, null, 2)}\n`, once);
@@ -93,10 +108,10 @@ export async function saveContentDocument(
 export async function loadContentDocument(rootDir: string, id: string): Promise<SavedContentDocument> {
   if (!matches(id, /^[0-9a-f-]{36}$/)) throw new Error('Choose a saved content document.');
   const { path: folder } = await resolveWorkspacePath(`content/${id}`, { rootDir });
-  const record = membersOf(JSON.parse(await readFile(join(folder, 'document.json'), 'utf8')));
-  const { schemaVersion, title, excerpt, format } = record;
+  const stored: Unread<DocumentRecord> = JSON.parse(await readFile(join(folder, 'document.json'), 'utf8'));
+  const { schemaVersion, title, excerpt, format, ...named } = membersOf(stored);
   const filename = isOneOf(format, FORMATS) ? DRAFT_NAMES[format] : undefined;
-  if (schemaVersion !== 1 || record.id !== id || !filename || record.filename !== filename) {
+  if (schemaVersion !== 1 || named.id !== id || !filename || named.filename !== filename) {
     throw new Error('Invalid content document.');
   }
   const path = join(folder, filename);

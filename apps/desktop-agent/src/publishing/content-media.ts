@@ -6,28 +6,11 @@ import { Worker } from 'node:worker_threads';
 
 import { runnable } from '#common/bundles.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
-import { type JsonRecord, matches } from '#shared/checks.ts';
+import { matches, type UnreadMembers } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import type { ContentImageAsset } from '#shared/publishing/contract.ts';
 import { resolveWorkspacePath } from '../workspace/contract.ts';
 import type { OptimisedImage } from './content-image.worker.ts';
-
-export interface ContentImageAsset {
-  readonly kind: 'content_image';
-  /** Both are the SHA-256 of the stored bytes. */
-  readonly id: string;
-  readonly sha256: string;
-  readonly filename: string;
-  readonly mimeType: string;
-  readonly width: number;
-  readonly height: number;
-  readonly bytes: number;
-  readonly originalBytes: number;
-  readonly savedBytes: number;
-  readonly lossless: true;
-  readonly alt: string;
-  /** The media reference, where the bytes would stand. */
-  readonly fileContentBase64: string;
-}
 
 export const LARGEST_CONTENT_IMAGE = 10 * 1024 * 1024;
 const MOST_PIXELS = 40_000_000;
@@ -129,7 +112,10 @@ export async function saveContentImage(
 }
 
 /** The stored bytes, as long as they are those that were reviewed. */
-export async function loadContentImage(rootDir: string, asset: JsonRecord): Promise<Buffer> {
+export async function loadContentImage(
+  rootDir: string,
+  asset: UnreadMembers<ContentImageAsset>,
+): Promise<Buffer> {
   const { kind, id, sha256 } = asset;
   if (kind !== 'content_image' || !matches(id, /^[\da-f]{64}$/) || sha256 !== id) {
     throw new Error('Invalid document image reference.');

@@ -14,7 +14,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import type { MediaUpload } from '#shared/policy/execution/content-writes.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
-import type { WrittenSource } from '#shared/publishing/contract.ts';
+import type { ContentImageAsset, WrittenSource } from '#shared/publishing/contract.ts';
 import {
   type ContentCall,
   type ContentDocuments,
@@ -223,9 +223,8 @@ export async function sourceAfterMediaUpload(
     `src="${asAttribute(previous)}"`,
     () => `src="${asAttribute(remoteUrl)}"`,
   );
-  const media = images.map((one) =>
-    one === image ? { ...one, remoteId, remoteUrl, uploadedTo: upload.target } : one,
-  );
+  const uploaded: Partial<ContentImageAsset> = { remoteId, remoteUrl, uploadedTo: upload.target };
+  const media = images.map((one) => (one === image ? { ...one, ...uploaded } : one));
   return prepareProviderSource(documents, {
     ...source,
     ...{ answer: body, body, content: body, format: 'html', media },

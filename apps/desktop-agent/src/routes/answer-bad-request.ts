@@ -4,6 +4,11 @@ import type { RouteReply, RouteRequest } from '../runtime/route.ts';
 import type { Answer } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
 
+interface Refused {
+  readonly ok: false;
+  readonly error: string;
+}
+
 /** For routes whose callers show why a call failed: every failure is answered with its own words. */
 export function answerBadRequest<Request, Reply extends RouteReply>(
   fallback: string,
@@ -13,7 +18,7 @@ export function answerBadRequest<Request, Reply extends RouteReply>(
     try {
       await answer(request, reply, rest);
     } catch (error) {
-      sendJson(reply, 400, { ok: false, error: errorMessage(error) || fallback });
+      sendJson<Refused>(reply as RouteReply, 400, { ok: false, error: errorMessage(error) || fallback });
     }
   };
 }

@@ -31,7 +31,7 @@ export function createBrokerCredential(saveCredential: SaveCredential) {
         userId: textOrNull(input.userId),
         organizationId: textOrNull(input.organizationId),
         savedAt: new Date().toISOString(),
-      } satisfies BrokerCredential);
+      });
     },
   };
 }

@@ -1,15 +1,22 @@
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { createKeyedLock } from '../../execution/keyed-lock.ts';
-import type { CredentialAccess, SaveCredential } from './credential-access.ts';
 
 const SERVICE = 'external_integrations';
+
+interface Stored {
+  readonly connections: JsonRecord;
+}
 
 export type ConnectionCredentials = ReturnType<typeof createConnectionCredentials>;
 
 /** The secrets of connections that the user adds: all in one record, by the connection's id. */
 export function createConnectionCredentials(
-  { getCredential }: Pick<CredentialAccess, 'getCredential'>,
-  saveCredential: SaveCredential,
+  {
+    getCredential,
+  }: {
+    getCredential(service: typeof SERVICE): Promise<{ readonly [Name in keyof Stored]?: unknown } | null>;
+  },
+  saveCredential: (service: typeof SERVICE, value: Stored) => Promise<void>,
 ) {
   const lock = createKeyedLock();
 

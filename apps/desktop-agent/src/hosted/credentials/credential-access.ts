@@ -1,12 +1,29 @@
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
-import type { CredentialService } from '#shared/processes/credentials.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { BrokerCredential } from './broker-credential.ts';
 import { credentialService } from './credential-service.ts';
 import type { CredentialStore } from './credential-store.ts';
+import type { GoogleWorkspaceCredential } from './google-credential.ts';
+import type { JiraCredential } from './jira-credential.ts';
+
+/** What is kept for a service. */
+interface CredentialForms {
+  readonly external_integrations: { readonly connections: JsonRecord };
+  readonly google_calendar: GoogleWorkspaceCredential;
+  readonly google_workspace: GoogleWorkspaceCredential;
+  readonly orvan_broker: BrokerCredential;
+  readonly jira: JiraCredential;
+  readonly told_secrets: { readonly files: JsonRecord };
+}
+
+/** As it was read: its members are still to be checked. */
+export type StoredCredential<Service extends string> = Service extends keyof CredentialForms
+  ? { readonly [Name in keyof CredentialForms[Service]]?: unknown }
+  : JsonRecord;
 
 /** The secrets by the names that the rest of the runtime knows. A name that is none has no secret. */
 export interface CredentialAccess {
-  getCredential(service: string): Promise<JsonRecord | null>;
+  getCredential<Service extends string>(service: Service): Promise<StoredCredential<Service> | null>;
   /** Whether there is one that can be used. */
   hasCredential(service: string): Promise<boolean>;
   deleteCredential(service: string): Promise<void>;
@@ -15,7 +32,10 @@ export interface CredentialAccess {
 }
 
 /** Only for the records whose form is written down here: each has an operation that checks it first. */
-export type SaveCredential = (service: CredentialService, value: JsonRecord) => Promise<void>;
+export type SaveCredential = <Service extends keyof CredentialForms>(
+  service: Service,
+  value: CredentialForms[Service],
+) => Promise<void>;
 
 export function createCredentialAccess(
   store: CredentialStore,
@@ -24,10 +44,10 @@ export function createCredentialAccess(
   const find = (name: string) => credentialService(name, env);
 
   return {
-    async getCredential(name) {
+    async getCredential<Service extends string>(name: Service) {
       const service = find(name);
       const value = service && (await store.get(service));
-      return isRecord(value) ? value : null;
+      return isRecord(value) ? (value as StoredCredential<Service>) : null;
     },
     async hasCredential(name) {
       const service = find(name);

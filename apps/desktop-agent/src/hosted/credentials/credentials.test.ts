@@ -24,7 +24,7 @@ test('a secret is read once, also one that is not there, until it changes', asyn
   await credentials.saveJiraCredential(JIRA);
   const jira = await credentials.getCredential('jira');
   expect(jira).toMatchObject({ siteUrl: 'https://ada.atlassian.net', apiToken: JIRA.apiToken });
-  jira!.apiToken = 'changed by the caller';
+  Object.assign(jira!, { apiToken: 'changed by the caller' });
   expect(await credentials.getCredential('jira')).toMatchObject({ apiToken: JIRA.apiToken });
   expect(await credentials.hasCredential('jira')).toBe(true);
   await credentials.deleteCredential('jira');

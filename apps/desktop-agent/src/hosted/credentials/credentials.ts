@@ -44,7 +44,7 @@ export function createCredentials(options: CredentialOptions) {
     ...createJiraCredential(saveCredential),
     ...createConnectionCredentials(access, saveCredential),
     ...createSecureStorageAccess(store.setup),
-    saveToldSecrets: (value: JsonRecord) => saveCredential('told_secrets', value),
+    saveToldSecrets: (files: JsonRecord) => saveCredential('told_secrets', { files }),
   });
 }
 

@@ -1,4 +1,3 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { CredentialAccess, SaveCredential } from './credential-access.ts';
 import { emailOrNull, textOrNull } from './text-fields.ts';
 
@@ -25,7 +24,7 @@ export function createGoogleCredential(
   saveCredential: SaveCredential,
 ) {
   /** Calendar once had a sign-in of its own. */
-  async function getGoogleWorkspaceOAuthCredential(): Promise<JsonRecord | null> {
+  async function getGoogleWorkspaceOAuthCredential(): Promise<GoogleWorkspaceCredentialInput | null> {
     return (await getCredential('google_workspace')) ?? getCredential('google_calendar');
   }
 
@@ -43,7 +42,7 @@ export function createGoogleCredential(
       clientId: textOrNull(input.clientId),
       idToken: textOrNull(input.idToken),
       savedAt: new Date().toISOString(),
-    } satisfies GoogleWorkspaceCredential);
+    });
   }
 
   async function deleteGoogleWorkspaceOAuthCredential(): Promise<void> {

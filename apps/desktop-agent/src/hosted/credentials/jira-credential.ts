@@ -7,6 +7,10 @@ export interface JiraConnection {
   readonly savedAt: string;
 }
 
+export interface JiraCredential extends JiraConnection {
+  readonly apiToken: string;
+}
+
 const SITE = /^https:\/\/(?:[a-z\d](?:[a-z\d-]*[a-z\d])?\.)+atlassian\.net$/i;
 const MINIMUM_TOKEN_LENGTH = 12;
 

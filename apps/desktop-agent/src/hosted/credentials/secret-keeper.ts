@@ -35,7 +35,7 @@ export function createSecretKeeper(
         const before = membersOf(files[file]) as ToldSecrets;
         const after = change({ ...before, ...held.get(file) });
         if (isDeepStrictEqual(before, after)) return;
-        await credentials.saveToldSecrets({ files: { ...files, [file]: after } });
+        await credentials.saveToldSecrets({ ...files, [file]: after });
       } catch (error) {
         console.warn(`A secret is known only until the end: ${errorMessage(error)}`);
       } finally {

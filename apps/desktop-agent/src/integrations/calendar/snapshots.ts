@@ -6,7 +6,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { isRecord, membersOf, pick, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
 import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { READ_MEETINGS } from './meetings.ts';
@@ -70,7 +70,7 @@ export function createCalendarSnapshots(rootDir: string, now: () => number) {
 }
 
 function isSnapshot(entry: unknown): entry is CalendarSnapshotEntry {
-  const { cachedAt, result } = membersOf(entry);
+  const { cachedAt, result } = membersOf(entry as Unread<CalendarSnapshotEntry>);
   const { ok, action, meetings } = membersOf(result);
   const isAgenda =
     ok === true && action === READ_MEETINGS && Array.isArray(meetings) && meetings.every(isRecord);

@@ -3,16 +3,12 @@ import type { Page } from 'playwright-core';
 
 import { textOf } from '#shared/checks.ts';
 import { googleDocsExportUrl, googleDocumentId } from '#shared/integrations/google-docs-url.ts';
+import type { ContentImageAsset } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isWithinDomain, parseSecureUrl, parseWebUrl } from '#shared/web/web-url.ts';
 import type { WithBrowserPageLock } from '../../browser/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import {
-  type ContentImageAsset,
-  contentMediaReference,
-  LARGEST_CONTENT_IMAGE,
-  saveContentImage,
-} from '../../publishing/contract.ts';
+import { contentMediaReference, LARGEST_CONTENT_IMAGE, saveContentImage } from '../../publishing/contract.ts';
 import { GOOGLE } from '../google/addresses.ts';
 import { imagePlaceholder, normalizeGoogleDocExport, type RichExport } from './doc-html.ts';
 import { loadInSession, readGoogleDocText } from './page-exports.ts';

@@ -1,9 +1,10 @@
 // The one road to the REST API of a Jira Cloud site, for our own operations and for generated programs.
-import { isOneOf, isRecord, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, type JsonRecord, textOf, type UnreadMembers } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { type ExecutionFetchOptions, fetchExecutionResponse } from '../../execution/execution-fetch.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
+import type { JiraCredential } from '../../hosted/credentials/jira-credential.ts';
 import { jiraSiteOrigin } from '../jira-sites.ts';
 
 /** The record itself is the leave to use the token: a copy of it is refused. */
@@ -28,7 +29,11 @@ const LARGEST_BODY_BYTES = 128 * 1024;
 
 const authorizations = new WeakMap<JiraApiSession, string>();
 
-export function createJiraApiSession({ siteUrl, email, apiToken }: JsonRecord): JiraApiSession {
+export function createJiraApiSession({
+  siteUrl,
+  email,
+  apiToken,
+}: UnreadMembers<JiraCredential>): JiraApiSession {
   const site = URL.parse(textOf(siteUrl).trim().replace(/\/+$/, ''));
   if (!site || site.href !== `${jiraSiteOrigin(site.href)}/`)
     throw new Error('Jira connection URL is invalid.');

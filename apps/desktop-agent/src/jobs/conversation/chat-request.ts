@@ -6,9 +6,10 @@ import {
   listOf,
   membersOf,
   textOf,
+  type Unread,
   withoutAbsent,
 } from '#shared/checks.ts';
-import type { JobSearchState } from '#shared/jobs/job-search.ts';
+import type { JobSearchChatRequest, JobSearchState } from '#shared/jobs/job-search.ts';
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
 import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import {
@@ -35,13 +36,15 @@ export interface ChatRequest {
 const OF_THE_PAGE = ['presentation', 'retryRequest', 'initializing', 'statusOverride', 'scheduleError'];
 
 export function readChatRequest(body: unknown, limits: PreferenceLimits): ChatRequest {
-  const { state, message, choice, scheduleOptions, preferenceUpdates, resumeId, taskId } = membersOf(body);
+  const { state, message, choice, scheduleOptions, preferenceUpdates, resumeId, taskId } = membersOf(
+    body as Unread<JobSearchChatRequest>,
+  );
   return withoutAbsent({
     state: readState(state, limits),
     message: textOf(message).trim(),
     choice: textOf(choice) || null,
     scheduleOptions: isRecord(scheduleOptions) ? (scheduleOptions as JobSearchTiming) : undefined,
-    preferenceUpdates: isRecord(preferenceUpdates) ? preferenceUpdates : null,
+    preferenceUpdates: isRecord<unknown>(preferenceUpdates) ? preferenceUpdates : null,
     resumeId: textOf(resumeId),
     taskId: textOf(taskId).trim() || null,
   });
@@ -52,7 +55,7 @@ export function isGovernedChoice(choice: string | null): choice is GovernedChoic
 }
 
 function readState(value: unknown, limits: PreferenceLimits): JobSearchState | null {
-  const given = membersOf(value);
+  const given = membersOf(value as Unread<JobSearchState>);
   // After a failure the conversation stands where it stood before that turn.
   if (given.stage === 'retry') {
     const before = membersOf(membersOf(given.retryRequest).state);
@@ -70,7 +73,7 @@ function readState(value: unknown, limits: PreferenceLimits): JobSearchState | n
     // The page says so while a turn runs, or after one that was interrupted.
     stage: isOneOf(stage, TRANSITION_STAGES) ? stage : 'review',
     inputs: readJobSearchInputs(inputs, limits),
-    conversation: listOf(conversation) as JobSearchState['conversation'],
+    conversation: listOf<unknown>(conversation) as JobSearchState['conversation'],
     resume: isRecord(resume) ? (resume as unknown as JobSearchState['resume']) : null,
     schedule: isRecord(schedule) ? (schedule as unknown as JobSearchState['schedule']) : null,
     cadence: isCadence(cadence) ? cadence : undefined,

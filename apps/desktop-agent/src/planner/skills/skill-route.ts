@@ -30,7 +30,9 @@ export interface SkillRouteResolution {
 }
 
 export interface SkillRouteTools {
-  readonly credentials: Pick<CredentialAccess, 'getCredential' | 'hasCredential' | 'getCredentialHealth'>;
+  readonly credentials: Pick<CredentialAccess, 'hasCredential' | 'getCredentialHealth'> & {
+    getCredential(service: string): Promise<object | null>;
+  };
   readonly connections: ProviderConnections;
   readonly executionRouting: Pick<ExecutionRouting, 'requireRoutingPolicy'>;
   readonly labelForService: LabelForService;

@@ -66,8 +66,15 @@ function isValueRange(range: unknown): range is JsonRecord {
   );
 }
 
+interface SheetsWrite {
+  readonly path: RegExp;
+  readonly fields: readonly string[];
+  readonly isValid: (body: JsonRecord) => boolean;
+  readonly refusal: string;
+}
+
 /** The first whose path fits decides. */
-const SHEETS_WRITES = [
+const SHEETS_WRITES: readonly SheetsWrite[] = [
   {
     path: /\/values:batchUpdate$/,
     fields: [

@@ -1,6 +1,7 @@
-import { isFilledText, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isFilledText, textOf } from '#shared/checks.ts';
 import type { FoundMcpServer, ServiceAccessGuide } from '#shared/providers/site-access.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { BodyOf } from '../../runtime/body-readers.ts';
 
 interface Candidates {
   readonly servers: readonly FoundMcpServer[];
@@ -12,7 +13,7 @@ interface Candidates {
  * ids count: the rest is found anew. Nothing here can call a tool or change a connection.
  */
 export async function answerMcpConnectionQuestion(
-  { question, query, origin, serverIds }: JsonRecord,
+  { question, query, origin, serverIds }: BodyOf<'POST /api/mcp/connection-question'>,
   tools: {
     readonly search: (query: string) => Promise<Candidates>;
     readonly discover: (origin: string) => Promise<Candidates>;

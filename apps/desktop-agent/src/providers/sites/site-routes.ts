@@ -4,7 +4,7 @@ import type { RouteNamed, RouteResult } from '#shared/contracts/routes.ts';
 import type { ProvidersContract } from '#shared/providers/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { Credentials } from '../../hosted/credentials/credentials.ts';
-import { readJsonRequest } from '../../runtime/body-readers.ts';
+import { type BodyOf, readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import { entryOf } from '../keyed-store.ts';
@@ -22,7 +22,7 @@ type SiteRouteName = Extract<
   `POST /api/${'mcp' | 'integrations'}/${string}`
 >;
 type Operations = {
-  readonly [Name in SiteRouteName]: (body: JsonRecord) => Promise<RouteResult<RouteNamed<Name>>>;
+  readonly [Name in SiteRouteName]: (body: BodyOf<Name>) => Promise<RouteResult<RouteNamed<Name>>>;
 };
 
 /** These keep a secret, which the user may first have to allow. */
@@ -67,7 +67,7 @@ export function createDomainMcpRouteHandler({
 
   const onServer =
     (operation: typeof sites.authorizationFailed) =>
-    ({ origin, serverId, attemptId }: JsonRecord) =>
+    ({ origin, serverId, attemptId }: BodyOf<'POST /api/mcp/connections/start'>) =>
       operation(textOf(origin), textOf(serverId), textOf(attemptId));
 
   const operations: Operations = {

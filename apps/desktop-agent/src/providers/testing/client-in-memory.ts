@@ -12,7 +12,7 @@ export const REDIRECT_URL = 'http://127.0.0.1:4787/api/connections/provider/call
 export function createClientInMemory(
   options: Partial<ToolClientOptions> & Pick<ToolClientOptions, 'onStop'>,
 ) {
-  let stored: JsonRecord | null = null;
+  let stored: { readonly connections: JsonRecord } | null = null;
   const credentials = createConnectionCredentials(
     { getCredential: async () => structuredClone(stored) },
     async (_service, value) => {

@@ -1,4 +1,4 @@
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ScreenContext } from '#shared/turns/request.ts';
 
 const LONGEST_PICTURE = 5 * 1024 * 1024;
@@ -6,7 +6,7 @@ const LONGEST_SIDE = 10_000;
 
 /** The picture of the screen that came with a request, or null when none did. */
 export function normalizedScreenContext(value: unknown): ScreenContext | null {
-  const { screenshotBase64, mimeType, targetName, width, height } = membersOf(value);
+  const { screenshotBase64, mimeType, targetName, width, height } = membersOf(value as Unread<ScreenContext>);
   const picture = textOf(screenshotBase64)
     .trim()
     .replace(/^data:[^,]*;base64,/i, '');

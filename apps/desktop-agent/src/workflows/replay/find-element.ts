@@ -24,7 +24,8 @@ type Role = (typeof ROLES)[number];
 
 export const TARGET_NOT_FOUND = 'recorded target was not found';
 
-type Wanted = RecordedTarget &
+/** What is looked for on the page. */
+export type Wanted = RecordedTarget &
   Partial<Pick<RecordedStep, 'action'>> & {
     /** Where the recorded click led. */
     readonly leadsTo?: string;

@@ -23,6 +23,7 @@ import {
   recordedElementLocator,
   semanticNavigationTarget,
   TARGET_NOT_FOUND,
+  type Wanted,
 } from './find-element.ts';
 import { comeToRest, type Patience, poll } from './patience.ts';
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
@@ -264,7 +265,8 @@ async function resolveRecordedReplayStep(
 ): Promise<Locator | 'skip' | null> {
   const isClick = recorded.action === 'click';
   const leadsTo = isClick ? remaining[0]?.url : undefined;
-  const step = { ...recorded, leadsTo, changesIt: Boolean(leadsTo) && changesWhatOpens(remaining) };
+  const changesIt = Boolean(leadsTo) && changesWhatOpens(remaining);
+  const step = { ...recorded, ...({ leadsTo, changesIt } satisfies Partial<Wanted>) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
   const name = step.label?.trim();
   const isSetup =

@@ -105,7 +105,7 @@ const isJobSearchPolicy = both(
       list((weight) => isNumberWithin(weight, 0, 1), 3, 3),
       addsUpToOne,
     ),
-  }),
+  } satisfies { readonly [Name in keyof JobSearchRuntimePolicy]: Shape }),
   (value) => {
     const { resultLimit, candidateLimit } = membersOf(value);
     return Number(candidateLimit) >= Number(resultLimit);

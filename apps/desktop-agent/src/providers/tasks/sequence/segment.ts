@@ -10,6 +10,7 @@ import {
   listOf,
   membersOf,
   textOf,
+  type Unread,
 } from '#shared/checks.ts';
 import { evidenceBytes } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
@@ -153,7 +154,7 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
     plannerFeedback,
     toolCallCount,
     readBatchStartCount,
-  } = membersOf(kept);
+  } = membersOf(kept as Unread<ProviderSequenceCheckpoint>);
   const transcript = listOf(entries)
     .map(membersOf)
     .flatMap(({ tool, arguments: args, result, approval }): ProviderTranscriptEntry[] => {

@@ -1,5 +1,6 @@
 // Where a sequence stands before each step. All of it follows from the transcript; nothing is kept.
-import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
+import type { ReadEvidence } from '#shared/policy/evidence/describe-evidence.ts';
 import type { InputChoice, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { jiraCloudSiteScope } from '../../../integrations/contract.ts';
 import { providerCallKey } from '../tools/arguments.ts';
@@ -110,7 +111,7 @@ function countResultReads({ transcript, prerequisiteTools }: Segment): number {
   for (const entry of transcript) {
     const { sourceTool, sourceIsError } = isProviderCall(entry)
       ? {}
-      : (membersOf(entry.result) as JsonRecord);
+      : membersOf(entry.result as Unread<ReadEvidence>);
     const isEvidence =
       !isErrorEntry(entry) && !sourceIsError && !isOneOf(sourceTool ?? entry.tool, prerequisiteTools);
     if (isEvidence) keys.add(`${revision}\0${providerCallKey(entry)}`);

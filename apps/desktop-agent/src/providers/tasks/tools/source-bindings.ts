@@ -4,13 +4,15 @@ import {
   isFilledText,
   isRecord,
   type JsonRecord,
+  listOf,
   membersOf,
   pick,
   textOf,
   type Unread,
+  type UnreadMembers,
 } from '#shared/checks.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
-import type { WrittenSource } from '#shared/publishing/contract.ts';
+import type { ContentImageAsset, WrittenSource } from '#shared/publishing/contract.ts';
 import type { ContentDocuments } from '../../neighbours.ts';
 import { UNSAFE_KEYS } from './arguments.ts';
 import { ownMember } from './results.ts';
@@ -120,7 +122,9 @@ export async function providerSourceIsCurrent(
   return true;
 }
 
-export function contentSourceImages(source: unknown): JsonRecord[] {
+export function contentSourceImages(source: unknown): UnreadMembers<ContentImageAsset>[] {
   const { media } = membersOf(source as Unread<WrittenSource>);
-  return Array.isArray(media) ? media.filter((asset) => membersOf(asset).kind === 'content_image') : [];
+  return listOf(media as Unread<readonly ContentImageAsset[]>)
+    .map(membersOf)
+    .filter(({ kind }) => kind === 'content_image');
 }
