@@ -84,11 +84,11 @@ export function cookieSettingsPatch(
     blockCookies.allowedSites = [...allowed];
   }
 
-  return {
-    ...(typeof said.enabled === 'boolean' && { enabled: said.enabled }),
-    ...(Object.keys(consent).length > 0 && { consent }),
-    ...(Object.keys(blockCookies).length > 0 && { blockCookies }),
-  };
+  const patch: CookieControlsPatch = {};
+  if (typeof said.enabled === 'boolean') patch.enabled = said.enabled;
+  if (Object.keys(consent).length > 0) patch.consent = consent;
+  if (Object.keys(blockCookies).length > 0) patch.blockCookies = blockCookies;
+  return patch;
 }
 
 /** What the answer names as a site, and no rule or exception can be kept for. */

@@ -195,3 +195,32 @@ export const draftWorkflowId = (draftId: string) => DRAFT_PREFIX + draftId;
 /** Empty for a workflow that is no draft. */
 export const draftIdOf = (workflowId: string) =>
   workflowId.startsWith(DRAFT_PREFIX) ? workflowId.slice(DRAFT_PREFIX.length) : '';
+
+/** A recorded automation as its author hands it in for everybody. */
+export interface SubmittedAutomation {
+  readonly localWorkflowId: string;
+  readonly name?: string;
+  readonly command?: string;
+  readonly originalQuery?: string;
+  readonly intent: string;
+  readonly domain: string;
+  readonly risk: string;
+  readonly recording?: unknown;
+  readonly verification?: {
+    readonly verified: boolean;
+    readonly method: string;
+    readonly evidenceSummary: string;
+  };
+  readonly runtimeVersion: string;
+}
+
+/** One that was approved, as everybody gets it. */
+export interface CommunityAutomation extends Omit<SubmittedAutomation, 'localWorkflowId' | 'verification'> {
+  readonly id: string;
+  readonly publishedAt: string;
+  readonly description?: string;
+  readonly billing?: { readonly capability: string };
+}
+
+/** How a submission stands, as its author is told. */
+export type ToldSubmission = WorkflowSubmission & Pick<SubmittedAutomation, 'localWorkflowId'>;

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 
-import { isFilledText, type JsonRecord, listOf, membersOf, pick } from '#shared/checks.ts';
-import type { WorkflowSubmission } from '#shared/workflows/definition.ts';
+import { isFilledText, type JsonRecord, listOf, membersOf, pick, type Unread } from '#shared/checks.ts';
+import type {
+  CommunityAutomation,
+  SubmittedAutomation,
+  ToldSubmission,
+} from '#shared/workflows/definition.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept, refuse } from '../http/replies.ts';
 import type { Routes } from '../http/route.ts';
@@ -15,10 +19,12 @@ export interface CommunityAutomations {
 interface Entry {
   readonly accountId: string;
   readonly automation: JsonRecord;
-  submission: WorkflowSubmission & { readonly localWorkflowId: string };
+  submission: ToldSubmission;
 }
 
-const PUBLISHED = ['name', 'command', 'originalQuery', 'intent', 'domain', 'risk', 'recording'];
+const PUBLISHED = [
+  ...(['name', 'command', 'originalQuery', 'intent', 'domain', 'risk', 'recording'] as const),
+] satisfies readonly (keyof CommunityAutomation)[];
 const INVALID = {
   status: 400,
   code: 'AUTOMATION_SUBMISSION_INVALID',
@@ -32,7 +38,9 @@ export function createCommunityAutomations(state: State, requireAccess: RequireA
 
   const routes: Routes = {
     'POST /automation/v1/automation-submissions': requireAccess(({ body }, { accountId }) => {
-      const { localWorkflowId, publishConsent, verification, recording } = membersOf(body);
+      const { localWorkflowId, publishConsent, verification, recording } = membersOf(
+        body as Unread<SubmittedAutomation & { readonly publishConsent: boolean }>,
+      );
       const isVerified =
         membersOf(verification).verified === true && listOf(membersOf(recording).steps).length > 0;
       if (!isFilledText(localWorkflowId) || publishConsent !== true || !isVerified) return refuse(INVALID);

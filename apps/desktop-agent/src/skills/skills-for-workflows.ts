@@ -1,10 +1,10 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { SubmissionReply, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
+import type { SubmittedAutomation } from '#shared/workflows/definition.ts';
 import type { BrowserLocks } from '../browser/contract.ts';
 import type { ResolveSkillRoute } from '../planner/skills/skill-route.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
@@ -24,7 +24,7 @@ export interface SkillsForWorkflows {
   }): Promise<readonly WorkflowCatalogEntry[] | null>;
   fetchCommunityWorkflows(): Promise<readonly unknown[] | null>;
   fetchMyWorkflowSubmissions(): Promise<readonly unknown[] | null>;
-  submitWorkflowForReview(submission: JsonRecord): Promise<SubmissionReply>;
+  submitWorkflowForReview(submission: SubmittedAutomation): Promise<SubmissionReply>;
 }
 
 /** What a skill is told: as an action, or for a question to the AI. */

@@ -49,7 +49,11 @@ export async function transcribe(
 }
 
 /** Callers look for these words. */
-const NO_SPEECH = { message: 'No speech was detected.', code: 'AI_NO_SPEECH', retryable: false };
+const NO_SPEECH: OperationFailure['error'] = {
+  message: 'No speech was detected.',
+  code: 'AI_NO_SPEECH',
+  retryable: false,
+};
 
 function failure(message: string): OperationFailure {
   return { status: 502, error: { message, code: MODEL_FAILED, retryable: false } };

@@ -57,7 +57,11 @@ const isOpenComposerRequest = record({
   rect: isRect,
   toggle: flag,
 } satisfies Record<keyof OpenComposerRequest, Shape>);
-const isDictateRequest = record({ editorId: isEditorId, field: validFieldMetadata, rect: isVisibleRect });
+const isDictateRequest = record({
+  editorId: isEditorId,
+  field: validFieldMetadata,
+  rect: isVisibleRect,
+} satisfies Record<keyof DictateRequest, Shape>);
 const isReport = record({
   editorId: isEditorId,
   kind: oneOf('geometry', 'changed', 'closed'),

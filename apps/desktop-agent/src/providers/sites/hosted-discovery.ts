@@ -15,7 +15,7 @@ const Server = v.object({
   registryName: optionalText,
   description: optionalText,
   domain: optionalText,
-});
+} satisfies { readonly [Name in keyof McpServerCandidate]: v.GenericSchema });
 
 const Servers = v.object({
   servers: v.pipe(

@@ -1,4 +1,4 @@
-import { isFilledText, isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isFilledText, isOneOf, type JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { resolveConnectedProviderTurn } from './resolve-turn.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
@@ -46,7 +46,7 @@ export async function executeConnectedAppRead(
   const request = { goal: instructions, service, effect: 'read' };
   const program = isGoogle ? await tools.programs().executeDynamicApiGoal(request, context) : null;
   if (program && !program.routeUnavailable) {
-    return { ...program, output: program.output ?? membersOf<unknown>(program).result, route: 'api' };
+    return { ...program, output: program.output ?? program.result, route: 'api' };
   }
   return {
     ok: false,

@@ -8,7 +8,15 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import type { CommunityAgentCatalogEntry } from '#shared/catalog/community-agent-catalog.ts';
-import { type JsonRecord, listOf, membersOf, pick, textOf } from '#shared/checks.ts';
+import {
+  type JsonRecord,
+  listOf,
+  membersOf,
+  pick,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type {
   AgentSubmission,
@@ -221,9 +229,10 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       })),
 
     async syncSubmissions(submissions: unknown): Promise<void> {
-      const newest = new Map<unknown, JsonRecord>();
-      const timeOf = ({ updatedAt, submittedAt }: JsonRecord) => textOf(updatedAt || submittedAt);
-      for (const submission of listOf(submissions).map(membersOf)) {
+      const newest = new Map<unknown, UnreadMembers<ToldSubmission>>();
+      const timeOf = ({ updatedAt, submittedAt }: UnreadMembers<ToldSubmission>) =>
+        textOf(updatedAt || submittedAt);
+      for (const submission of listOf(submissions as Unread<readonly ToldSubmission[]>).map(membersOf)) {
         const known = newest.get(submission.localAgentId);
         if (!known || timeOf(submission) > timeOf(known)) newest.set(submission.localAgentId, submission);
       }
@@ -264,7 +273,10 @@ function newAgent(id: string, source: SavedAgent['source']): SavedAgent {
   };
 }
 
-function submissionOf(told: JsonRecord): AgentSubmission {
+/** The service tells of all agents at once. */
+type ToldSubmission = AgentSubmission & { readonly localAgentId: string };
+
+function submissionOf(told: UnreadMembers<AgentSubmission>): AgentSubmission {
   return {
     id: textOf(told.id),
     revision: Number(told.revision),

@@ -12,6 +12,7 @@ import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
 import { DESKTOP_CAPABILITIES } from '#shared/tasks/desktop-capabilities.ts';
 import type { SubmissionReply } from '#shared/workflows/contract.ts';
+import type { SubmittedAutomation } from '#shared/workflows/definition.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
 import { digest } from '../../hosted/digest.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
@@ -100,7 +101,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
       };
     },
 
-    async submitWorkflowForReview(input: JsonRecord): Promise<SubmissionReply> {
+    async submitWorkflowForReview(input: SubmittedAutomation): Promise<SubmissionReply> {
       if (!isEnabled()) return { submitted: false, reason: 'backend_not_configured' };
       const body = { ...input, schemaVersion: WORKFLOW_API_SCHEMA_VERSION, publishConsent: true };
       const { created, submission } = await request('POST', '/automation/v1/automation-submissions', {

@@ -6,13 +6,14 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import type { CreditCapability } from '#shared/ai/billing-capabilities.ts';
-import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { isUtcTimestamp, normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition, WorkflowRecording } from '#shared/workflows/contract.ts';
+import type { CommunityAutomation, ToldSubmission } from '#shared/workflows/definition.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
 import { oneLine } from '../one-line.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
@@ -75,7 +76,9 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
   }
 
   function updateWorkflowSubmissionStatuses(submissions: readonly unknown[]): Promise<void> {
-    const byWorkflow = new Map(submissions.map((one) => [textOf(membersOf(one).localWorkflowId), one]));
+    const byWorkflow = new Map(
+      submissions.map((one) => [textOf(membersOf(one as Unread<ToldSubmission>).localWorkflowId), one]),
+    );
     return userWorkflows.followSubmissions(({ id }) =>
       byWorkflow.has(id) ? normalizeSubmissionStatus(byWorkflow.get(id)) : null,
     );
@@ -118,7 +121,7 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
 
 /** An approved entry of the hosted service as a workflow; null for one that can't be used. */
 function normalizeCommunityWorkflow(value: unknown): WorkflowDefinition | null {
-  const entry = membersOf(value);
+  const entry = membersOf(value as Unread<CommunityAutomation>);
   const cut = (text: unknown, longest: number) => textOf(text).trim().slice(0, longest);
   const id = submissionId(entry.id);
   const domain = normalizeDomain(entry.domain);
