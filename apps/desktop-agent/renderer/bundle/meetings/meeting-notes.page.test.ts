@@ -67,6 +67,24 @@ test('a recording is over also when its note could not be finished', async () =>
   expect(meetingNotes.snapshot().status).toBe('Meeting note was not found.');
 });
 
+test('a look at the call that comes late does not say again that it is recorded', async () => {
+  openWindow();
+  await meetingNotes.start();
+  const [seen, sound] = [Promise.withResolvers<object>(), Promise.withResolvers<object>()];
+  vi.stubGlobal('orvanBrowser', {
+    ...window.orvanBrowser,
+    inspectMeeting: () => seen.promise,
+    stopMeetingAudio: () => sound.promise,
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const stopped = meetingNotes.stop();
+  seen.resolve({ ok: true, inMeeting: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(meetingNotes.snapshot().status).toBe('Finishing your notes…');
+  sound.resolve({ ok: true });
+  await stopped;
+});
+
 test.each([
   ['Busy', ['Ada'], 'from 1 Google Meet caption segment. Direct audio transcription was unavailable.'],
   ['Busy', ['Ada', 'Meeting audio'], 'saved. Some of the meeting audio could not be transcribed.'],

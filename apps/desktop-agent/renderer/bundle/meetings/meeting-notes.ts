@@ -171,7 +171,10 @@ let lastPageId = '';
 function watch(pageId: string, noteId: string, limitMs: number): void {
   let absences = 0;
   let hasToldTrouble = false;
-  const isOver = () => store.snapshot().activeId !== noteId;
+  const isOver = () => {
+    const { activeId, isFinishing } = store.snapshot();
+    return activeId !== noteId || isFinishing;
+  };
   const look = async () => {
     const seen = await inspect(pageId);
     if (isOver()) return;
