@@ -56,7 +56,12 @@ async function openApps(answers: JsonRecord = {}) {
     browser,
     automation: () => automation,
     account: { googleCalendarApiStatus: async () => ({ configured: false }) },
-    inputs: { prepareCalendarInviteTask: async (inputs: unknown) => ({ ok: true, inputs }) },
+    inputs: {
+      prepareCalendarInviteTask: async (inputs: JsonRecord) => ({
+        ok: true,
+        inputs: { ...inputs, ...membersOf(answers.foundForInvite) },
+      }),
+    },
     ai: { normalizeCalendarInviteWithBackend: async (task: unknown) => task },
   } as never);
   const executors = { ...docs.executors, send_calendar_invite: sendInvite };
@@ -264,20 +269,17 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   const sent: string[] = [];
   google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
   google.answer(`${CALENDAR}r/save`, (body) => (sent.push(body) ? 204 : 500));
-  const { run, approve } = await openApps();
+  const foundForInvite = { startsAt: '2027-04-01 23:30' };
+  const { run, approve } = await openApps({ foundForInvite });
   const invite = (attendees: string) =>
-    run('send_calendar_invite', {
-      title: 'Party',
-      attendees,
-      startsAt: '2027-04-01 23:30',
-      durationMinutes: 60,
-    });
+    run('send_calendar_invite', { title: 'Party', attendees, durationMinutes: 60 });
   expect(await invite('eve@example.invalid')).toMatchObject({
     reason: 'calendar_guest_invalid',
     outcomeUnknown: false,
   });
   const review = await invite('Bob@example.com, cy@example.com');
   expect([review.reason, sent]).toEqual(['permission_required', []]);
+  expect(review.pendingTask).toMatchObject({ title: 'Party', ...foundForInvite });
   expect(await approve(review)).toMatchObject({ ok: true, message: 'Calendar invitation sent for “Party”.' });
   expect(sent).toEqual(['Party|Apr 1, 2027|11:30pm|Apr 2, 2027|12:30am|bob@example.com|cy@example.com']);
 

@@ -1,11 +1,12 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
 import { textOf } from '#shared/checks.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type BrowserAutomation, notOpened, openAddress } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import type { GoogleAccount } from '../google/account.ts';
@@ -54,14 +55,16 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const task = { ...prepared.inputs, action: SEND_INVITE, description: textForOthers(prepared.inputs) };
     const draft = await ai.normalizeCalendarInviteWithBackend(task);
     const { configured } = await account.googleCalendarApiStatus();
-    if (!configured) return inForm(draft, request);
+    const waiting: PendingTask = { ...(parameters as PlannedTask), action: SEND_INVITE };
+    if (!configured) {
+      const filled = await inForm(draft, request);
+      // What the next message changes is what the review shows, also what was only read for it.
+      const shown = { ...editedInvitation({}, task), isReadAnew: false };
+      return filled.permission ? { ...filled, pendingTask: taskOfInvitation(waiting, shown) } : filled;
+    }
     const { calendarApiPlan, ...shown } = await withGrant(draft);
     if (!calendarApiPlan) return shown;
-    const pendingTask = taskUnderReview(
-      { ...(parameters as PlannedTask), action: SEND_INVITE },
-      calendarApiPlan,
-    );
-    return { ...shown, calendarApiPlan, pendingTask };
+    return { ...shown, calendarApiPlan, pendingTask: taskUnderReview(waiting, calendarApiPlan) };
   };
 
   async function withGrant(draft: Draft): Promise<TaskExecution> {
