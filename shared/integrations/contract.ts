@@ -113,6 +113,8 @@ export interface IntegrationsContract extends AreaContract {
   task: {
     /** The edits of a document that wait for the person's approval. Their next message may change a part of them. */
     proposedEdits?: unknown;
+    /** Whom the mails to a sheet's addresses go to. The next message may leave some of them out. */
+    sheetRecipients?: unknown;
     /** The person's own meetings at the time of the invitation that waits, as its card shows them. */
     overlaps?: unknown;
     /** What a changed plan reads for an invitation may change each of its details. */

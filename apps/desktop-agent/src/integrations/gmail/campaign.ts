@@ -21,6 +21,8 @@ export type Campaign =
       readonly header: string | null;
       readonly recipientCount: number;
       readonly duplicateCount: number;
+      /** The numbers of the rows that hold something, but no address in the column. */
+      readonly rowsWithoutAddress: readonly number[];
       readonly messages: readonly EmailMessage[];
     }
   | {
@@ -58,7 +60,7 @@ export function prepareSheetEmailCampaign(request: CampaignRequest, maxBatchMess
     const text = `I found email addresses in ${where}: ${choices.join(', ')}. Which column should I use?`;
     return { ...refuse('google_sheet_email_column_required', text), needsUserInput: true, choices };
   }
-  const { column, header, emails } = chosen;
+  const { index, column, header, emails } = chosen;
   const recipients = [...new Set(emails)];
   const recipientCount = recipients.length;
   if (recipientCount > maxBatchMessages) {
@@ -72,6 +74,10 @@ export function prepareSheetEmailCampaign(request: CampaignRequest, maxBatchMess
     header,
     recipientCount,
     duplicateCount: emails.length - recipientCount,
+    rowsWithoutAddress: request.rows.flatMap((row, at) => {
+      const isMissing = row.some((cell) => textOf(cell).trim()) && !emailAddressOf(row[index]);
+      return isMissing && !(header && at === 0) ? [at + 1] : [];
+    }),
     messages,
   };
 }
@@ -82,6 +88,6 @@ function googleSheetEmailColumns(rows: SheetRows) {
     const header = first && !emailAddressOf(first) ? first : null;
     const column = columnName(index);
     const emails = rows.map((row) => emailAddressOf(row[index])).filter(Boolean);
-    return { column, header, choice: header ? `${column} (${header})` : column, emails };
+    return { index, column, header, choice: header ? `${column} (${header})` : column, emails };
   }).filter(({ emails }) => emails.length > 0);
 }

@@ -172,8 +172,8 @@ test('only of several messages is it said that the later ones were not sent', as
   expect(await messageOf(BOB)).toMatch(/to avoid duplicates\.$/);
 });
 
-test('a sheet with two columns of addresses is asked about, and each address gets one mail', async () => {
-  const { turn, server } = await openTestGoogle(['gmail', 'sheets']);
+test('a sheet with two columns of addresses is asked about, and each address gets one mail, or is left out', async () => {
+  const { turn, server, service } = await openTestGoogle(['gmail', 'sheets']);
   const sheets = [
     { properties: { sheetId: 0, title: 'First' } },
     { properties: { sheetId: 7, title: "Ada’s 'list'", index: 1 } },
@@ -184,6 +184,7 @@ test('a sheet with two columns of addresses is asked about, and each address get
     [],
     ['', '', 'BOB@example.com'],
     ['', '', 'cy@example.com'],
+    ['', '', 'dan at example.com'],
   ];
   const laySheet = () => {
     server.interfere('GET /v4/spreadsheets/book?', () => ({ status: 200, body: { sheets } }));
@@ -199,15 +200,20 @@ test('a sheet with two columns of addresses is asked about, and each address get
     'A (Owner), C (Guest)',
   );
   laySheet();
-  const review = await turn({
-    action,
-    task: { emailColumn: 'guest' },
-    details: { relationship: 'continue_pending' },
-  });
+  const details = { relationship: 'continue_pending' };
+  const review = await turn({ action, task: { emailColumn: 'guest' }, details });
+  expect(review.message).toContain('Rows without a valid email address are left out: 6.');
   expect(review.approvalPreview?.messages).toMatchObject([
     { recipient: BOB, subject: 'Party' },
     { recipient: 'cy@example.com' },
   ]);
+
+  const fewer = await turn({ action, task: { messages: [to(BOB)] }, details });
+  expect(fewer.approvalPreview?.messages).toMatchObject([to(BOB)]);
+  await turn({ action, task: { messages: [to(BOB)] }, details });
+  const asked = service.requestsTo('/ai/operations/planConversationTurn').map((one) => JSON.stringify(one));
+  expect(asked[2]).toContain(`"sheetRecipients":["${BOB}","cy@example.com"]`);
+  expect(asked[3]).not.toMatch(/"body":"Come!"|book/);
 });
 
 async function openMailbox() {

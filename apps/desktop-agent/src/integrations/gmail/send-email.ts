@@ -17,6 +17,8 @@ import { type GmailSending, normalizeGmailMessages } from './send.ts';
 
 const NEEDS_GRANT = 'Sending separate emails needs a connected Google account. Nothing was sent.';
 
+const MOST_ROWS_NAMED = 10;
+
 export interface SendEmailTools {
   readonly account: GoogleAccount;
   readonly sending: GmailSending;
@@ -36,18 +38,36 @@ export function createSendEmail({
     const { action, parameters } = request;
     const isBatch = action === 'send_email_batch';
     if (!isBatch && !(await account.googleCalendarApiStatus()).configured) return inMailbox(request);
-    if (!isBatch || Array.isArray(parameters.messages)) return withGrant(parameters, request);
+    const underReview = (shown: TaskExecution, changes: TaskInputs) =>
+      shown.permission
+        ? { ...shown, pendingTask: { ...parameters, ...changes, action } as PlannedTask }
+        : shown;
+    if (!isBatch || Array.isArray(parameters.messages)) {
+      const shown = await withGrant(parameters, request);
+      // Once some of a sheet's mails were chosen, its own text would only hide what the next message changes.
+      return parameters.sheetRecipients
+        ? underReview(shown, { url_or_query: null, subject: null, body: null })
+        : shown;
+    }
 
     const sheet = await sheets.readGoogleSheetRowsWithApi(parameters.url_or_query, ['sheets', 'gmail']);
     if (!sheet.ok) return { ...sheet, action };
     const { maxBatchMessages } = productPolicy.requireFeatureProductPolicy('workspaceOperations');
     const campaign = prepareSheetEmailCampaign({ ...parameters, rows: sheet.rows }, maxBatchMessages);
-    if (campaign.ok) return withGrant({ messages: campaign.messages }, request);
+    if (campaign.ok) {
+      const { messages, rowsWithoutAddress } = campaign;
+      const shown = await withGrant({ messages }, request, noteOnMissing(rowsWithoutAddress));
+      return underReview(shown, { sheetRecipients: messages.map(({ recipient }) => recipient) });
+    }
     const asking = { ...(parameters as PlannedTask), action, emailColumn: null, requiresEmailColumn: true };
     return { ...campaign, action, ...(campaign.choices && { pendingTask: asking }) };
   };
 
-  async function withGrant(input: TaskInputs, { action, parameters }: ActionRequest): Promise<TaskExecution> {
+  async function withGrant(
+    input: TaskInputs,
+    { action, parameters }: ActionRequest,
+    note = '',
+  ): Promise<TaskExecution> {
     const { plan, needsLogin, authorizationUrl, reason, message } = await sending.prepareGmailSend(input);
     if (needsLogin) {
       return googleWorkspaceAccessRequest(action, 'Gmail', ['gmail'], authorizationUrl);
@@ -61,7 +81,8 @@ export function createSendEmail({
       };
     }
     if (parameters.approvedStateChange === true) return sending.runGmailSendPlan(plan);
-    return reviewRequest(plan, `Review ${nameOf(plan)} from ${plan.accountEmail}. Nothing has been sent.`);
+    const review = `Review ${nameOf(plan)} from ${plan.accountEmail}.${note}`;
+    return reviewRequest(plan, `${review} Nothing has been sent.`);
   }
 
   /** Without a grant the agent writes the mail on Gmail's page, and asks there before it presses Send. */
@@ -84,6 +105,13 @@ export async function sendReviewedMail(sending: GmailSending, plan: MailPlan): P
   if (!canStillRun(execution)) return execution;
   const { loginService, requiredPermissions } = execution;
   return { ...reviewRequest(plan, textOf(execution.message)), loginService, requiredPermissions };
+}
+
+function noteOnMissing(rows: readonly number[]): string {
+  if (rows.length === 0) return '';
+  const named = rows.slice(0, MOST_ROWS_NAMED).join(', ');
+  const more = rows.length > MOST_ROWS_NAMED ? ` and ${rows.length - MOST_ROWS_NAMED} more` : '';
+  return ` Rows without a valid email address are left out: ${named}${more}.`;
 }
 
 function nameOf({ messages }: MailPlan): string {
