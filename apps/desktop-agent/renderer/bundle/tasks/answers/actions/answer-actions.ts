@@ -38,6 +38,7 @@ const RECONNECT_REASONS: readonly Reason[] = [
   'oauth_restart_required',
   'google_calendar_login_required',
   'google_workspace_login_required',
+  'google_sheets_login_required',
   'gmail_login_required',
 ];
 const AUTHORIZATION_REASONS: readonly Reason[] = [

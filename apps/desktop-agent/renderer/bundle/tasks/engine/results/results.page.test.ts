@@ -177,8 +177,10 @@ it('connects an app only when the user asks for it, also when the task is shown 
   const { engine, page } = openTestEngine(() => null);
   Object.assign(page.resultFormat, { isProviderConnectionRecovery });
   const url = 'https://login.example/authorize';
-  const { execution = null } = waiting({ needsLogin: true, reason: 'provider_authentication_required', url });
-  expect(await engine.openLoginForExecution(execution)).toBe(false);
+  for (const reason of ['provider_authentication_required', 'google_sheets_login_required'] as const) {
+    const { execution = null } = waiting({ needsLogin: true, reason, url });
+    expect(await engine.openLoginForExecution(execution), reason).toBe(false);
+  }
   expect(page.browserNavigationActions.openInAppBrowser).not.toHaveBeenCalled();
 });
 
