@@ -128,3 +128,15 @@ export interface JobSearchChatReply {
     readonly jobSearchState: JobSearchState;
   };
 }
+
+/** The limits that the service sets for a search. */
+export interface JobSearchRuntimePolicy {
+  readonly resultLimit: number;
+  readonly candidateLimit: number;
+  readonly potentialMatchLimit: number;
+  readonly adviceLimit: number;
+  readonly adviceWordLimit: number;
+  /** No domain stands for the companies' own pages. */
+  readonly sources: readonly { readonly name: string; readonly domain: string | null }[];
+  readonly rankingWeights: readonly [number, number, number];
+}

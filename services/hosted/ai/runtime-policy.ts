@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
+import type { JobSearchRuntimePolicy } from '#shared/jobs/job-search.ts';
 
 import type { RequireAccess } from '../accounts/require-access.ts';
 import type { Routes } from '../http/route.ts';
@@ -27,6 +28,6 @@ const jobSearch = {
   adviceLimit: 5,
   adviceWordLimit: 40,
   rankingWeights: [0.5, 0.3, 0.2],
-};
+} satisfies Omit<JobSearchRuntimePolicy, 'sources'>;
 
 export const revision = createHash('sha256').update(JSON.stringify(jobSearch)).digest('hex');

@@ -14,7 +14,13 @@ import {
 } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { jobResearchRows } from '#shared/jobs/job-candidates.ts';
-import type { JobLead, JobSearchInputs, JobSearchProgress, SourceCoverage } from '#shared/jobs/job-search.ts';
+import type {
+  JobLead,
+  JobSearchInputs,
+  JobSearchProgress,
+  JobSearchRuntimePolicy,
+  SourceCoverage,
+} from '#shared/jobs/job-search.ts';
 import type { JobSearchPresentation } from '#shared/jobs/job-search-presentation.ts';
 import type { ResumeCapability } from '#shared/policy/resume-request.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -27,7 +33,7 @@ import {
   verifiedResumeStrengths,
 } from '../../documents/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import type { JobSearchRuntimePolicy, RuntimePolicy } from '../../hosted/ai/call/runtime-policy.ts';
+import type { RuntimePolicy } from '../../hosted/ai/call/runtime-policy.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import type { TaskBilling } from '../../hosted/credits/task-billing.ts';

@@ -356,8 +356,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
   async function giveBack(approvalToken: string, step: ProposedStep): Promise<void> {
     const proposal = await find(approvalToken);
     if (proposal?.standing.state !== 'runs') return;
-    const standing = { ...proposal.standing, state: 'waits', note: null };
-    Object.assign(proposal, { step, standing });
+    const before: Pick<Proposal, 'step' | 'standing'> = {
+      step,
+      standing: { ...proposal.standing, state: 'waits', note: null },
+    };
+    Object.assign(proposal, before);
     delete proposal.rest;
     await save(step.threadId).catch(logFailure);
     tell(proposal.standing);

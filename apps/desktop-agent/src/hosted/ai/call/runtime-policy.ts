@@ -1,5 +1,6 @@
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { isNumberWithin, type JsonRecord, matches, membersOf } from '#shared/checks.ts';
+import type { JobSearchRuntimePolicy } from '#shared/jobs/job-search.ts';
 import { both, having, list, type Shape, text, whole } from '#shared/shapes.ts';
 import {
   getRequestCancellationSignal,
@@ -17,17 +18,6 @@ export interface RuntimePolicy extends JsonRecord {
   readonly revision: string;
   /** There for the job-search agent. */
   readonly jobSearch?: JobSearchRuntimePolicy;
-}
-
-export interface JobSearchRuntimePolicy {
-  readonly resultLimit: number;
-  readonly candidateLimit: number;
-  readonly potentialMatchLimit: number;
-  readonly adviceLimit: number;
-  readonly adviceWordLimit: number;
-  /** No domain stands for the companies' own pages. */
-  readonly sources: readonly { readonly name: string; readonly domain: string | null }[];
-  readonly rankingWeights: readonly [number, number, number];
 }
 
 /** Without an identity it is the policy of the agent at work. */

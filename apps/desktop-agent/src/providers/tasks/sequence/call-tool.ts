@@ -16,7 +16,7 @@ import {
 import { normalizedProviderArguments, previewProviderQueryCost } from '../tools/query-cost.ts';
 import { keptResult } from '../tools/results.ts';
 import { bindProviderSourceArguments } from '../tools/source-bindings.ts';
-import type { PlannerFeedback, ProviderCall } from '../types.ts';
+import type { PlannerFeedback, ProviderCall, ProviderPlan } from '../types.ts';
 import type { PlannerStep } from './ask-planner.ts';
 import { providerEvidenceTool, readProviderEvidence } from './evidence-reader.ts';
 import {
@@ -149,14 +149,14 @@ function objectToContent(segment: Segment, feedback: PlannerFeedback, failures: 
 async function holdForApproval(segment: Segment, call: CheckedCall): Promise<Ending> {
   const { tools, task, transcript, toolCallCount } = segment;
   const { originalCommand, saidSince } = task.planned.task ?? {};
-  const plan = {
-    ...createProviderPlan(tools, task, call, call.summary),
+  const later: Partial<ProviderPlan> = {
     // Whoever goes on after the approval has no conversation to look it up in.
     request: originalCommand || task.message,
     userRequest: saidSince?.join('\n\n') || task.userRequest || task.message,
     unchecked: call.unchecked,
     sequence: { tools: task.tools, requestedSiteOrigin: task.requestedSiteOrigin, transcript, toolCallCount },
   };
+  const plan = { ...createProviderPlan(tools, task, call, call.summary), ...later };
   return (await executeProviderPlan(tools, plan, { redirectUrl: task.redirectUrl })).execution;
 }
 

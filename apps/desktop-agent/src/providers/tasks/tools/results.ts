@@ -84,8 +84,9 @@ function repeatsData(texts: readonly string[], data: JsonRecord): boolean {
 export function outputOf(
   result: McpToolResult,
 ): Pick<TaskExecution, 'output' | 'outputText' | 'generatedImage'> {
+  const shown: Pick<TaskExecution, 'generatedImage'> = { generatedImage: { ...result.picture } };
   return {
-    ...(result.picture && { generatedImage: { ...result.picture } }),
+    ...(result.picture && shown),
     output: result.structuredContent ?? { content: result.content },
     outputText: providerResultText(result),
   };
