@@ -73,3 +73,24 @@ test('whoever opens a field of the panel or types in it goes on there, though it
   goOnTyping();
   expect(focused()).toBe('command');
 });
+
+test.each([
+  ['gets the keyboard when it comes', () => {}, true],
+  [
+    'leaves it to whoever has gone on by then',
+    () => find('#command').dispatchEvent(new Event('pointerdown', { bubbles: true })),
+    false,
+  ],
+])('a field of an agent’s settings, which are read anew, %s', async (_, goOn, expected) => {
+  const panel = find('#agent-preferences');
+  const fields = '<label>Company<input></label>';
+  panel.innerHTML = fields;
+  panel.querySelector('input')!.focus();
+  panel.querySelector('input')!.click();
+  panel.replaceChildren();
+  goOnTyping();
+  goOn();
+  panel.innerHTML = fields;
+  await new Promise(requestAnimationFrame);
+  expect(document.activeElement === panel.querySelector('input')).toBe(expected);
+});

@@ -3,7 +3,7 @@ import type { SettingsAskPage } from '../../../contracts/skills/settings-ask.ts'
 import { createSettingsAsk } from './settings-ask.ts';
 
 function openAsk() {
-  const input = { value: '', focus() {} };
+  const input = { value: '', focus: vi.fn() };
   const told = new Set<() => void>();
   const state = { taskId: 'task', isWorking: false, hasAttachments: false };
   const subscribe = (listener: () => void) => {
@@ -58,6 +58,18 @@ test('what was typed before the application ended is there again', async () => {
   ask.open(() => {});
   await vi.waitFor(() => expect(page.draw).toHaveBeenLastCalledWith(message));
   vi.unstubAllGlobals();
+});
+
+test('it takes the keyboard, but not from a field of the settings', async () => {
+  const { ask, page } = openAsk();
+  ask.open(() => {});
+  await Promise.resolve();
+  expect(page.input.focus).toHaveBeenCalledOnce();
+  document.body.innerHTML = '<aside id="agent-preferences"><textarea></textarea></aside>';
+  document.querySelector('textarea')!.focus();
+  ask.open(() => {});
+  await Promise.resolve();
+  expect(page.input.focus).toHaveBeenCalledOnce();
 });
 
 test('a second Enter doesn’t stop the turn that the first one began; the button does', async () => {

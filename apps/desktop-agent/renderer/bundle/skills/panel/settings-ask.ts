@@ -71,7 +71,9 @@ export function createSettingsAsk(): SettingsAskFeature {
       queueMicrotask(() => {
         if (session !== opened) return;
         feature.refresh();
-        page?.input?.focus({ preventScroll: true });
+        // Whoever comes back to a field of the settings goes on there.
+        if (!document.activeElement?.matches('#agent-preferences :is(input, textarea)'))
+          page?.input?.focus({ preventScroll: true });
       });
       return () => void end(opened, false);
     },
