@@ -75,17 +75,26 @@ test('a conversation of Ask that is chosen among the recent tasks takes what is 
   application,
   service,
 }) => {
-  await using tea = await startTestSite({ '/': '<title>Tea</title><p>Green tea.<input autofocus>' });
+  await using tea = await startTestSite({
+    '/': '<title>Tea</title><p>Green tea.<input autofocus>',
+    '/cup': '<title>Cup</title><p>A cup of tea.<input autofocus>',
+  });
   echoAnswers(service);
   const ui = await (await application.firstWindow()).page();
   await visit(ui, tea.origin, 'Tea');
   await openAsk(ui);
   await ask(ui, 'pour');
   await expect.poll(asked(ui), PATIENT).toEqual(['pour', 'Well, pour']);
+  await ui.fill('#browser-address', `${tea.origin}/cup`);
+  await ui.keyboard.press('Enter');
+  await ui.getByRole('tab', { name: 'Cup', selected: true }).waitFor();
   await ui.getByRole('tab', { name: 'New tab' }).click();
   await ui.getByRole('button', { name: 'Show recent tasks' }).click();
   await ui.locator('.task-switcher-item', { hasText: 'pour' }).click();
   await ui.locator('#browser-assistant-command:focus').waitFor();
+  // In the tab where it stands, and not in another one with the address at which it began.
+  await ui.getByRole('tab', { name: 'Cup', selected: true }).waitFor();
+  expect(await asked(ui)()).toEqual(['pour', 'Well, pour']);
 });
 
 test(

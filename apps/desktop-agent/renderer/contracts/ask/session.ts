@@ -129,7 +129,7 @@ export interface AskTurns {
 export interface AskPages
   extends Pick<
     PageChatOperations,
-    | 'pageChatUrl'
+    | 'pageOfChat'
     | 'showPageChat'
     | 'activateTaskConversationView'
     | 'activateBrowserAssistantThread'

@@ -369,8 +369,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
     followNavigation: (pageId, url) => fitToPage(pageId, url),
 
-    pageChatUrl(taskId) {
-      return threads.viewsShowing(taskId).flatMap((viewId) => browser.listedPage(viewId)?.url ?? [])[0] ?? '';
+    pageOfChat(taskId) {
+      const pages = threads.viewsShowing(taskId).flatMap((viewId) => browser.listedPage(viewId) ?? []);
+      return pages.find(({ id }) => id === browser.snapshot().activeBrowserViewId) ?? pages[0];
     },
 
     showPageChat(pageId, entry, { url, duration, wasOpen }) {

@@ -152,8 +152,8 @@ export interface ChatPane {
 /** The conversations that belong to pages rather than tasks. */
 export interface PageChatOperations {
   renderBrowserAssistantPanel(): void;
-  /** The open page beside which this conversation goes on; the empty text without one. */
-  pageChatUrl(taskId: string): string;
+  /** The open page beside which this conversation goes on. */
+  pageOfChat(taskId: string): PageListEntry | undefined;
   /**
    * Opens a saved conversation beside the page, in place of the one there, which keeps what was being written in it. Beside
    * a page that was opened for the conversation, that was written while it came.

@@ -155,9 +155,27 @@ export function createTabActivation(
     return isShown;
   }
 
+  /** A conversation goes on beside its page, also when that has gone to another address since. */
+  function showChatPage({ id, url }: PageListEntry, options: TabActivationOptions): Promise<boolean> {
+    const { field } = page.askPanel;
+    // What is typed next is for the conversation, and not for a form of the page.
+    async function show(): Promise<boolean> {
+      if (!(await openExistingBrowserPage(id, { ...options, focusPage: false }))) return false;
+      page.assistant.presentPageChat({ url, forceOpen: true });
+      if (options.focusPage === false || !field) return true;
+      leaveAddressBox(page);
+      await returnToField(page, id, field);
+      return true;
+    }
+    return keepTypingUntilShown(id, show(), (shown) => shown === field);
+  }
+
   async function openTaskDocument(taskOrTabId: string, options: TabActivationOptions = {}) {
     const taskId = tabs.taskId(taskOrTabId.trim()) || taskOrTabId.trim();
     if (!taskId) return false;
+    const chatPage =
+      options.forceHistoryRestore || tabs.get(taskId) ? undefined : page.assistant.pageOfChat(taskId);
+    if (chatPage && !browser.isBlank(chatPage.id)) return showChatPage(chatPage, options);
     if (!options.historyEntry) return openExistingBrowserPage(tabs.url(taskId), options);
     view.app?.classList.remove('is-internal-home', 'is-browsing', 'is-browser-assistant-open');
     const lease = workspace.beginTaskRestore();

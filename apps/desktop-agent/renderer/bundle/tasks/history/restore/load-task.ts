@@ -47,7 +47,7 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     return {
       ...found,
       isOutdated: () => held != null && tabs.get(taskId)?.snapshot?.lastTurnId !== held.lastTurnId,
-      pageContext: pageContext(found.entry, page.assistant.pageChatUrl(taskId)),
+      pageContext: pageContext(found.entry, page.assistant.pageOfChat(taskId)?.url),
     };
   }
 

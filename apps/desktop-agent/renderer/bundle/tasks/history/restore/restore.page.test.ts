@@ -85,7 +85,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
         return activePage.opens;
       },
     },
-    assistant: { pageChatUrl: () => '', showPageChat },
+    assistant: { pageOfChat: () => undefined, showPageChat },
     overlays: engine.overlays,
     taskWorkflowRecovery: {
       restorePendingWorkflowApproval: () => undefined,
