@@ -96,7 +96,8 @@ function browserTask(
   const task = withoutApp(retained);
   return {
     ...task,
-    url_or_query: websiteUrl || guidedAddress(retained.accessGuide) || task.url_or_query,
+    // A step for an app has no address: the app's website is searched for then.
+    url_or_query: websiteUrl || guidedAddress(retained.accessGuide) || task.url_or_query || retained.service,
     action: BROWSER_ACTION,
     providerRouteChoice: 'browser',
     approvedStateChange: false,

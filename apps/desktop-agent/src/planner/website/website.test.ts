@@ -86,6 +86,11 @@ test.each([
   expect(plan).toMatchObject({ task: { url_or_query: url } });
 });
 
+test('a task for an app, which has no address, goes on at the website of that name', () => {
+  const plan = open().pendingConnectionBrowserPlan({ ...waiting, url_or_query: undefined });
+  expect(plan).toMatchObject({ task: { url_or_query: 'Post' } });
+});
+
 const page = { choice: 'browser', activePageContext: true, activeUrl: 'https://post.example/a' } as const;
 const mail = { status: 'ready', action: 'send_email', task: { url_or_query: 'https://post.example/' } };
 
