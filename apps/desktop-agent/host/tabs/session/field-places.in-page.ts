@@ -12,7 +12,7 @@ export interface FieldSurroundings {
   readonly words: readonly { readonly up: number; readonly words: readonly string[] }[];
   /** Its place among the fields with the same words around them. */
   readonly place: number;
-  /** The list had no other entry. */
+  /** There was no other field of its kind. */
   readonly alone: boolean;
 }
 
@@ -35,6 +35,8 @@ export function createFieldPlaces<Field extends FindableField>(
   const MOST_COMPARED = 50;
   const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
   const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
+  /** What an entry shows only while somebody writes there says nothing about it. */
+  const BESIDE_FIELDS = `${WRITTEN_IN}, button, label`;
   /** Some editors name their blocks anew each time. */
   const MADE_UP = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
@@ -66,7 +68,7 @@ export function createFieldPlaces<Field extends FindableField>(
     return parts;
   }
 
-  function wordsOf(element: Element): ReadonlySet<string> {
+  function wordsOf(element: Element, except = WRITTEN_IN): ReadonlySet<string> {
     const texts: (string | null)[] = [];
     for (const field of [element, ...element.querySelectorAll('input')]) {
       if (!(field instanceof HTMLInputElement)) continue;
@@ -77,8 +79,21 @@ export function createFieldPlaces<Field extends FindableField>(
     }
     const nodes = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
     while (nodes.nextNode())
-      if (!nodes.currentNode.parentElement?.closest(WRITTEN_IN)) texts.push(nodes.currentNode.nodeValue);
+      if (!nodes.currentNode.parentElement?.closest(except)) texts.push(nodes.currentNode.nodeValue);
     return new Set(texts.join(' ').split(/\s+/).filter(Boolean));
+  }
+
+  function entriesBeside(part: Element): readonly Element[] {
+    const entries = part.matches(ENTRIES) ? [...(part.parentElement?.children ?? [])] : [];
+    return entries.filter((entry) => entry !== part && entry.matches(ENTRIES));
+  }
+
+  /** Many lists show fields only in the entry that somebody is changing. */
+  function wordsOfOnly(entry: Element): readonly string[] {
+    const others = entriesBeside(entry);
+    if (others.length === 0) return [...wordsOf(entry)];
+    const known = others.slice(0, MOST_COMPARED).map((other) => wordsOf(other));
+    return [...wordsOf(entry, BESIDE_FIELDS)].filter((word) => !known.some((all) => all.has(word)));
   }
 
   function surroundingsOf(field: Field): FieldSurroundings | undefined {
@@ -97,14 +112,29 @@ export function createFieldPlaces<Field extends FindableField>(
         .filter((parts) => pathTo(parts, up) === pathTo(own, up))
         .map((parts) => parts[up] as Element);
       if (beside.length === 0 && !(others.length === 0 && part.matches(ENTRIES))) return [];
-      const compared = [...new Set(beside)].slice(0, MOST_COMPARED).map(wordsOf);
-      const telling = [...wordsOf(part)].filter(
-        (word) => compared.length === 0 || !compared.every((all) => all.has(word)),
-      );
+      const compared = [...new Set(beside)].slice(0, MOST_COMPARED).map((other) => wordsOf(other));
+      const telling =
+        compared.length === 0
+          ? wordsOfOnly(part)
+          : [...wordsOf(part)].filter((word) => !compared.every((all) => all.has(word)));
       return telling.length > 0 ? [{ up, words: telling.slice(0, MOST_WORDS) }] : [];
     });
     if (words.length === 0) return undefined;
     return { words, place: amongThese(fields, words).indexOf(field), alone: others.length === 0 };
+  }
+
+  /** Its entry is still there, and isn't the one that this field stands in. */
+  function isOfAnother(field: Field, words: FieldSurroundings['words']): boolean {
+    const parts = partsAround(field);
+    return words.some(({ up, words }) => {
+      const part = parts[up];
+      const countIn = (entry: Element) => {
+        const there = wordsOf(entry);
+        return words.filter((word) => there.has(word)).length;
+      };
+      const least = part ? Math.max(countIn(part) + 1, words.length / 2) : 0;
+      return part !== undefined && entriesBeside(part).some((entry) => countIn(entry) >= least);
+    });
   }
 
   /** The fields around which most of the words stand, and at least half of those of each part. */
@@ -138,6 +168,8 @@ export function createFieldPlaces<Field extends FindableField>(
         const { place, around } = sought;
         const kind = nameOf(sought.kind);
         const alike = roughly.get(withoutNumbers(kind)) ?? [];
+        const [only] = alike;
+        if (around?.alone && only && alike.length === 1 && isOfAnother(only, around.words)) return undefined;
         if (!around || (around.alone && alike.length === 1)) return exactly.get(kind)?.[place];
         return amongThese(alike, around.words)[around.place];
       };

@@ -821,7 +821,9 @@ export function tellWhatIsLeft(
       findTakenBack();
       const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
-        const field = find(left);
+        // Later only into an entry that has the same words.
+        const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
+        const field = find({ ...left, around });
         if (!field || (isEditor(field) && (writing || Date.now() < began + SITE_FIRST_MS))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
         const starts = [left, { ...left, ...left.later }];
@@ -849,7 +851,9 @@ export function tellWhatIsLeft(
       if (isOver) [isThere, awaitedParts] = [true, []];
       const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
       const isAwaiting = missing.length > 0 || chosenAgain.size > 0;
-      if (isWatched || !isThere || (isAwaiting && !isOver))
+      // Somebody may go on with an entry of a list only after a while.
+      const isInList = missing.some(({ around }) => around);
+      if (isWatched || !isThere || isInList || (isAwaiting && !isOver))
         next = setTimeout(putBack, isOver ? LOOK_AGAIN_MS : 250);
       tellSoon();
     }

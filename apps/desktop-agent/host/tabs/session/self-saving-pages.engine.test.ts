@@ -298,3 +298,44 @@ test.each([
   // The page's own request is on its way a moment after its text is there.
   await expect.poll(saves).toBe(expected === 'Eggs' ? 1 : 2);
 });
+
+test('a text for an entry whose fields are shown on demand waits for that very entry, however late it is', async () => {
+  const people = ['Anna', 'Ben', 'Cleo'].map(
+    (name) => `<tr><td>${name}<td><button onclick="edit(this, '${name}')">Edit</button></tr>`,
+  );
+  await using site = await startTestSite({
+    '/people': `<!doctype html><title>People</title><table>${people.join('')}</table><script>
+      const edit = (button, name) => {
+        button.closest('tr').innerHTML =
+          \`<td><input value="\${name}"><td><label>Phone <input name="phone"></label><button>Save</button><button>Cancel</button>\`;
+      };</script>`,
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/people`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const phoneOf = (row: number) => `document.querySelectorAll('tr')[${row}].querySelector('[name=phone]')`;
+  const edit = async (row: number) => {
+    await view.evaluate(`document.querySelectorAll('tr')[${row}].querySelector('button').focus()`);
+    await view.press({ key: 'Enter' });
+    await expect.poll(() => view.evaluate(`${phoneOf(row)} !== null`)).toBe(true);
+  };
+  await view.focus();
+  await edit(0);
+  await view.evaluate(`${phoneOf(0)}.focus()`);
+  await view.insertText('0171 555');
+  await expect.poll(stage.leftPages).toContain('0171 555');
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await view.focus();
+  await edit(1);
+  // Until nothing else is put back any more.
+  await sleep(16_000);
+  expect(await view.evaluate(`${phoneOf(1)}.value`)).toBe('');
+  await edit(0);
+  await expect.poll(() => view.evaluate(`${phoneOf(0)}.value`)).toBe('0171 555');
+  expect(await view.evaluate(`${phoneOf(1)}.value`)).toBe('');
+});
