@@ -123,6 +123,7 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
     active = { settings, policy, rewrite, panel, onOpportunity };
     settings.subscribe(() => {
       panel.syncLauncher();
+      areas.windows.refreshKeys();
       for (const frame of areas.tabs.all().flatMap(({ view }): readonly Frame[] => view.frames))
         if (!frame.detached) frame.send(WRITING_PAGE_CHANNELS.settingsChanged);
     });
@@ -145,20 +146,16 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
     answerComposers(mainIpc, messages);
     const isTab = (view: PageView) => tabs.forView(view) !== undefined;
     tabs.addPageScript(writingPageScript);
-    provideWritingProgram(authorizedIpc, { isTab });
-    const offered = new WeakSet<PageView>();
-    function onOffered(view: PageView): void {
-      offered.add(view);
-      windows.refreshKeys([view]);
-    }
-    answerPages(authorizedIpc, { ...messages, isTab, onOffered });
+    const untilPageIsReady = provideWritingProgram(authorizedIpc, { isTab });
+    answerPages(authorizedIpc, { ...messages, isTab });
     answerPanel(authorizedIpc, { active: current, isPanelSender: panelHost.isPanelSender });
     followTabs(tabs, windows, {
       active: current,
       inputGate,
       isPanel: panelHost.isPanel,
       // On macOS these keys write a letter, also in fields that AI Write leaves alone.
-      takesKeysIn: (view) => process.platform !== 'darwin' && offered.has(view),
+      takesKeys: () => process.platform !== 'darwin' && active?.settings.get().aiWriteEnabled === true,
+      untilPageIsReady,
     });
     followWindows(windows, { active: current, inputGate });
   }

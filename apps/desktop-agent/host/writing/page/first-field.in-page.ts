@@ -1,7 +1,7 @@
 import type { PageConnection } from '#shell/types/index.ts';
 
-/** What the program of a page is called with. */
-export type PageProgram = (host: PageConnection) => void;
+/** What the program of a page is called with. `isOpening`: the keys that open AI Write were just pressed there. */
+export type PageProgram = (host: PageConnection, isOpening: boolean) => void;
 
 /**
  * Waits until somebody writes in this frame, and only then asks the host for the program that does the work. All that
@@ -17,9 +17,10 @@ export function awaitFirstField(host: PageConnection, request: string, entry: st
   (globalThis as unknown as Record<string, unknown>)[entry] = (program: PageProgram) => {
     for (const type of OCCASIONS) document.removeEventListener(type, look, true);
     rewriting.disconnect();
-    program(host);
+    program(host, isOpening);
   };
   let isAsked = false;
+  let isOpening = false;
   const listen = () => {
     for (const type of OCCASIONS) document.addEventListener(type, look, true);
   };
@@ -29,6 +30,8 @@ export function awaitFirstField(host: PageConnection, request: string, entry: st
   rewriting.observe(document, { childList: true });
 
   function look(event: Event): void {
+    const { isTrusted, altKey, shiftKey, code } = event as KeyboardEvent;
+    isOpening = isTrusted && altKey && shiftKey && code === 'KeyA';
     const target = event.composedPath()[0];
     const isField =
       target instanceof HTMLTextAreaElement ||

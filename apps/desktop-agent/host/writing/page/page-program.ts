@@ -48,18 +48,28 @@ export function writingPageProgram(mailOrigin = MAIL_ORIGIN): string {
     shortcutKey,
   };
   const sources = Object.entries(parts).map(([name, part]) => `${name}: ${part}`);
-  return `${ENTRY}((host) => (${runWritingPage})(host, ${JSON.stringify(WRITING_PAGE_CHANNELS)},
-    ${JSON.stringify(mailOrigin)}, { ${sources.join(', ')} }))`;
+  return `${ENTRY}((host, isOpening) => (${runWritingPage})(host, ${JSON.stringify(WRITING_PAGE_CHANNELS)},
+    ${JSON.stringify(mailOrigin)}, { ${sources.join(', ')} }, isOpening))`;
 }
 
-/** Brings the program to each frame in which somebody goes into a field for the first time. */
+/**
+ * Brings the program to each frame in which somebody goes into a field for the first time. Gives what to wait for until
+ * a view's latest one is there.
+ */
 export function provideWritingProgram(
   authorizedIpc: AuthorizedIpcRegistrar,
   parts: { readonly isTab: (view: PageView) => boolean; readonly mailOrigin?: string },
-): void {
+): (view: PageView) => Promise<void> {
+  const underWay = new WeakMap<PageView, Promise<unknown>>();
   let program: string | undefined;
-  createSurfaceIpc(authorizedIpc, ({ view }) => parts.isTab(view)).handle(FIELD_FOUND, async ({ frame }) => {
-    program ??= writingPageProgram(parts.mailOrigin);
-    await frame.evaluate(program);
-  });
+  createSurfaceIpc(authorizedIpc, ({ view }) => parts.isTab(view)).handle(
+    FIELD_FOUND,
+    async ({ view, frame }) => {
+      program ??= writingPageProgram(parts.mailOrigin);
+      const arrival = frame.evaluate(program);
+      underWay.set(view, arrival);
+      await arrival;
+    },
+  );
+  return async (view) => void (await underWay.get(view)?.catch(() => {}));
 }

@@ -15,6 +15,15 @@ const select = (from: string, start: number, to = from, end = start) => `{
   getSelection().setBaseAndExtent(place('${from}'), ${start}, place('${to}'), ${end});
 }`;
 
+test('the keys that open AI Write count also before its field is judged', async () => {
+  const { site, view, heard } = await openWritingPage({ '/': `${STYLE}<textarea id="field"></textarea>` });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  await view.press({ key: 'A', alt: true, shift: true });
+  await vi.waitFor(() => expect(heard.opened).toHaveLength(1));
+});
+
 test('a rewrite changes exactly the text that was captured, and undo brings it back', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/plain': `${STYLE}<textarea id="field">One two three.\n\nFour five.</textarea>`,

@@ -65,6 +65,7 @@ export function runWritingPage(
   channels: typeof WRITING_PAGE_CHANNELS,
   mailOrigin: string,
   parts: PageParts,
+  isOpening: boolean,
 ): void {
   const LEAVING_MS = 120;
   const SELECTION_MS = 250;
@@ -106,7 +107,7 @@ export function runWritingPage(
 
   let active: ActiveField | undefined;
   /** The activation that waits for the host; a later one takes its place. */
-  let pending: object | undefined;
+  let pending: { isOpening: boolean } | undefined;
   let isPanelOpen = false;
   /** Where the keyboard was when the page last got it back. */
   let regained: Element | null = null;
@@ -149,13 +150,13 @@ export function runWritingPage(
     return host.request(channel, message).catch(() => undefined);
   }
 
-  async function start(node: unknown): Promise<void> {
+  async function start(node: unknown, isOpening = false): Promise<void> {
     stop();
     const field = fields.fieldAt(node);
     // The selection inside of a shadow tree is not to be had.
     const isHidden = field?.kind === 'contenteditable' && field.element.getRootNode() instanceof ShadowRoot;
     if (!field || isHidden) return;
-    const token = {};
+    const token = { isOpening };
     pending = token;
     const request: FieldCheckRequest = { field: fields.describe(field), focused: true };
     const answer = (await ask(channels.check, request)) as FieldCheckAnswer | undefined;
@@ -177,6 +178,7 @@ export function runWritingPage(
     };
     follow(active);
     render();
+    if (token.isOpening) requestOpen(true);
   }
 
   function follow(field: ActiveField): void {
@@ -263,11 +265,14 @@ export function runWritingPage(
    */
   function pressed(event: KeyboardEvent): void {
     if (escaped(event)) return;
-    const isShortcut = event.isTrusted && event.altKey && event.shiftKey && event.code === 'KeyA';
-    if (!isShortcut || !active?.aiWrite) return;
+    if (!opensPanel(event) || !active?.aiWrite) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     requestOpen(true);
+  }
+
+  function opensPanel({ isTrusted, altKey, shiftKey, code }: KeyboardEvent): boolean {
+    return isTrusted && altKey && shiftKey && code === 'KeyA';
   }
 
   function requestOpen(toggle: boolean): void {
@@ -461,5 +466,13 @@ export function runWritingPage(
       }
     }, SELECTION_MS);
   });
-  void start(fields.focusedElement());
+  // Pressed before the host has answered, they count when it has, unless the person goes on with something else.
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      if (pending) pending.isOpening = opensPanel(event);
+    },
+    true,
+  );
+  void start(fields.focusedElement(), isOpening);
 }

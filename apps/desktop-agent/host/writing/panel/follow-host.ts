@@ -13,14 +13,15 @@ interface Followers {
 
 interface KeyPlaces {
   readonly isPanel: (view: PageView) => boolean;
-  /** Pages whose fields have a script of ours that opens the panel. */
-  readonly takesKeysIn: (view: PageView) => boolean;
+  /** In pages, where a script of ours opens the panel. */
+  readonly takesKeys: () => boolean;
+  readonly untilPageIsReady: (view: PageView) => Promise<void>;
 }
 
 export function followTabs(
   tabs: Pick<Tabs, 'listen'>,
   windows: Pick<AppWindows, 'addShortcut' | 'refreshKeys'>,
-  { active, inputGate, isPanel, takesKeysIn }: Followers & KeyPlaces,
+  { active, inputGate, isPanel, takesKeys, untilPageIsReady }: Followers & KeyPlaces,
 ): void {
   const syncLauncher = () => active()?.panel.syncLauncher();
 
@@ -61,15 +62,17 @@ export function followTabs(
       if (place === 'shell') return 'after-page';
       if (place !== 'tab') return undefined;
       if (active()?.panel.handlesDocument(view)) return 'before-page';
-      return takesKeysIn(view) ? 'after-page' : undefined;
+      return takesKeys() ? 'after-page' : undefined;
     },
     async run({ view }) {
       if (active()?.panel.handlesDocument(view)) {
         inputGate.mark(view.id);
         await active()?.panel.openDocument(view);
+      } else {
+        await untilPageIsReady(view);
+        // Once the page answers, its own request to open the panel has been heard.
+        await view.evaluate('0');
       }
-      // Once the page answers, its own request to open the panel has been heard.
-      else await view.evaluate('0');
       await active()?.panel.giveKeyboard(view);
     },
   });

@@ -83,8 +83,6 @@ export interface MessageParts {
   readonly pages: WritingEditorAdapter;
   readonly composers: WritingEditorAdapter;
   readonly dictation?: FieldToolsDictation | undefined;
-  /** The person writes in a field of this page in which AI Write is offered. */
-  readonly onOffered?: (view: PageView) => void;
 }
 
 /** From the script in websites. None of these can choose an action, supply a text or start a request. */
@@ -120,17 +118,14 @@ function checkField(
   sender: Sender,
   request: unknown,
   active: ActiveWriting | undefined,
-  { dictation, onOffered }: MessageParts,
+  { dictation }: MessageParts,
 ): FieldCheckAnswer {
   if (!active) return { allowed: false, reason: 'agent_unavailable', category: '' };
   if (!isFieldCheck(request)) return { allowed: false, reason: 'invalid_request', category: '' };
   const { field, selection, focused } = request as FieldCheckRequest;
   if (selection || focused) active.onOpportunity(sender, field);
   const decision = active.policy.checkField(sender, field);
-  if (focused && decision.allowed && decision.aiWrite === 'available') {
-    active.panel.prepare();
-    onOffered?.(sender.view);
-  }
+  if (focused && decision.allowed && decision.aiWrite === 'available') active.panel.prepare();
   // Dictation is offered for itself, also where AI Write is not.
   if (dictation?.available(sender, field) === true) {
     return { allowed: true, aiWrite: decision.allowed ? decision.aiWrite : 'unavailable', dictation: true };
