@@ -9,7 +9,13 @@ import type { CommittedPage, SurfaceTransition } from '../../../contracts/tabs/p
 import { browserDisplayDomain, normalizeBrowserUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { abandonTaskRestores, enterBrowser, markOpening, surfaceFor } from './page-steps.ts';
+import {
+  abandonTaskRestores,
+  enterBrowser,
+  markOpening,
+  surfaceFor,
+  whileGivingKeyboard,
+} from './page-steps.ts';
 
 interface NewTab {
   readonly url: string;
@@ -62,15 +68,10 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     if (entry) browser.patch({ pendingAddressEntry: entry });
     countCreations(1);
     try {
-      return await createShown({
-        url,
-        title: titleOf(url, options),
-        options,
-        taskOwnerId,
-        surface,
-        focus,
-        entry,
-      });
+      const title = titleOf(url, options);
+      const create = () => createShown({ url, title, options, taskOwnerId, surface, focus, entry });
+      // A blank one leaves the keyboard to the address box.
+      return await (focus ? create() : whileGivingKeyboard(create));
     } finally {
       if (focus) page.addressFocus.finishCreation(focus);
       if (browser.snapshot().pendingAddressEntry === entry) browser.patch({ pendingAddressEntry: null });
