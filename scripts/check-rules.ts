@@ -1,4 +1,5 @@
-// Holds the project to the rules of `import-rules.ts`, `name-rules.ts`, `method-rules.ts` and `kept-names.ts`.
+// Holds the project to the rules of `import-rules.ts`, `name-rules.ts`, `method-rules.ts`, `spread-rules.ts` and
+// `kept-names.ts`.
 import { globSync, readFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 
@@ -9,6 +10,7 @@ import { findForgotten, findImportFaults } from './import-rules.ts';
 import { findRenamedStores } from './kept-names.ts';
 import { findMethodFaults } from './method-rules.ts';
 import { findUnknownNames } from './name-rules.ts';
+import { findUnknownMembers } from './spread-rules.ts';
 
 const root = join(import.meta.dirname, '..');
 const read = (file: string) => readFileSync(join(root, file), 'utf8');
@@ -28,6 +30,7 @@ const faults = [
   ...findUnknownNames(sources),
   ...findMethodFaults(sources, aliases),
   ...findRenamedStores(sources),
+  ...findUnknownMembers(join(root, 'tsconfig.json')),
   ...refusedSkills.map(({ id }) => `The skill "${id}" is not as skill-execution-contracts.json has it.`),
 ];
 for (const fault of faults) console.error(fault);

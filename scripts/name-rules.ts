@@ -97,7 +97,7 @@ const WORD = /\w[\w:/-]*\w/g;
 const SHORTEST_NAME = 7;
 /** They only look like another name. */
 const LOOK_ALIKES = new Set(
-  `advanced ai_response attrGet batched browser_page_close browser_page_closed contentHash contentId
+  `advanced ai_response attrGet batched browser_page_close browser_page_closed checker contentHash contentId
   contentsId credentials_required district exiting explorer findText font/otf font/ttf forking
   GetLayout google_ hanging is-connection is-progress junction mousemove node:v8 objectId onChanged
   onConversationChanged onNewTab orderId organizer overflow-x passwrod pasword pinterest pointerover

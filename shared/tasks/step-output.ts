@@ -21,6 +21,8 @@ export interface StepOutput {
   readonly text?: string;
   readonly content?: string;
   readonly metadata?: unknown;
+  /** Of an action whose own output is no record. */
+  readonly output?: unknown;
   readonly generatedImage?: unknown;
   readonly writtenFile?: unknown;
   /** How it is told, where its message is what was read. */

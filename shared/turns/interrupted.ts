@@ -4,7 +4,7 @@ import { brokenOff } from '../text/growing-markdown.ts';
 interface EndedTurn {
   readonly status?: unknown;
   readonly assistantMessage?: unknown;
-  readonly execution?: { readonly retryable?: unknown } | null;
+  readonly execution?: { readonly retryable?: unknown; readonly message?: unknown } | null;
 }
 
 /** Stands where the answer of a turn would be that nobody works on any more. An answer that comes after all replaces it. */

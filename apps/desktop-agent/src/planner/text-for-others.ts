@@ -21,6 +21,6 @@ export function plannedTextForOthers({ task, goal }: PlannedTurn): string {
 
 export function withTextForOthers(planned: PlannedTurn): PlannedTurn {
   if (!planned.task || !isReadByOthers(plannedAction(planned))) return planned;
-  const content = plannedTextForOthers(planned);
-  return { ...planned, task: { ...planned.task, content } as PlannedTurn['task'] };
+  const texts: TaskTexts = { content: plannedTextForOthers(planned) };
+  return { ...planned, task: { ...planned.task, ...texts } as PlannedTurn['task'] };
 }

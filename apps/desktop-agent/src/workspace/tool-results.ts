@@ -44,6 +44,8 @@ export interface ToolResult extends TaskExecution {
   readonly matches?: readonly string[];
   readonly truncated?: boolean;
   readonly pullRequest?: JsonRecord;
+  /** What a task of several steps has done. */
+  readonly toolTrace?: readonly JsonRecord[];
 }
 
 export function failed(reason: Reason, message: string, needsUserInput = false): ToolResult {

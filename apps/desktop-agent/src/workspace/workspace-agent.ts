@@ -286,5 +286,5 @@ function completed(cwd: string, transcript: readonly TranscriptEntry[], said: st
     summary: message,
     extractedData: run,
   };
-  return { ok: true, ...{ ...run, toolTrace }, message, presentation: 'conversation', evidenceCache };
+  return { ok: true, ...run, toolTrace, message, presentation: 'conversation', evidenceCache };
 }

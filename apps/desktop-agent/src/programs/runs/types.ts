@@ -51,6 +51,9 @@ export interface ProgramResult extends TaskExecution {
   /** Of the writes that were approved, when not all of them are known to have worked. */
   readonly completedCount?: number;
   readonly attemptedCount?: number;
+  readonly partial?: boolean;
+  /** What the program has noted. */
+  readonly logs?: readonly (readonly unknown[])[];
 }
 
 export const PROGRAM_RESULT = { action: 'dynamic_api_code', source: 'openai_dynamic_api' } as const;

@@ -195,7 +195,8 @@ function meantStep(steps: readonly OpenStep[], planned: PlannedTurn): OpenStep |
 }
 
 function taskOf({ skill: { action }, inputs }: OpenStep): PendingTask {
-  return { ...inputs, ...(isReadByOthers(action) && { content: textForOthers(inputs) }), action };
+  const texts: Pick<TaskInputs, 'content'> = isReadByOthers(action) ? { content: textForOthers(inputs) } : {};
+  return { ...inputs, ...texts, action };
 }
 
 /** What the plan changes of the step: only what the step can be told, so that all of it is shown for approval. */

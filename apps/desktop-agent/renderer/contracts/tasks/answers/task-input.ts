@@ -22,6 +22,8 @@ export interface TaskInputOptions extends DialogOptions {
   /** Dismissing pauses the task instead of cancelling it. */
   readonly dismissal?: 'pause';
   readonly continuation?: TaskInputContinuation;
+  /** The question waits for this sign-in, which answers it. */
+  readonly authorizationProvider?: string;
   /** Takes every message of the composer while the question waits. */
   readonly onMessage?: (text: string, userMessageId?: string) => unknown;
 }

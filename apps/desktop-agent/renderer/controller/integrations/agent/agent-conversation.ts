@@ -134,7 +134,7 @@ export function createAgentConversation(
     };
     const status = ok ? ('completed' as const) : ('needs_input' as const);
     const result = { ...before, ok, status, execution };
-    output.store((snapshot) => ({ ...snapshot, status, result, updatedAt: new Date().toISOString() }));
+    output.store((snapshot) => ({ ...snapshot, result, updatedAt: new Date().toISOString() }));
     // The page saves the task on screen from this.
     output.commitVisible(() => page.stores.task.patch({ currentExecution: execution }));
   }

@@ -233,9 +233,7 @@ async function completeOAuthCallback(
 }
 
 function waitsForSignIn(taskId: string, provider: string): boolean {
-  return (
-    membersOf<unknown>(feature('taskInput').describe(taskId)?.options).authorizationProvider === provider
-  );
+  return feature('taskInput').describe(taskId)?.options.authorizationProvider === provider;
 }
 
 /** Google's sign-in is one for all, and a later one ends those that other tasks had begun. */

@@ -130,7 +130,8 @@ async function signIn(
     // The card comes first: the page that ends the sign-in answers it.
     const answer = ask({
       ...CONNECTION_STYLE,
-      ...{ title: finish, authorizationProvider: 'google_workspace' },
+      title: finish,
+      authorizationProvider: 'google_workspace',
       ...form,
       detail,
     });

@@ -1,0 +1,27 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+import { findUnknownMembers } from './spread-rules.ts';
+
+test('a mistyped member beside a spread, or in one, is told of', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanta-spread-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const configFile = join(folder, 'tsconfig.json');
+  writeFileSync(configFile, '{ "compilerOptions": { "strict": true, "noEmit": true }, "include": ["*.ts"] }');
+  writeFileSync(
+    join(folder, 'note.ts'),
+    `interface Note { readonly title?: string; readonly text?: string }
+    declare const known: Note;
+    declare const isNew: boolean;
+    export const right: Note = { ...known, title: 'A', ...(isNew && { text: 'B' }) };
+    export const beside: Note = { ...known, titel: 'A' };
+    export const inside: Note = { ...(isNew ? { txet: 'B' } : known) };
+    export const open: Record<string, unknown> = { ...known, anything: 1 };`,
+  );
+  expect(findUnknownMembers(configFile).map((fault) => fault.replace(folder, ''))).toEqual([
+    '/note.ts:5: "titel" is no member of Note.',
+    '/note.ts:6: "txet" is no member of Note.',
+  ]);
+});
