@@ -23,8 +23,14 @@ interface Entry {
 }
 
 const PUBLISHED = [
-  ...(['name', 'command', 'originalQuery', 'intent', 'domain', 'risk', 'recording'] as const),
-] satisfies readonly (keyof CommunityAutomation)[];
+  'name',
+  'command',
+  'originalQuery',
+  'intent',
+  'domain',
+  'risk',
+  'recording',
+] as const satisfies readonly (keyof CommunityAutomation)[];
 const INVALID = {
   status: 400,
   code: 'AUTOMATION_SUBMISSION_INVALID',

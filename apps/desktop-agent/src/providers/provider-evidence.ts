@@ -3,7 +3,6 @@ import { type ProjectedEvidence, projectProviderEvidence } from '#shared/policy/
 import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
-
 import type { ProviderSequenceCheckpoint } from './tasks/types.ts';
 
 type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
