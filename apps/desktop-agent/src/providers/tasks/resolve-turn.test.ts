@@ -156,19 +156,6 @@ test('a server that is down when its sign-in is looked for is told as down', asy
   expect(message).toContain('answered with an error (HTTP 503).');
 });
 
-test('an app that this build cannot connect leads to its website, and to no connecting that must fail', async () => {
-  const tasks = await openTestTasks({ tools });
-  const site = connectionTo(tasks.server.endpoint, { configurationError: 'Add an OAuth client.' });
-  Object.assign(tasks.tools, {
-    directory: { ...tasks.tools.directory, discoverProviderConnection: async () => site },
-  });
-  expect(await tasks.execute('read')).toMatchObject({
-    reason: 'provider_connection_required',
-    connectionMethods: [],
-    browserFallbackAvailable: true,
-  });
-});
-
 test.for([
   ['could not be reached. Nothing was changed. Check your connection, then try again.', 0],
   ['answered with an error (HTTP 503). Nothing was changed. Try again later.', 503],

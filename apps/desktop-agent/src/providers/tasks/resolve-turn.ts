@@ -197,8 +197,6 @@ async function askConnection(
         connectionFailureReason: 'oauth_configuration_required',
         needsUserInput: true,
         browserFallbackAvailable: !isRetained,
-        // Whoever pressed "Connect" would only be told the same again.
-        ...(!isRetained && { connectionMethods: [] }),
         ...(guide && { accessGuide: guide, accessObservation: why }),
       }),
     );
