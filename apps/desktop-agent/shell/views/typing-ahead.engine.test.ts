@@ -172,35 +172,6 @@ test('what is typed after the key that closes a page goes to the one that takes 
   await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('Dear');
 });
 
-test('what is typed after the key that closes a window comes first in the one that has the keyboard next', async () => {
-  await using site = await startTestSite({ '/field': FIELD });
-  await using core = await startTestCore();
-  const { windows, sessions } = { ...core.parts, ...core.internals };
-  const open = async () => {
-    const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
-    await window.page.load(`${site.origin}/field`);
-    return window;
-  };
-  const left = await open();
-  const closing = await open();
-  await closing.page.setKeyRules([{ key: 'w', control: true, take: 'before-page', leadsAway: true }]);
-  await closing.page.pointer({ type: 'click', x: 20, y: 10 });
-  await expect.poll(() => closing.page.state.focused).toBe(true);
-  const press = ({ page }: typeof left, key: string, how: object = { text: key }) =>
-    sessions.session(page).send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
-
-  const led = new Promise((resolve) => closing.page.on('key', resolve));
-  await press(closing, 'w', { modifiers: 2, windowsVirtualKeyCode: 87 });
-  await led;
-  await press(closing, 'D');
-  const closed = closing.destroy();
-  await Promise.allSettled([press(closing, 'e')]);
-  await left.focus();
-  await press(left, 'a');
-  await Promise.all([closed, press(left, 'r')]);
-  await expect.poll(() => left.page.evaluate('document.querySelector("input").value')).toBe('Dear');
-});
-
 test('what is typed on the way to a page arrives in the embedded document in which the person wrote', async () => {
   await using site = await startTestSite({
     '/field': FIELD,

@@ -15,8 +15,6 @@ const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
 const MOST_MISSES = 20;
 const PATIENCE_MS = 500;
 const LOOK_AGAIN_MS = 5;
-/** After a window has gone, another has the keyboard by then, or it is another program's. */
-const NEXT_WINDOW_LIMIT_MS = 1_000;
 const ACCENT = /^\p{Mn}$/u;
 const COMPOSING = /^(Dead|Process|\p{Mn})$/u;
 /** Whoever stops after an accent gets the rest meanwhile. */
@@ -226,40 +224,6 @@ export async function receiveTyping(
 export async function returnTyping(live: LiveView): Promise<void> {
   const typing = underWay.get(live.own);
   if (typing && !typing.receiver) await handOn(sourceOf(typing, live), typing, typing.receivers.begin());
-}
-
-/**
- * Somebody has closed the window by a key and types on, which is meant for the one that the system gives the keyboard next.
- * The pages of all others keep what comes there until the rest has been pressed.
- */
-export async function takeTypingAlong(own: OwnWindow, views: readonly LiveView[]): Promise<void> {
-  const typing = underWay.get(own);
-  const others = views.filter(
-    (live) => live.own !== own && live.view.state.visible && live.pretenders === 0 && !underWay.has(live.own),
-  );
-  if (!typing || typing.strokes.length === 0 || others.length === 0) return;
-  // The tab that was to have it here never comes.
-  typing.receivers.begin();
-  for (const live of others) {
-    underWay.set(live.own, typing);
-    typing.keepers.set(live, 0);
-  }
-  let next: LiveView | undefined;
-  try {
-    await Promise.all(others.map((live) => ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within))));
-    // Its page lives on for the keys that still reach it.
-    await own.window.minimize();
-    for (const end = performance.now() + NEXT_WINDOW_LIMIT_MS; !next && performance.now() < end; ) {
-      next = others.find(({ own: other, view }) => other.window.state.focused && view.state.focused);
-      if (!next) await sleep(LOOK_AGAIN_MS);
-    }
-    if (next) await receiveTyping(next);
-    else await Promise.all(others.map((live) => ask(live, releaseKeysProgram(Number.MAX_SAFE_INTEGER))));
-  } finally {
-    // In the next window a key that leads on takes the rest along.
-    for (const other of [own, ...others.map((live) => live.own)])
-      if (other !== next?.own && underWay.get(other) === typing) underWay.delete(other);
-  }
 }
 
 /**

@@ -18,13 +18,7 @@ import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
-import {
-  beginTypingAhead,
-  followKeyboardTo,
-  goesOnAtOnce,
-  letKeysGo,
-  takeTypingAlong,
-} from './typing-ahead.ts';
+import { beginTypingAhead, followKeyboardTo, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 import { noteClick, noteKey } from './writing.ts';
 
@@ -223,7 +217,6 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       };
       own.window.on('resized', follow);
       follow();
-      own.beforeClosing(() => takeTypingAlong(own, [...views.values()]));
       collectAtRest(live.session);
       collectAtRest(own.link.session);
       return live.view;

@@ -35,8 +35,6 @@ export interface OwnWindow {
   appear(): Promise<void>;
   /** Makes a view's page. The engine crashes when a window closes during that, so closing waits for it. */
   whileOpen(birth: () => Promise<void>): Promise<void>;
-  /** Done before the native window goes, which waits for it. */
-  beforeClosing(work: () => Promise<void>): void;
   add(view: PageView): Promise<void>;
   remove(view: PageView): void;
   raise(view: PageView, above?: PageView): Promise<void>;
@@ -75,9 +73,6 @@ const WIDEST_BORDER = 32;
 
 /** A page that is not there by then never will be, and must not keep its window open. */
 const BIRTH_LIMIT_MS = 20_000;
-
-/** What is typed meanwhile must not keep a window open. */
-const LEAVING_LIMIT_MS = 5_000;
 
 const SETTLE_TRIES = 20;
 const RESTORE_TRIES = 500;
@@ -119,7 +114,6 @@ export function createShellWindow({
   let closing: Promise<boolean> | undefined;
   let engineIsEnding = false;
   let takesViews = true;
-  let leave = async () => {};
   const births = new Set<Promise<void>>();
   let nativeId: Promise<number> | undefined;
   /** What an ordinary window has around its page. */
@@ -403,9 +397,6 @@ export function createShellWindow({
       events.on('closed', () => resolve(true));
       takesViews = false;
       Promise.race([Promise.allSettled(births), pause(BIRTH_LIMIT_MS, undefined, { ref: false })])
-        .then(() =>
-          Promise.race([leave().catch(ignoreGone), pause(LEAVING_LIMIT_MS, undefined, { ref: false })]),
-        )
         .then(() => connection.root.send('Target.closeTarget', { targetId: link.targetId }))
         .catch(ignoreGone);
     });
@@ -537,9 +528,6 @@ export function createShellWindow({
     },
     closed,
     whileOpen,
-    beforeClosing(work: () => Promise<void>) {
-      leave = work;
-    },
     async fill(created: Promise<PageView>) {
       [page] = await Promise.all([created, changing(dress(options.title)).then(becomeOrdinary)]);
       if (options.floating) await float(options.floating.cornerRadius);

@@ -396,11 +396,7 @@ function createEmptyWindowCloser({ stores: { browser, tabs } }: PageParts, onKep
       const hasTabs = openBrowserPageState.length > 0 || tabs.pages().some((record) => !record.detached);
       hadTabs ||= hasTabs;
       if (hasTabs || !hadTabs || openingBrowserPage) return;
-      // What is typed from here on is for the next window, and no tab of this one.
-      countChoices(1);
       const answer = await window.orvanBrowser?.closeEmptyWindow?.().catch(() => undefined);
-      if (answer?.ok) return;
-      countChoices(-1);
       if (answer?.reason !== 'last-window') return;
       isTabOnly = false;
       onKept();
