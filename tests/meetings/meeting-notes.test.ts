@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
 import { findBrowser } from '#shell/find-browser.mjs';
+import { soundFile } from '#shell/testing/sound-file.ts';
 import { serveTestWeb } from '../../apps/desktop-agent/src/integrations/testing/open-test-pages.ts';
 import { expect, test } from '../fixture/test.ts';
 
@@ -12,22 +13,7 @@ const PATIENT = { timeout: 60_000 };
 /** A second of sound. */
 function tone(): string {
   const samples = Buffer.from(Array.from({ length: 8000 }, (_, at) => 128 + 60 * Math.sin(at / 3)));
-  const header = Buffer.alloc(44);
-  header.write('RIFF');
-  header.writeUInt32LE(36 + samples.length, 4);
-  header.write('WAVEfmt ', 8);
-  header.writeUInt32LE(16, 16);
-  for (const [value, at] of [
-    [1, 20],
-    [1, 22],
-    [1, 32],
-    [8, 34],
-  ] as const)
-    header.writeUInt16LE(value, at);
-  for (const at of [24, 28]) header.writeUInt32LE(8000, at);
-  header.write('data', 36);
-  header.writeUInt32LE(samples.length, 40);
-  return Buffer.concat([header, samples]).toString('base64');
+  return soundFile(samples).toString('base64');
 }
 
 /** It shows a caption and plays a tone once it is told to, and can be left. */

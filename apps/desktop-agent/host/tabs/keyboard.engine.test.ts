@@ -73,21 +73,16 @@ test('what is typed while a chosen tab comes on screen is for that one, in order
   const { host } = stage;
   const { page } = await stage.openWindow();
   await page.load(`${site.origin}/ui`);
-  const written: (() => Promise<unknown>)[] = [];
-  const tabs = [];
-  for (const path of ['/letter', '/next']) {
-    await host.create({ url: site.otherOrigin + path, bounds: TAB_AREA });
-    const tab = await stage.loaded(site.otherOrigin + path);
-    tabs.push(tab);
-    written.push(() => tab.view.evaluate('document.querySelector("textarea").value'));
-  }
-  const [chosen] = tabs;
+  const chosen = await stage.open(`${site.otherOrigin}/letter`);
+  const tabs = [chosen, await stage.open(`${site.otherOrigin}/next`)];
   await host.focusShell();
   await expect.poll(() => page.state.focused).toBe(true);
 
   await page.evaluate('document.body.dataset.givesKeyboard = "1"');
   for (const key of 'Dear') await page.press({ key });
-  await host.show({ id: chosen!.id, bounds: TAB_AREA, resumeOverlay: true });
-  for (const key of ' Ada') await chosen!.view.press({ key });
-  await expect.poll(() => Promise.all(written.map((read) => read()))).toEqual(['Dear Ada', '']);
+  await host.show({ id: chosen.id, bounds: TAB_AREA, resumeOverlay: true });
+  for (const key of ' Ada') await chosen.view.press({ key });
+  const written = () =>
+    Promise.all(tabs.map(({ view }) => view.evaluate('document.querySelector("textarea").value')));
+  await expect.poll(written).toEqual(['Dear Ada', '']);
 });

@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
+import { soundFile } from '#shell/testing/sound-file.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PointerInput, ShellWindow } from '#shell/types/index.ts';
 import { browserPageTitle, type Tab } from './tab.ts';
@@ -399,7 +400,7 @@ describe('opening', () => {
         const { view } = await open(file(name));
         await expect.poll(() => view.evaluate('document.body?.innerText')).toBe('é');
       }
-      await writeFile(join(folder, 'talk.wav'), silence(60));
+      await writeFile(join(folder, 'talk.wav'), soundFile(Buffer.alloc(60 * 8000, 128)));
       await writeFile(join(folder, 'talk.html'), '<audio src="talk.wav"></audio>');
       const { view } = await open(file('talk.html'));
       const reached = `new Promise((tell) => { const sound = document.querySelector('audio');
@@ -637,25 +638,4 @@ async function recordClip(): Promise<Uint8Array> {
   }
   recorder.stop();
   return new Uint8Array(await (await recorded).arrayBuffer());
-}
-
-/** A sound file of one byte for each of 8,000 moments in a second. */
-function silence(seconds: number): Buffer {
-  const length = seconds * 8000;
-  const head = Buffer.alloc(44);
-  head.write('RIFF');
-  head.writeUInt32LE(36 + length, 4);
-  head.write('WAVEfmt ', 8);
-  head.writeUInt32LE(16, 16);
-  for (const [value, at] of [
-    [1, 20],
-    [1, 22],
-    [1, 32],
-    [8, 34],
-  ] as const)
-    head.writeUInt16LE(value, at);
-  for (const at of [24, 28]) head.writeUInt32LE(8000, at);
-  head.write('data', 36);
-  head.writeUInt32LE(length, 40);
-  return Buffer.concat([head, Buffer.alloc(length, 128)]);
 }
