@@ -56,6 +56,19 @@ test.each([
   expect(await page.inputValue('#start-command')).toBe('DraftAnd more');
 });
 
+test('a blank typed after a press with the mouse belongs to the text, one after Tab presses the button', async () => {
+  const page = await openWithCard('button.dataset.pressed = Number(button.dataset.pressed ?? 0) + 1');
+  const button = page.getByRole('button', { name: 'Approve' });
+  await button.click();
+  await page.keyboard.type(' and more');
+  expect(await page.inputValue('#start-command')).toBe('Draft and more');
+  expect(await button.getAttribute('data-pressed')).toBe('1');
+  await page.locator('.start-screen .ui-popover input').focus();
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Space');
+  expect(await button.getAttribute('data-pressed')).toBe('2');
+});
+
 test('after a press with the mouse, the next Enter counts in the message field', async () => {
   const page = await openWithCard('card.remove()');
   await page.evaluate(() => {

@@ -23,6 +23,8 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
   let composer: HTMLElement | null = null;
   let list: Element | null = null;
   let isPressedByEnter = false;
+  /** Whether the mouse was used last, and not a key. */
+  let isPointing = false;
 
   /** What is gone no longer tells where it was. */
   function note({ target }: FocusEvent): void {
@@ -45,6 +47,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
 
   /** Some are quicker than the next frame. An Enter that began elsewhere would write a line. */
   function noteKey({ key }: KeyboardEvent): void {
+    if (key !== ' ') isPointing = false;
     if (key !== 'Enter') goOn();
     else isPressedByEnter = true;
   }
@@ -52,10 +55,21 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
   /** "Copy" and a closed dialog's button keep the keyboard, but the next words are a message. */
   function takeLetter(event: KeyboardEvent): void {
     const { key, target, ctrlKey, metaKey, altKey, defaultPrevented } = event;
-    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-    if (!isLetter || defaultPrevented || !(target as Element).matches(DEAF)) return;
+    const isLetter = key.length === 1 && !ctrlKey && !metaKey && !altKey;
+    if (
+      !isLetter ||
+      (key === ' ' && !isBlankOfText()) ||
+      defaultPrevented ||
+      !(target as Element).matches(DEAF)
+    )
+      return;
     if (composer && isUsable(composer) && !list?.matches(':popover-open'))
       composer.focus({ preventScroll: true });
+  }
+
+  /** A blank presses the button that has the keyboard, unless the mouse gave it that in the middle of a text. */
+  function isBlankOfText(): boolean {
+    return isPointing && Boolean((composer as HTMLTextAreaElement | null)?.value);
   }
 
   lifetime.listen(page, 'focusin', note);
@@ -63,6 +77,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
   // Whoever has a better place for the keyboard gives it back at once.
   lifetime.listen(page, 'focusout', () => page.defaultView?.requestAnimationFrame(goOn));
   lifetime.listen(page, 'keydown', noteKey, { capture: true });
+  lifetime.listen(page, 'pointerdown', () => (isPointing = true), { capture: true });
 }
 
 function isUsable(control: Element): boolean {
