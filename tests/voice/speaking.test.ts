@@ -9,7 +9,7 @@ import { click, complete, scriptAgent } from '../browser/scripted-agent.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { said, say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
-import { openAddress } from '../skills/agents-page.ts';
+import { documentWith, openAddress, openAgents } from '../skills/agents-page.ts';
 import { secondWindow } from '../tabs/tear-off.ts';
 import { speakTo } from './microphone.ts';
 
@@ -406,4 +406,25 @@ test('Auto Browse opens pages, asks about them, and stops when told to', async (
   await speaker.utter();
   await page.getByRole('button', { name: 'Start Auto Browse' }).waitFor();
   expect(await speaker.isHeard()).toBe(false);
+});
+
+test('a document of ours in which somebody speaks asks before its tab is closed', async ({
+  application,
+  service,
+}) => {
+  const { shell, library } = await openAgents(application);
+  await library.getByRole('button', { name: 'Create agent' }).click();
+  const builder = await documentWith(application, 'orvanta-document=agent-builder');
+  // Without a listener the automation library would answer in the person's place.
+  builder.on('dialog', () => {});
+  const speaker = await speakTo(builder);
+  service.reply('voice.transcription', { result: 'A Spanish tutor' });
+  await builder.getByRole('button', { name: 'Dictate into this field' }).click();
+  await speaker.speakWhile(async () => {
+    await shell.getByRole('button', { name: 'Close Agent Builder' }).click();
+    await application.press('Stay');
+  });
+  await expect
+    .poll(() => builder.getByPlaceholder('Describe your agent…').inputValue())
+    .toBe('A Spanish tutor');
 });

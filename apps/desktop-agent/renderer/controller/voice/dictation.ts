@@ -25,12 +25,19 @@ export function offerDictation(page: PageParts): void {
   };
   for (const [surface, id] of BUTTONS)
     page.lifetime.add(surfaceState(surface as 'taskStarter').on(id as 'start-voice', 'click', toggle));
+  if (page.document.isInternal)
+    page.lifetime.listen(window, 'beforeunload', (event) => keepRecording(event, page));
   page.lifetime.listen(document, 'keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
     if (!page.voiceInput.isActive()) return;
     page.voiceInput.stop({ discard: true });
     event.preventDefault();
   });
+}
+
+/** Such a document goes with its tab, and with it what is being said: the person is asked first. */
+function keepRecording(event: BeforeUnloadEvent, { voiceInput }: PageParts): void {
+  if (voiceInput.isActive()) event.preventDefault();
 }
 
 export function createDictation(page: PageParts): VoiceInput {
