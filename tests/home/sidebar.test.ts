@@ -87,7 +87,12 @@ test('apps are opened, filed, reordered and removed, by pointer and by keyboard,
   await address.press('Enter');
   const mail = async () => (await askRuntime<{ apps: SavedApp[] }>(page, 'GET', '/api/saved-apps')).apps[0];
   await expect.poll(mail).toMatchObject({ lastVisitedUrl: site('mail', '/inbox') });
-  await button('Open Wiki').click();
+  // A press counts also when the hand slips.
+  const { x = 0, y = 0 } = (await button('Open Wiki').boundingBox()) ?? {};
+  await page.mouse.move(x + 20, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + 26, y + 11, { steps: 3 });
+  await page.mouse.up();
   await page.locator('[aria-label="Open Wiki"][aria-current=page]').waitFor();
   await button('Open Mail').click();
   await page.locator('[aria-label="Open Mail"][aria-current=page]').waitFor();

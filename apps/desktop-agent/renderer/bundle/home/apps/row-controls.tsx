@@ -20,11 +20,14 @@ interface MenuPlace {
 
 export const REORDER_KEYS = 'Alt+ArrowUp Alt+ArrowDown';
 const HOVER_CLOSE_MS = 180;
+/** The engine takes a press for a drag as soon as the hand slips by a few pixels. */
+const SLIP_ENDS_WITHIN_MS = 500;
 
 /** The events of a row. `line` is its own line, without the apps of a folder; `button` is what it is worked with. */
 export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLElement | null>) {
   const { source, mark } = useObservableStore(rowDrag);
   const [menu, setMenu] = useState<MenuPlace | null>(null);
+  const draggedSince = useRef(0);
   const positionIn = (place: typeof mark) =>
     place && place !== 'ungroup' && isSameRow(place.target, row) ? place.position : undefined;
   /** Also before the row is drawn anew: a pointer enters one row before it leaves the other. */
@@ -79,6 +82,7 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
       onDragStart(event: DragEvent) {
         event.stopPropagation();
         if (!event.dataTransfer) return;
+        draggedSince.current = event.timeStamp;
         event.dataTransfer.effectAllowed = 'move';
         event.dataTransfer.setData('text/plain', row.id);
         for (const popover of [...openPopovers]) {
@@ -101,7 +105,13 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
         event.preventDefault();
         finishDrag(list);
       },
-      onDragEnd: () => finishDrag(list),
+      onDragEnd({ timeStamp, clientX, clientY }: DragEvent) {
+        const { source, mark } = rowDrag.snapshot();
+        const isOnRow = button.current?.contains(document.elementFromPoint(clientX, clientY));
+        const isSlip = source && !mark && isOnRow && timeStamp - draggedSince.current < SLIP_ENDS_WITHIN_MS;
+        finishDrag(list);
+        if (isSlip) button.current?.click();
+      },
     },
   };
 }
