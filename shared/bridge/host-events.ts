@@ -12,6 +12,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-default-browser:rewards': 'defaultBrowserRewards',
   'orvan-ui-preferences:changed': 'uiPreferenceChanged',
   'orvan-home:service-connected': 'serviceConnected',
+  'orvan-home:todos': 'todosChanged',
   'orvan-connections:changed': 'connectionsChanged',
   'orvan-settings:open-voice': 'openVoiceSettings',
   'orvan-browser:execution': 'execution',

@@ -116,6 +116,8 @@ export interface HomeContract extends AreaContract {
     toggleSidebar: undefined;
     /** What Home offers comes from the hosted service, which can now be used. */
     serviceConnected: undefined;
+    /** By whichever window, or by a task that works on one. */
+    todosChanged: undefined;
   };
   routes: {
     'GET /api/saved-apps': { result: Ok<{ apps: Apps; importPending: boolean }> };

@@ -73,6 +73,9 @@ export interface AgentTurnRequest {
   preferredMusicService?: MusicService | null;
   responseMode?: 'voice' | 'display';
 
+  /** The to-do that the conversation works on. Later turns need not name it. */
+  todoId?: string;
+
   messages?: ConversationMessage[];
   taskHistory?: Partial<TaskHistoryEntry> | null;
 }

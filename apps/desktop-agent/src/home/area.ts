@@ -12,19 +12,27 @@ import { createSavedAppLibrary } from './saved-apps.ts';
 import { createSpaceDeletion } from './space-deletion.ts';
 import { createSpaces } from './spaces.ts';
 import { createTodoRouteHandler } from './todo-routes.ts';
+import { createTodoTurns } from './todo-turns.ts';
 import { createTodos } from './todos.ts';
 
-export function create({ rootDir, productPolicy, ai, areas }: Runtime): RuntimeArea<Home> {
+export function create({ rootDir, productPolicy, ai, areas, host, proposals }: Runtime): RuntimeArea<Home> {
   const library = createSavedAppLibrary(rootDir, productPolicy);
   const spaces = createSpaces(rootDir);
   const folders = createAppFolders(rootDir);
   const deletion = createSpaceDeletion(spaces, folders);
-  const todos = createTodos(rootDir, ai.prepareTodoGroundworkWithAI);
+  const todos = createTodos(rootDir, ai.prepareTodoGroundworkWithAI, () =>
+    host.send({ type: 'orvan-home:todos-changed' }),
+  );
+  const isStepWaiting = async (threadId: string) =>
+    (await proposals.standings(threadId)).some(({ state }) => state === 'waits');
   const readBrowserImportSummary = () => areas.browserImport.readBrowserImportSummary();
 
   return {
     service: { ...library, ...spaces, ...todos },
-    turn: { userPlaces: { listSavedApps: library.listSavedApps, readBrowserImportSummary } },
+    turn: {
+      userPlaces: { listSavedApps: library.listSavedApps, readBrowserImportSummary },
+      todoTurns: createTodoTurns(todos, isStepWaiting),
+    },
     routes: [
       {
         step: 15,

@@ -1,13 +1,13 @@
 import { isOneOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { REPORTED_TODO_STATUSES, type ReportedTodoStatus, type TodoPatch } from '#shared/home/contract.ts';
+import { REPORTED_TODO_STATUSES } from '#shared/home/contract.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
-import { now, trimmed } from './store.ts';
-import { TODO_FAILED, type Todos } from './todos.ts';
+import { trimmed } from './store.ts';
+import type { Todos } from './todos.ts';
 
 export function createTodoRouteHandler(
   todos: Todos,
@@ -41,7 +41,11 @@ export function createTodoRouteHandler(
       if (!id || !isOneOf(status, REPORTED_TODO_STATUSES)) {
         return sendJson(reply, 400, { ok: false, error: 'Todo id and valid status are required.' });
       }
-      const todo = await todos.updateTodo(id, todoStatusPatch(status, body));
+      const todo = await todos.reportTodo(id, {
+        status,
+        taskHistoryId: trimmed(body.taskHistoryId),
+        error: textOf(body.error),
+      });
       return sendJson(reply, 200, { ok: true, todo, activity: await todos.listDailyTodoLog() });
     },
     async 'POST /api/todos/delete'(request, reply) {
@@ -53,19 +57,4 @@ export function createTodoRouteHandler(
       return sendJson(reply, 200, { ok: true, todo, activity: await todos.listDailyTodoLog() });
     },
   });
-}
-
-/** A report that names no conversation leaves the link to the earlier one. */
-function todoStatusPatch(
-  status: ReportedTodoStatus,
-  body: { readonly taskHistoryId?: unknown; readonly error?: unknown },
-): TodoPatch {
-  const taskHistoryId = trimmed(body.taskHistoryId);
-  return {
-    status,
-    completedAt: status === 'done' ? now() : null,
-    error: status === 'failed' ? textOf(body.error) || TODO_FAILED : null,
-    ...(status === 'running' && { startedAt: now() }),
-    ...(status !== 'pending' && taskHistoryId && { taskHistoryId }),
-  };
 }

@@ -1,7 +1,13 @@
 import type { Found } from '#common/storage/versioned-store.ts';
 import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { TodoActivityEntry, TodoPatch, TodoRecord, TodoStatus } from '#shared/home/contract.ts';
+import type {
+  ReportedTodoStatus,
+  TodoActivityEntry,
+  TodoPatch,
+  TodoRecord,
+  TodoStatus,
+} from '#shared/home/contract.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { PrepareTodoGroundwork } from '../hosted/ai/operations/groundwork.ts';
 import { type Draft, now, oneLine, openStore, refuse, takeOut, timedId, trimmed } from './store.ts';
@@ -19,7 +25,13 @@ export interface NewTodo {
 
 export type Todos = ReturnType<typeof createTodos>;
 
-export const TODO_FAILED = 'Task could not be completed.';
+export interface TodoReport {
+  readonly status: ReportedTodoStatus;
+  readonly taskHistoryId?: string | undefined;
+  readonly error?: string | null | undefined;
+}
+
+const TODO_FAILED = 'Task could not be completed.';
 const MOST_ACTIVITY = 500;
 
 type Note = readonly [type: TodoActivityEntry['type'] | null, detail: string];
@@ -38,8 +50,12 @@ const STATUS_NOTES: Record<TodoStatus, Note> = {
   failed: ['blocked', TODO_FAILED],
 };
 
-/** The work queue, with a log of what happened to its to-dos. */
-export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
+/** The work queue, with a log of what happened to its to-dos. `announce` is told of every change. */
+export function createTodos(
+  rootDir: string,
+  prepare: PrepareTodoGroundwork,
+  announce: () => void = () => undefined,
+) {
   const store = openStore(rootDir, 'todos.local.json', {
     version: 3,
     holds: 'todos',
@@ -48,6 +64,12 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     createDefault: () => readQueue({}),
     migrate: readQueue,
   });
+
+  async function change<Result>(edit: (queue: Queue) => Result): Promise<Result> {
+    const result = await store.change(edit);
+    announce();
+    return result;
+  }
 
   async function listTodos(): Promise<TodoRecord[]> {
     return newestFirst((await store.read()).todos, (todo) => todo.updatedAt || todo.createdAt);
@@ -61,7 +83,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
   }
 
   function addTodo(input: NewTodo): Promise<TodoRecord> {
-    return store.change((queue) => {
+    return change((queue) => {
       const createdAt = now();
       const todo: TodoRecord = {
         id: timedId('todo', 5),
@@ -82,11 +104,22 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
   }
 
   function updateTodo(id: string, patch: TodoPatch): Promise<TodoRecord> {
-    return store.change((queue) => applyPatch(queue, findTodo(queue, id), patch));
+    return change((queue) => applyPatch(queue, findTodo(queue, id), patch));
+  }
+
+  /** How the work on it stands. A report that names no conversation leaves the link to the earlier one. */
+  function reportTodo(id: string, { status, taskHistoryId, error }: TodoReport): Promise<TodoRecord> {
+    return updateTodo(id, {
+      status,
+      completedAt: status === 'done' ? now() : null,
+      error: status === 'failed' ? error || TODO_FAILED : null,
+      ...(status === 'running' && { startedAt: now() }),
+      ...(status !== 'pending' && taskHistoryId && { taskHistoryId }),
+    });
   }
 
   function deleteTodo(id: string): Promise<TodoRecord> {
-    return store.change((queue) => {
+    return change((queue) => {
       const todo = takeOut(queue.todos, findTodo(queue, id));
       log(queue, todo, 'deleted', 'Task deleted from work queue.');
       return todo;
@@ -114,7 +147,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     stopped?: Note,
   ): Promise<void> {
     if (!(await store.read()).todos.some(isMeant)) return;
-    await store.change((queue) => {
+    await change((queue) => {
       for (const todo of queue.todos.filter(isMeant)) applyPatch(queue, todo, patch, stopped);
     });
   }
@@ -123,7 +156,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
   async function prepareTodoById(id: string): Promise<TodoRecord> {
     const preparing = await updateTodo(id, { status: 'preparing', error: null });
     const { ok, groundwork, error, ...preparation } = await prepareTodoGroundwork(preparing, prepare);
-    return store.change((queue) => {
+    return change((queue) => {
       const todo = findTodo(queue, id);
       // The user may have run it or ticked it off meanwhile.
       const outcome: TodoPatch =
@@ -137,6 +170,7 @@ export function createTodos(rootDir: string, prepare: PrepareTodoGroundwork) {
     listDailyTodoLog,
     addTodo,
     updateTodo,
+    reportTodo,
     deleteTodo,
     reopenInterruptedTodos,
     settleTodosOf,

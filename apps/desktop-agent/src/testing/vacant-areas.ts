@@ -88,6 +88,7 @@ export const vacantAreas: TurnAreas = Object.freeze({
   },
   publishing: { executeWordpressPublish: refuse('Publishing is not available.') },
   userPlaces: { listSavedApps: async () => [], readBrowserImportSummary: async () => null },
+  todoTurns: { begin: () => async () => {}, async end() {} },
   taskAnalytics: noTaskAnalytics,
   taskUsage: { recordAcceptedTask() {} },
 });

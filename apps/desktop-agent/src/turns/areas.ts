@@ -4,6 +4,7 @@ import type { BrowserAutomation } from '../browser/browser-automation.ts';
 import type { BrowserWork } from '../browser/types.ts';
 import type { ChatDocuments } from '../documents/chat-documents.ts';
 import type { TaskUsageRecorder } from '../execution/task-usage.ts';
+import type { TodoTurns } from '../home/todo-turns.ts';
 import type { UserPlaces } from '../home/user-places.ts';
 import type { TaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import type { GoogleApps } from '../integrations/google-apps.ts';
@@ -27,6 +28,7 @@ export interface TurnAreas {
     executeWordpressPublish(plan: JsonRecord, options: { readonly approved: true }): Promise<TaskExecution>;
   };
   readonly userPlaces: UserPlaces;
+  readonly todoTurns: TodoTurns;
   readonly taskAnalytics: TaskAnalytics;
   readonly taskUsage: Pick<TaskUsageRecorder, 'recordAcceptedTask'>;
 }

@@ -1,20 +1,14 @@
 import type { TaskResult } from '../tasks/task-turn.ts';
 import type { SpaceDeparture } from './spaces.ts';
 
-export interface BegunTurn {
-  /** Named by the first turn only. */
-  readonly todoId?: string | undefined;
-  readonly message: string;
-  /** What the conversation stood at. */
-  readonly previous?: TaskResult | null | undefined;
-}
-
-/** The user's to-dos, as far as tasks work on them. Tasks that work on none can be told of, too. */
+/**
+ * The user's to-dos, as far as the page itself works on them: of all other turns the runtime keeps them true. Tasks that
+ * work on none can be told of, too.
+ */
 export interface TodoOperations {
   openTasksPage(): Promise<void>;
-  taskBegan(taskId: string, turn: BegunTurn): Promise<void>;
+  taskBegan(taskId: string, todoId?: string): Promise<void>;
   taskEnded(taskId: string, result: TaskResult): Promise<void>;
-  taskCancelled(taskId: string): Promise<void>;
 }
 
 /** What moves to Home and back must tell the sidebar. */

@@ -68,7 +68,6 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     // An agent of the page has ended the turn itself.
     if (isLost && tab?.snapshot?.result?.status !== 'working') return;
     tabs.setSnapshot(finished.id, finished);
-    if (finished.result) page.todos.taskEnded(finished.id, finished.result as TaskResult).catch(() => null);
     // It must not take the screen from a page that the user has turned to.
     const isShown = task.snapshot().currentTaskId === finished.id && page.browser.selectedTaskOwnsSurface();
     if (!isShown) return void page.recentTasks.refreshTaskSwitcher();

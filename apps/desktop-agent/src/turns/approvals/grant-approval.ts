@@ -6,6 +6,7 @@ import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.t
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
@@ -14,7 +15,7 @@ import { logAction } from '../../storage/action-log.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
-import { type FinishedTurn, turnResult } from '../results/turn-result.ts';
+import { turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
@@ -71,7 +72,9 @@ export async function grantApproval(
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
     if (execution && !privateSession) {
       await logAction(services.rootDir, command, execution, startedAt);
-      revision = await saveAsResult(approval, { execution, startedAt, pendingTask }, services);
+      const result = turnResult({ execution, startedAt, pendingTask, planned: {} });
+      revision = await saveAsResult(approval, execution, result, services);
+      await services.todoTurns.end(threadId, result);
     }
     const state = await threads.get(threadId);
     const serverState = {
@@ -158,12 +161,12 @@ async function withQuestion(
  */
 async function saveAsResult(
   { threadId, turnId, command }: ProposedStep,
-  outcome: Omit<FinishedTurn, 'planned'>,
+  execution: TaskExecution,
+  result: AgentTurnResult,
   { taskHistory }: RuntimeServices,
 ): Promise<number | undefined> {
   let revision: number | undefined;
-  const result = turnResult({ ...outcome, planned: {} });
-  const { reason, needsUserInput, permission, approvalPreview, message } = outcome.execution;
+  const { reason, needsUserInput, permission, approvalPreview, message } = execution;
   const asked = { reason, needsUserInput, permission, approvalPreview };
   // The work is done all the same.
   await taskHistory

@@ -95,6 +95,8 @@ const Members = v.object({
   preferredMusicService: orNull(v.picklist(MUSIC_SERVICES)),
   responseMode: v.fallback(v.picklist(['voice', 'display']), 'display'),
 
+  todoId: text,
+
   messages: orNull(v.array(v.unknown())),
   /** The task as the page knows it. */
   taskHistory: readBy((entry) => membersOf(entry as Unread<TaskHistoryEntry>)),

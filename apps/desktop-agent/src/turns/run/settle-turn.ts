@@ -25,6 +25,7 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
     const { threadId, turnId } = turn;
     const { status } = result;
     const historyPersisted = await persistTerminalTurn(turn, result);
+    await turn.tellTodo?.(result);
     agentTurnExecutions.complete(turn.execution, { status, historyPersisted, result });
     agentTurnResponseStreams.complete(threadId, turnId, { status, text, updatedAt: Date.now() });
     return historyPersisted;

@@ -77,7 +77,14 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
       : threads.beginTurn(threadId, turnId);
     const keepDraft = privateSession ? undefined : keepDrafts(threadId, turnId);
     const answer = createAnswerStream({ execution, clock, pushProgress, keepDraft }, services);
-    return { request, threadId, turnId, privateSession, execution, signal, thread, clock, answer, reply };
+    const { todoId, displayMessage: message, taskHistory } = request;
+    const tellTodo = privateSession
+      ? undefined
+      : services.todoTurns.begin({ threadId, todoId, message, previous: taskHistory.result });
+    return {
+      ...{ request, threadId, turnId, privateSession, execution, signal, thread },
+      ...{ clock, answer, reply, tellTodo },
+    };
   }
 
   function watch(turn: Turn): Promise<TurnOutcome> {

@@ -1,5 +1,6 @@
 import type { BrowserExecutionOwner } from '../../browser/types.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
+import type { TodoTurns } from '../../home/todo-turns.ts';
 import type { Reply } from '../approvals/replies.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';
@@ -20,6 +21,8 @@ export interface Turn {
   readonly answer: AnswerStream;
   /** What waits for approval is not carried out before it is known whether this message changes it. */
   readonly reply: Reply;
+  /** Absent when the turn is private: nobody is told how it ends. */
+  readonly tellTodo?: ReturnType<TodoTurns['begin']> | undefined;
 }
 
 export function turnBrowserOwner({ threadId, turnId, execution }: Turn): BrowserExecutionOwner {

@@ -34,20 +34,7 @@ export const todoQueue = createObservableStore<TodoQueue>({
 });
 
 const loads = createEpoch();
-/** The other windows show the same to-dos, and run them. */
-let otherWindows: BroadcastChannel | undefined;
-
-/** Here and in the other windows, since most who ask have changed something. */
-function refresh(): Promise<void> {
-  if (!otherWindows) {
-    otherWindows = new BroadcastChannel('orvanta-todos');
-    otherWindows.onmessage = load;
-  }
-  otherWindows.postMessage(null);
-  return load();
-}
-
-async function load(): Promise<void> {
+async function refresh(): Promise<void> {
   const isLatest = loads.begin();
   const answer = await window.OrvanApi.json('/api/todos').catch(() => null);
   if (!isLatest()) return;

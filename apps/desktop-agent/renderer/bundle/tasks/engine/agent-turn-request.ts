@@ -129,6 +129,7 @@ function requestBody(
     ...agentOfTurn(turn),
     preferredMusicService:
       MUSIC_SERVICES.find((service) => service === preferences.getUiPreference('musicProvider')) ?? null,
+    todoId: options.todoId,
     messages: entry.messages,
     taskHistory: {
       ...entry,

@@ -93,7 +93,6 @@ it('keeps an answer that the user turned away from while its page was opened', a
       openTasksPage: async () => undefined,
       taskBegan: async () => undefined,
       taskEnded: async () => Promise.reject(new Error('No list')),
-      taskCancelled: async () => undefined,
     },
   });
   const leave = async () => {

@@ -45,16 +45,15 @@ export function createSessionReset(
     return isCurrent();
   }
 
-  /** Neither the runtime nor the to-dos can keep the view from being reset. */
+  /** The runtime can't keep the view from being reset. */
   async function letGo(released: ReleasedTask): Promise<void> {
-    const { threadIdToReset: threadId, privateSessionToReset: privateSession, isCancelled } = released;
+    const { threadIdToReset: threadId, privateSessionToReset: privateSession } = released;
     // A saved task can be opened again, and goes on with what it waits for. Of a private one nothing may stay.
     if (threadId && privateSession && !released.preserveConversation) {
       const headers = { 'content-type': 'application/json' };
       const body = jsonText({ threadId, privateSession });
       await page.apiRequest('/api/reset-session', { method: 'POST', headers, body }).catch(() => null);
     }
-    if (threadId && isCancelled) await page.todos.taskCancelled(threadId).catch(() => null);
   }
 
   function clearTaskView(): void {

@@ -10,7 +10,6 @@ export interface ReleasedTask {
   readonly threadIdToReset: string | null;
   readonly privateSessionToReset: boolean;
   readonly preserveConversation: boolean;
-  readonly isCancelled: boolean;
 }
 
 /** The hold of the current task on the view, and how it ends. */
@@ -35,7 +34,6 @@ export function createTaskOwnership(
   /** A turn that still runs goes on without the view, unless it was to be cancelled. */
   function release(options: SessionResetOptions = {}): ReleasedTask {
     const { currentTaskId, sessionEpoch, taskRestoreEpoch } = session.snapshot();
-    const wasPending = taskHasPendingTurn(currentTaskId, sources);
     const isKeptRunning = shouldPreserveRunningTask(options, currentTaskId);
     if (!options.preserveLastWorkspace) page.preferences.setUiPreference(LAST_WORKSPACE_TASK_KEY, '');
     workspaceState.cancelTaskRestores();
@@ -54,7 +52,6 @@ export function createTaskOwnership(
       threadIdToReset: currentTaskId,
       privateSessionToReset: page.taskPrivacy.isCurrent(),
       preserveConversation: options.preserveConversation === true || isKeptRunning,
-      isCancelled: wasPending && !isKeptRunning,
     };
   }
 

@@ -33,7 +33,6 @@ export function captureOutcome(page: PageParts, taskId: string) {
       if (isAlive()) page.outputs.commitResult(output, result);
       // The task's tab no longer says that it waits.
       page.browserChrome.renderOpenBrowserPages();
-      page.todos.taskEnded(taskId, result).catch(() => null);
     },
   };
 }

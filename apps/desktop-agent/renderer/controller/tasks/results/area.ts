@@ -63,6 +63,9 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
       page.conversation.conversationMessages().flatMap(({ waitingRunId }) => waitingRunId || []),
     renderResult: (result) => page.turns.renderResult(result),
     tell: (text) => page.conversation.appendMessage('assistant', text),
-    commit: (result, taskId) => captureOutcome(page, taskId).commit(result),
+    commit(result, taskId) {
+      captureOutcome(page, taskId).commit(result);
+      page.todos.taskEnded(taskId, result).catch(() => null);
+    },
   });
 }

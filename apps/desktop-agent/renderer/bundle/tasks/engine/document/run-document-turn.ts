@@ -30,7 +30,8 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
       const outcome = await dispatch(turn);
       if (!outcome) return turn.working;
       const result = await settle(turn, outcome);
-      if (!turn.privateSession) await page.todos.taskEnded(taskId, result).catch(() => null);
+      if (!turn.privateSession && options.execute)
+        await page.todos.taskEnded(taskId, result).catch(() => null);
       return result;
     } finally {
       hold.release(turn);
@@ -39,10 +40,9 @@ export function createDocumentTurns(page: TaskExecutionCollaborators, parts: Tur
 
   /** False when the document was closed before anything was asked. */
   async function start(turn: DocumentTurn): Promise<boolean> {
-    const { taskId, entry, working, privateSession, options, isFollowUp, displayText: message } = turn;
-    const previous = entry.result as TaskResult | null | undefined;
-    if (!privateSession && (options.todoId || isFollowUp))
-      void page.todos.taskBegan(taskId, { todoId: options.todoId, message, previous }).catch(() => null);
+    const { taskId, entry, working, privateSession, options } = turn;
+    if (!privateSession && options.execute)
+      void page.todos.taskBegan(taskId, options.todoId).catch(() => null);
     page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
     // What can't be saved is asked all the same: its answer tells of the trouble.
     if (turn.isDocumentOpen())

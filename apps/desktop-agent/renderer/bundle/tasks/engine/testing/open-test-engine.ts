@@ -73,7 +73,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
       refreshPromotedWorkflows: async () => undefined,
       restoreTaskHistory: vi.fn(async () => true),
     },
-    todos: { taskBegan: async () => {}, taskEnded: async () => {}, taskCancelled: async () => {} },
+    todos: { taskBegan: async () => {}, taskEnded: async () => {} },
     streaming: {
       startAgentResponseStream: () => () => false,
       claimAgentResponseTurn: () => () => false,

@@ -17,7 +17,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     const entry = historyEntry(turn, taskId, turnId, siteUrl, tab);
     const previous = tab?.snapshot?.result as TaskResult | null | undefined;
     const working = parts.workingTaskResult(previous, turn.execution?.jobSearchState, turn.execution);
-    const persisted = persistWorkingTurn(turn, entry, working, previous);
+    const persisted = persistWorkingTurn(turn, entry, working);
 
     return {
       ...turn,
@@ -52,24 +52,23 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
       startedAt: new Date(clientTaskStartedAt || Date.now()).toISOString(),
       updatedAt: new Date().toISOString(),
       messages: conversation.currentConversationSnapshot(),
+      // What the person answers now.
+      result: tab?.snapshot?.result,
       presentation: tab?.presentation ?? taskLifecycle.currentTaskPresentationContract(),
     };
   }
 
   /** Neither a lost entry of the history nor a to-do that does not answer keeps the turn from running. */
   function persistWorkingTurn(
-    { privateSession, options: { todoId }, isFollowUp, displayText: message }: PreparedTurn,
+    { privateSession, options }: PreparedTurn,
     entry: TaskHistoryEntry,
     working: TaskResult,
-    previous: TaskResult | null | undefined,
   ): Promise<unknown> {
     const saved = { ...entry, result: working };
     taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
     return Promise.allSettled([
       // How a private turn ends is told to nobody, so neither is its beginning.
-      !privateSession &&
-        (todoId || isFollowUp) &&
-        page.todos.taskBegan(entry.id, { todoId, message, previous }),
+      !privateSession && options.execute && page.todos.taskBegan(entry.id, options.todoId),
       !privateSession && history.saveTaskHistory({ ...saved, result: history.historySafeResult(working) }),
     ]);
   }

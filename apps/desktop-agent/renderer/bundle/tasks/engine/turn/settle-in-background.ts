@@ -11,7 +11,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
   const isLatest = ({ taskId, turnId }: RunningTurn) => taskTabs.get(taskId)?.snapshot?.lastTurnId === turnId;
 
   return async function settleInBackground(turn: RunningTurn, result: TaskResult): Promise<TaskResult> {
-    const { taskId, privateSession } = turn;
+    const { taskId, privateSession, options } = turn;
     if (!isLatest(turn)) return result;
     const settled = settledSnapshot(turn, result);
     taskTabs.setSnapshot(taskId, settled);
@@ -22,7 +22,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     if (isLatest(turn) && isProjectedAgain(turn)) {
       await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
     }
-    await page.todos.taskEnded(taskId, result).catch(() => null);
+    if (options.execute) await page.todos.taskEnded(taskId, result).catch(() => null);
     await history.refreshTaskSwitcher();
     return result;
   };

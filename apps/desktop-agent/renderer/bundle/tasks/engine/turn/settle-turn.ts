@@ -93,11 +93,11 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     return true;
   }
 
-  async function save({ privateSession, taskId }: RunningTurn, result: TaskResult): Promise<void> {
+  async function save({ privateSession, taskId, options }: RunningTurn, result: TaskResult): Promise<void> {
     if (privateSession) return;
     await history.saveCurrentTaskHistory(result).catch(() => null);
     await history.refreshTaskSwitcher();
-    await page.todos.taskEnded(taskId, result).catch(() => null);
+    if (options.execute) await page.todos.taskEnded(taskId, result).catch(() => null);
   }
 
   function settleViewport({ isFollowUp, execution }: RunningTurn): void {
