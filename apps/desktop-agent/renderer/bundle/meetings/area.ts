@@ -8,8 +8,8 @@ export const meetingsArea: BundleArea<MeetingsContract> = {
   features: { meetingNotes: () => meetingNotes },
   islands: {
     'meeting-sign': whenFirstShown(MeetingNotesSign, () => {
-      const { activeId, offer } = useObservableStore(meetingNotes);
-      return activeId !== '' || offer !== null;
+      const { activeId, offer, unwritten } = useObservableStore(meetingNotes);
+      return activeId !== '' || offer !== null || unwritten.length > 0;
     }),
     'meeting-notes': whenFirstShown(MeetingNotesPanel, () => useObservableStore(meetingNotes).isOpen),
   },

@@ -6,7 +6,7 @@ import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
 import { Modal } from '../settings/contract.ts';
 import { meetingNotes } from './meeting-notes.ts';
-import { MeetingOffer } from './meeting-offer.tsx';
+import { MeetingOffer, UnwrittenSoundPopover, UnwrittenSoundQuestion } from './meeting-offer.tsx';
 import './meetings.css';
 
 const PROMISES = [
@@ -17,8 +17,18 @@ const PROMISES = [
 
 /** Over the meeting, which goes on behind it. */
 export function MeetingNotesPanel() {
-  const { isOpen, notes, selectedId, activeId, activeElsewhereId, isFinishing, summingUp, status, agent } =
-    useObservableStore(meetingNotes);
+  const {
+    isOpen,
+    notes,
+    selectedId,
+    activeId,
+    activeElsewhereId,
+    isFinishing,
+    summingUp,
+    status,
+    agent,
+    unwritten,
+  } = useObservableStore(meetingNotes);
   if (!isOpen) return null;
   const selected = notes.find(({ id }) => id === selectedId);
   return (
@@ -45,6 +55,11 @@ export function MeetingNotesPanel() {
           </button>
         </header>
         {!agent.enabled && agent.message && <p role="status">{agent.message}</p>}
+        {unwritten.slice(0, 1).map((sound) => (
+          <section key={sound.noteId} className="ui-card" aria-label="Recording that is not written down">
+            <UnwrittenSoundQuestion {...sound} />
+          </section>
+        ))}
         {(agent.enabled || activeId) && (
           <section className="ui-card meeting-capture" aria-label="Meeting recording">
             <div>
@@ -116,11 +131,22 @@ export function MeetingNotesPanel() {
   );
 }
 
-/** Stands above every page for as long as somebody is recorded, and leads to the panel. */
+/** What concerns the person while they are elsewhere. The open panel has it all itself. */
 export function MeetingNotesSign() {
-  const { isOpen, activeId, hasTrouble, offer } = useObservableStore(meetingNotes);
-  // The open panel has a button of its own for it.
-  if (!activeId) return offer && !isOpen && <MeetingOffer />;
+  const { isOpen, activeId, offer, unwritten } = useObservableStore(meetingNotes);
+  const [sound] = unwritten;
+  return (
+    <>
+      {activeId && <RecordingSign />}
+      {!isOpen && sound && <UnwrittenSoundPopover key={sound.noteId} {...sound} />}
+      {!isOpen && !sound && !activeId && offer && <MeetingOffer />}
+    </>
+  );
+}
+
+/** Stands above every page for as long as somebody is recorded, and leads to the panel. */
+function RecordingSign() {
+  const { hasTrouble } = useObservableStore(meetingNotes);
   return (
     <Button
       type="button"

@@ -131,7 +131,15 @@ test.each([
       writeMeetingAudioAgain,
     });
     await meetingNotes.start();
-    await meetingNotes.stop();
+    const stopped = meetingNotes.stop();
+    for (let round = 0; round < times; round += 1) {
+      await vi.advanceTimersByTimeAsync(0);
+      const [sound, ...others] = meetingNotes.snapshot().unwritten;
+      expect(others).toEqual([]);
+      sound?.answer(true);
+    }
+    await stopped;
+    expect(meetingNotes.snapshot().unwritten).toEqual([]);
     expect(writeMeetingAudioAgain).toHaveBeenCalledTimes(times);
     expect(meetingNotes.snapshot().status).toContain(told);
   },

@@ -29,8 +29,16 @@ export interface MeetingNotesState {
   readonly hasTrouble: boolean;
   /** The call in which the person is asked whether its notes shall be taken. */
   readonly offer: MeetingPage | null;
+  /** Sound of meetings that are over, which the person can have written down once more. */
+  readonly unwritten: readonly UnwrittenSound[];
   readonly status: string;
   readonly agent: AgentAvailability;
+}
+
+export interface UnwrittenSound {
+  readonly noteId: string;
+  readonly reason: string;
+  answer(isAgain: boolean): void;
 }
 
 export interface AgentAvailability {
@@ -59,7 +67,7 @@ const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
   ...{ isOpen: false, notes: [], selectedId: '', activeId: '', activeElsewhereId: '' },
-  ...{ isFinishing: false, summingUp: [], hasTrouble: false, offer: null },
+  ...{ isFinishing: false, summingUp: [], hasTrouble: false, offer: null, unwritten: [] },
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
     ...{ enabled: false, label: 'Checking availability' },
@@ -231,19 +239,27 @@ async function finish(): Promise<void> {
   await sumUp(activeId, sound);
 }
 
+/** Nobody has pressed anything, and the person may be writing elsewhere: it stands there until they turn to it. */
+function askWhetherAgain(noteId: string, reason: string): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const question: UnwrittenSound = {
+    ...{ noteId, reason },
+    answer(isAgain) {
+      store.patch({ unwritten: store.snapshot().unwritten.filter((other) => other !== question) });
+      resolve(isAgain);
+    },
+  };
+  store.patch({ unwritten: [...store.snapshot().unwritten, question] });
+  return promise;
+}
+
 /** Gives why some of what was said is missing. Captions would have it all the same. */
 async function writeRest(noteId: string, sound: WrittenSound | undefined): Promise<string | undefined> {
   if (!sound?.canTryAgain) return sound?.error;
   await reload().catch(() => undefined);
   const { transcript = [] } = store.snapshot().notes.find(({ id }) => id === noteId) ?? {};
   if (transcript.some(({ speaker }) => speaker !== AUDIO)) return sound.error;
-  const isAgain = await ask({
-    title: 'Some of this meeting is not written down yet',
-    detail: `${sentence(sound.error)} You can try again with the same recording, or finish the notes without it.`,
-    confirmLabel: 'Try again',
-    cancelLabel: 'Finish without it',
-  });
-  if (!isAgain) return sound.error;
+  if (!(await askWhetherAgain(noteId, sentence(sound.error)))) return sound.error;
   const next = await host()
     ?.writeMeetingAudioAgain?.()
     .catch((failure) => ({ error: errorMessage(failure) }));
@@ -369,8 +385,8 @@ export const meetingNotes = Object.freeze({
     store.patch({ offer: null });
     if (!isAgreed) return;
     await start(offer);
-    // Why it did not start stands there.
-    if (!store.snapshot().activeId) await meetingNotes.open();
+    const { activeId, status } = store.snapshot();
+    if (!activeId) announce(status);
   },
 });
 

@@ -1,7 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Popover } from '../core/popover/popover.tsx';
-import { meetingNotes } from './meeting-notes.ts';
+import { meetingNotes, type UnwrittenSound } from './meeting-notes.ts';
 
 /** It comes by itself while the person may be writing in the call, so the keyboard stays there. */
 export function MeetingOffer() {
@@ -30,5 +30,40 @@ export function MeetingOffer() {
         primary={{ label: 'Record meeting', onClick: () => void meetingNotes.answerOffer(true) }}
       />
     </Popover>
+  );
+}
+
+const UNWRITTEN = 'Some of this meeting is not written down yet';
+
+/** Comes by itself, too. Only its buttons end it: without an answer the recording is kept. */
+export function UnwrittenSoundPopover(sound: UnwrittenSound) {
+  return (
+    <Popover
+      open
+      anchor="browser-more-actions"
+      placement="bottom-end"
+      opensItself="unasked"
+      role="dialog"
+      aria-label={UNWRITTEN}
+      className="meeting-offer"
+    >
+      <UnwrittenSoundQuestion {...sound} />
+    </Popover>
+  );
+}
+
+export function UnwrittenSoundQuestion({ reason, answer }: UnwrittenSound) {
+  return (
+    <>
+      <div role="alert">
+        <strong>{UNWRITTEN}</strong>
+        <p>{reason} You can try again with the same recording, or finish the notes without it.</p>
+      </div>
+      <ActionButtons
+        className="ui-actions"
+        secondary={{ label: 'Finish without it', onClick: () => answer(false) }}
+        primary={{ label: 'Try again', onClick: () => answer(true) }}
+      />
+    </>
   );
 }

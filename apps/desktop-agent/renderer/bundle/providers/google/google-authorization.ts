@@ -23,12 +23,8 @@ const LONGEST_WAIT_MS = 180_000;
 /** Google's own limit for a sign-in, and time to come back to the task. */
 const LONGEST_TASK_WAIT_MS = 15 * 60_000;
 const NOT_OPENED = 'Could not open Google’s sign-in.';
-const LEFT_OUT = {
-  title: 'Google access was not granted',
-  detail:
-    'Google is connected, but the access that this needs was left out. Try again, and tick every box that Google shows.',
-  confirmLabel: 'Try again',
-};
+const LEFT_OUT =
+  'Google is connected, but the access that this needs was left out. Try again, and tick every box that Google shows.';
 
 export function createGoogleAuthorization({ apiRequest, openExternalAuthorizationUrl }: CalendarSources) {
   /** Ends the one wait for Google. */
@@ -99,7 +95,8 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
           );
         }
         if (isGranted(status, wish)) granted(wish);
-        else if ((await askPerson(LEFT_OUT))?.confirmed) await authorize(wish);
+        // Google's answer comes while the person may be writing, so no question takes the keyboard.
+        else feature('toast').show(LEFT_OUT);
       } else if (
         isOneOf(status?.authorization?.status, ['cancelled', 'failed', 'expired', 'needs_reconnect'])
       ) {

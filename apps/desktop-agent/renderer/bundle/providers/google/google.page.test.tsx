@@ -87,7 +87,7 @@ test('where no access can be asked for, the browser’s sign-in is used, and not
 
 test.each([
   ['bob@example.com', { gmail: true }, 'Connected', /connected as bob@example.com/],
-  ['ada@example.com', { gmail: false }, 'Waiting for Google…', /Try again, and tick every box/],
+  ['ada@example.com', { gmail: false }, 'Authorize Gmail', /Try again, and tick every box/],
 ])('back from Google as %s with %j, the button says "%s"', async (email, permissions, label, words) => {
   const control: ActionButton = { dataset: {}, disabled: false, textContent: 'Authorize Gmail' };
   status = { connected: true, email: 'ada@example.com', permissions: {} };
