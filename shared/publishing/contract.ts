@@ -72,6 +72,11 @@ export interface PreparedPost {
   readonly title: string;
   readonly path: string;
   readonly body: string;
+  readonly format: string;
+  /** What whoever approves it is told of posts like it that are on the blog, or may be. */
+  readonly told: string;
+  /** The part of it about one that had arrived. Empty without one: if one arrives before the approval, it is asked anew. */
+  readonly toldOf: string;
 }
 
 /** A text that is to be published or put into an app, as a plan, an answer or a page gives it. */

@@ -128,13 +128,14 @@ export function isPendingApproval(
   return pending?.type === 'approval' && 'token' in pending;
 }
 
-/** What a run waits for that may be gone by now: it goes on as soon as it is resumed. */
+/** What a run waits for that may be gone by now, or that it shows anew: it goes on as soon as it is resumed. */
 export const RESUMABLE_STOPS = [
   'calendar_conflicts_changed',
   'gmail_login_required',
   'google_calendar_login_required',
   'google_workspace_login_required',
   'google_workspace_account_changed',
+  'publish_review_changed',
 ] as const;
 
 /** The service that has to be connected before the run can go on, if any. */

@@ -9,7 +9,7 @@ import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
 import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
-import { newsOfEarlierPost, newsOfLostPosts, publishWordpressDocument } from './wordpress-publish.ts';
+import { newsOfEarlierPost, newsOfPosts, publishWordpressDocument } from './wordpress-publish.ts';
 
 export const PUBLISH = 'publish_wordpress_document';
 
@@ -128,14 +128,15 @@ export async function prepareWordpressPublish(
       ? `Review publishing “${draft.title}” to ${label}.`
       : `Review uploading a draft of “${draft.title}” to ${label}.`;
   const load = (documentId: string) => loadContentDocument(rootDir, documentId);
-  const { news } = await newsOfLostPosts(blogs, blog, draft, status, load);
+  const { told, toldOf } = await newsOfPosts(blogs, blog, draft, status, load);
   return {
     ok: true,
     output: {
       ...{ connectionId, connectionRevision: wordpressConnectionRevision(blog.descriptor) },
-      ...{ status, destination: label, ...draftOutput(draft) },
+      ...{ status, destination: label, told, toldOf },
+      ...{ ...draftOutput(draft), format: draft.format },
     } satisfies PreparedPost,
-    message: `${[question, news].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
+    message: `${[question, told].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
   };
 }
 

@@ -196,12 +196,22 @@ export async function publishWordpressDocument(
   }
 }
 
+/** What whoever is about to approve a text hears of posts like it. `toldOf` is the part about one that has arrived. */
+export async function newsOfPosts(...asked: Parameters<typeof newsOfLostPosts>) {
+  const [{ news, mayBeThere }, toldOf] = await Promise.all([
+    newsOfLostPosts(...asked),
+    newsOfEarlierPost(...asked),
+  ]);
+  const told = [!news.includes(toldOf) && toldOf, news].filter(Boolean).join(' ');
+  return { told, toldOf, mayBeThere };
+}
+
 /**
  * Tells whoever is about to approve a text what became of posts whose answer was lost. One that was written anew for
  * another try is not recognised as the same post, so the blog is asked for the earlier one. It is named as long as
  * somebody may try again, and as long as it is there when the text is like it.
  */
-export async function newsOfLostPosts(
+async function newsOfLostPosts(
   blogs: Attempts,
   blog: OpenedBlog,
   draft: Reviewed,

@@ -20,7 +20,7 @@ import {
   waiting,
 } from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
-import { newsOfEarlierPost, newsOfLostPosts, POST_STATUSES } from './wordpress-publish.ts';
+import { newsOfPosts, POST_STATUSES } from './wordpress-publish.ts';
 
 const action = PUBLISH;
 
@@ -91,16 +91,18 @@ export async function prepareWordpressTask(
     ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
-  const asked = [blogs, blog, { ...draft, id: documentId }, requestedStatus, loadContentDocument] as const;
-  const [{ news, mayBeThere }, earlier] = await Promise.all([
-    newsOfLostPosts(...asked),
-    newsOfEarlierPost(...asked),
-  ]);
-  const told = [outcome, !news.includes(earlier) && earlier, news].filter(Boolean).join(' ');
-  const message = `Review “${draft.title}” for ${label} (${destination}). ${told}`;
+  const post = { ...draft, id: documentId };
+  const { told, toldOf, mayBeThere } = await newsOfPosts(
+    blogs,
+    blog,
+    post,
+    requestedStatus,
+    loadContentDocument,
+  );
+  const message = `Review “${draft.title}” for ${label} (${destination}). ${outcome} ${told}`.trim();
   return {
     ...waiting('permission_required', message),
-    ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed, toldOf: earlier } },
+    ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed, toldOf } },
     // Whatever becomes of this review, "try again" means the same text.
     evidenceCache: publishedEvidence({ ...draft, id: documentId, path: textOf(saved.path) }, message),
     permission: {
@@ -118,7 +120,7 @@ export async function prepareWordpressTask(
       ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
       ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },
       ...(mayBeThere && { mayBeThere }),
-      ...(earlier && { isAnother: true }),
+      ...(toldOf && { isAnother: true }),
     },
   };
 }

@@ -12,29 +12,12 @@ import {
   prepareContentDocument,
   prepareWordpressPublish,
 } from './publishing-steps.ts';
+import { createBlog, play } from './testing/blog.ts';
 import { createWordpressConnections, wordpressConnection } from './wordpress-connections.ts';
 import { prepareWordpressTask } from './wordpress-task.ts';
 
 const BLOG = { label: 'Notes', hosting: 'self_hosted', siteUrl: 'https://blog.test/notes/' };
 const LOGIN = { username: 'ada', applicationPassword: 'one two' };
-
-type Answer = (request: {
-  readonly method: string;
-  readonly path: string;
-  readonly body: JsonRecord;
-  readonly login: string;
-}) => unknown;
-
-/** Plays the blog: what `answer` returns is the reply, what it throws a lost one. */
-const play =
-  (answer: Answer): typeof fetch =>
-  async (address, options) => {
-    const path = new URL(String(address)).pathname.replace('/notes/wp-json/wp/v2/', '');
-    const body = options?.body ? JSON.parse(String(options.body)) : {};
-    const login = new Headers(options?.headers).get('authorization') ?? '';
-    const reply = await answer({ method: options?.method ?? 'GET', path, body, login });
-    return reply instanceof Response ? reply : Response.json(reply);
-  };
 
 async function openPublishing(fetch: typeof globalThis.fetch, blog: JsonRecord = { ...BLOG, ...LOGIN }) {
   const rootDir = await mkdtemp(join(tmpdir(), 'publishing-'));
@@ -60,25 +43,6 @@ async function openPublishing(fetch: typeof globalThis.fetch, blog: JsonRecord =
   }
   const publish = (plan: JsonRecord, approved = true) => executeWordpressPublish(tools, plan, { approved });
   return { tools, connection, prepare, publish, content: createContentPublishing(rootDir) };
-}
-
-/** A blog that keeps its posts, and writes a text anew as WordPress does for an author, who sees only what is theirs. */
-function createBlog(): { posts: JsonRecord[]; answer: Answer } {
-  const posts: JsonRecord[] = [];
-  const answer: Answer = ({ method, path, body, login }) => {
-    if (method === 'POST') {
-      const { title, content, status } = body;
-      posts.push({
-        ...{ id: posts.length + 1, status, link: 'https://blog.test/notes/1', login },
-        title: { raw: title },
-        content: { raw: String(content).replace(';"', '"') },
-      });
-      return posts.at(-1);
-    }
-    const own = posts.filter((post) => post.login === login);
-    return path === 'posts' ? own : own.find(({ id }) => path === `posts/${id}`);
-  };
-  return { posts, answer };
 }
 
 test('what was reviewed is published once, and not what has changed since', async () => {
@@ -148,7 +112,7 @@ test('a post whose reply was lost is never made again, and one that was refused 
   }
   expect(posts).toHaveLength(1);
 
-  const draft = { ...plan, status: 'draft' };
+  const { plan: draft } = await prepare(undefined, 'draft');
   expect(await publish(draft)).toMatchObject({
     reason: 'provider_connection_required',
     provider: 'WordPress',

@@ -58,7 +58,7 @@ export function mergePlannedPendingTask(
 }
 
 /** Whoever renames a text means the same text. Changed, it is no longer the document that was saved of it. */
-function changedSource(known: unknown, planned: unknown): unknown {
+export function changedSource(known: unknown, planned: unknown): unknown {
   if (!isRecord(known) || !isRecord(planned)) return planned;
   const before = unsavedText(known);
   const changed = { ...before, ...unsavedText(planned) };

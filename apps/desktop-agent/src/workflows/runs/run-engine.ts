@@ -20,6 +20,7 @@ import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
 import { applySchemaDefaults, boundStepIds, stepIsActive } from './bindings.ts';
 import { type Continuation, continueRun, type SkillCalls, withOtherWrites } from './continue-run.ts';
+import { preparedPost } from './prepared-post.ts';
 import {
   approvedAhead,
   createRun,
@@ -69,6 +70,8 @@ export const NO_LONGER_WAITS = 'WORKFLOW_STEP_DECIDED';
 export interface StepCorrection {
   readonly stepId: string;
   readonly inputs: JsonRecord;
+  /** The step that has prepared what this one sends. It does so again, with the same changes. */
+  readonly preparedBy?: string;
 }
 
 export type RunEngine = ReturnType<typeof createRunEngine>;
@@ -170,6 +173,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     for (const stepRun of failed) Object.assign(stepRun, { status: 'pending', error: null, message: null });
     const asking = run.stepRuns.find(({ status }) => status === 'needs_input');
     if (asking) asking.status = 'pending';
+    if (asking && run.pending?.type === 'publish_review_changed') reviewAgain(run, asking.id);
     await settle(run, { pending: null, failure: null });
     return continueWorkflowRun(run, options);
   }
@@ -251,9 +255,39 @@ function openSteps(run: WorkflowRun, token: string | undefined): ReturnType<type
 }
 
 /** What the step has from the inputs of the run changes there, for other steps may use it, too. */
-function correctStep(run: WorkflowRun, { stepId, inputs }: StepCorrection, token: string | undefined): void {
+function correctStep(
+  run: WorkflowRun,
+  { stepId, inputs, preparedBy }: StepCorrection,
+  token: string | undefined,
+): void {
   if (!openSteps(run, token).some(({ id }) => id === stepId))
     throw codedError(NO_LONGER_WAITS, 'This step no longer waits.');
+  changeStep(run, stepId, inputs);
+  if (!preparedBy) return;
+  changeStep(run, preparedBy, inputs);
+  prepareAgain(run, preparedBy);
+}
+
+/** Something has changed since the post was approved. */
+function reviewAgain(run: WorkflowRun, stepId: string): void {
+  withdrawApproval(run, stepId);
+  const step = run.workflow.steps.find(({ id }) => id === stepId);
+  const { preparedBy } = (step && preparedPost(run, step)) ?? {};
+  if (preparedBy) prepareAgain(run, preparedBy);
+}
+
+/** It only reads. What it puts out is shown for approval then. */
+function prepareAgain(run: WorkflowRun, stepId: string): void {
+  Object.assign(stepRunOf(run, stepId), {
+    status: 'pending',
+    output: null,
+    message: null,
+    completedAt: null,
+  });
+  delete run.output[stepId];
+}
+
+function changeStep(run: WorkflowRun, stepId: string, inputs: JsonRecord): void {
   const own: JsonRecord = {};
   const shared: JsonRecord = {};
   const step = run.workflow.steps.find(({ id }) => id === stepId);

@@ -1,7 +1,7 @@
 // How a run's record begins, and the small changes that the engine makes to it from several places.
 import { randomUUID } from 'node:crypto';
 
-import { type EveryMember, isOneOf, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
+import { type EveryMember, isOneOf, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
 import type {
   PendingApproval,
   WorkflowDefinition,
@@ -15,6 +15,7 @@ import { executionFailure } from '../../execution/failure.ts';
 import { digest } from '../../hosted/digest.ts';
 import type { SkillExecutionResult } from '../../skills/contract.ts';
 import { applySchemaDefaults } from './bindings.ts';
+import { preparedPost } from './prepared-post.ts';
 
 /** How a run stands when it goes no further. */
 export type StopState = Pick<WorkflowRun, 'status' | 'message' | 'pending' | 'failure'>;
@@ -99,16 +100,22 @@ export function approvalRequest(
   request: Pick<PendingApproval, 'steps' | 'review' | 'preview'>,
 ): PendingApproval {
   const { confirmation } = run.workflow;
-  const prepared = request.steps.flatMap(({ id }) => stepRunOf(run, id).approvalPreparation ?? []);
-  const messages = [confirmation?.message, ...prepared.map(({ message }) => message)].filter(Boolean);
+  const told = request.steps.flatMap(({ id }) => {
+    const step = run.workflow.steps.find((one) => one.id === id);
+    const { told: ofPost } = (step && preparedPost(run, step)?.post) ?? {};
+    return stepRunOf(run, id).approvalPreparation?.message || textOf(ofPost) || [];
+  });
   return {
     type: 'approval',
     token: randomUUID(),
     inputHash: workflowApprovalHash(run),
     confirmation,
     ...request,
-    ...(prepared.length > 0 && {
-      confirmation: { ...confirmation, message: [...new Set(messages)].join('\n\n') },
+    ...(told.length > 0 && {
+      confirmation: {
+        ...confirmation,
+        message: [...new Set([confirmation?.message, ...told])].filter(Boolean).join('\n\n'),
+      },
     }),
   };
 }

@@ -10,6 +10,7 @@ import {
 } from './calendar-approval.ts';
 import type { PreflightResult, SkillCalls } from './continue-run.ts';
 import type { StepCall } from './execute-step.ts';
+import { preparedPost } from './prepared-post.ts';
 
 const LOCK_WAIT_MS = 15_000;
 
@@ -56,7 +57,10 @@ async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageI
     withBrowserProfileLock: (work) =>
       runtime ? operations.runExclusive(runtime.context, work, boundedLockWait()) : work(),
   };
-  return agentsAndSkills.executeRegisteredSkill({ ...call, runtime, browser: locks });
+  // Another post like it may have gone out while the approval was open.
+  const { toldOf } = preparedPost(call.run, call.step)?.post ?? {};
+  const inputs = toldOf === undefined ? call.inputs : { ...call.inputs, toldOf };
+  return agentsAndSkills.executeRegisteredSkill({ ...call, inputs, runtime, browser: locks });
 }
 
 /** A market report takes minutes, so the log tells where they went. */

@@ -1,10 +1,10 @@
 // What the user reads of a step before they approve it.
-import { isRecord, type JsonRecord, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
-import type { PreparedPost } from '#shared/publishing/contract.ts';
+import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ReviewRow, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
 import { boundStepIds, resolveBindings, resolveStepInputs } from './bindings.ts';
+import { preparedPost } from './prepared-post.ts';
 import { stepRunOf } from './run-record.ts';
 
 /** Whether all that the step will send is known: a step that uses the output of another is shown once that has run. */
@@ -21,7 +21,7 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
   const items = step.forEach ? resolveBindings(step.forEach, run) : undefined;
   if (!Array.isArray(items)) {
     const inputs = resolveStepInputs(step, skill, run);
-    return [action, ...(postRows(run, inputs) ?? inputRows(skill, inputs))];
+    return [action, ...(postRows(run, step, inputs) ?? inputRows(skill, inputs))];
   }
   const { iterations } = stepRunOf(run, step.id);
   const isDone = (at: number) =>
@@ -36,18 +36,8 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
   );
 }
 
-/** A post is handed over by its id. What it says, and where it goes, was put out by the step that prepared it. */
-function postRows(run: WorkflowRun, inputs: JsonRecord): ReviewRow[] | null {
-  const { documentId, revision, connectionRevision, status }: UnreadMembers<PreparedPost> = inputs;
-  if (!documentId || !revision || !connectionRevision) return null;
-  const post = Object.values(run.output)
-    .map((output) => membersOf(output as Unread<PreparedPost>))
-    .find(
-      (output) =>
-        output.documentId === documentId &&
-        output.revision === revision &&
-        output.connectionRevision === connectionRevision,
-    );
+function postRows(run: WorkflowRun, step: WorkflowStep, { status }: JsonRecord): ReviewRow[] | null {
+  const { post } = preparedPost(run, step) ?? {};
   if (!post) return null;
   return [
     { label: 'Blog', value: inWords(post.destination) },

@@ -1,7 +1,15 @@
 // A run that waits for the person, as a turn of its conversation knows it.
 
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import type { PreparedPost, WrittenSource } from '#shared/publishing/contract.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -15,9 +23,12 @@ import {
 } from '#shared/workflows/contract.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
+import { prepareProviderSource } from '../../providers/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { changedSource } from '../../turns/conversation/pending-task.ts';
 import { contentInShort } from '../../turns/conversation/shown-proposals.ts';
 import { resolveStepInputs } from '../runs/bindings.ts';
+import { preparedPost } from '../runs/prepared-post.ts';
 import {
   LEFT_OUT,
   NO_LONGER_WAITS,
@@ -32,7 +43,10 @@ import { stepReview } from '../runs/step-review.ts';
 import type { RefusedStep, WaitingRun } from '../saved-workflows.ts';
 import { runResult } from './composed-turns.ts';
 
-type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills'>;
+type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills' | 'areas'>;
+
+const UNCHANGED = 'Your message has changed nothing in what is to be approved.';
+const isEmpty = (inputs: JsonRecord) => Object.keys(inputs).length === 0;
 
 interface OpenStep {
   readonly id: string;
@@ -130,7 +144,12 @@ async function waitingRun(
       if (question) return runResult({ ...run, message: question }, turn, question);
       if (planned.status !== 'ready') return null;
       try {
-        return runResult(await resume({ corrections }), turn, name);
+        const whole = await Promise.all(corrections.map((one) => withCorrectedPost(run, one, services)));
+        const resumed = await resume({ corrections: whole });
+        // Whoever sees the same card again must hear that their words are not in it.
+        const isSame = isPendingApproval(pending) && corrections.every(({ inputs }) => isEmpty(inputs));
+        const message = [isSame && resumed.status === 'needs_approval' && UNCHANGED, resumed.message];
+        return runResult({ ...resumed, message: message.filter(Boolean).join(' ') }, turn, name);
       } catch (error) {
         if (errorCode(error) === NO_LONGER_WAITS) return null;
         throw error;
@@ -167,6 +186,28 @@ function correctionsIn(planned: PlannedTurn, steps: readonly OpenStep[]): StepCo
   return corrections;
 }
 
+/** A step that publishes is given no text, only the draft that holds it: another text is another draft. */
+async function withCorrectedPost(
+  run: WorkflowRun,
+  correction: StepCorrection,
+  { areas }: Pick<Services, 'areas'>,
+): Promise<StepCorrection> {
+  const { stepId, inputs } = correction;
+  const step = run.workflow.steps.find(({ id }) => id === stepId);
+  const found = step && preparedPost(run, step);
+  if (!found || isEmpty(inputs)) return correction;
+  const { source, ...others }: TaskInputs = inputs;
+  const { post, preparedBy } = found;
+  const before = textOfPost(post);
+  const changed = source ? changedSource(before, source) : before;
+  if (changed === before) return { stepId, inputs: others, preparedBy };
+  const saved = await prepareProviderSource(areas.publishing.content, changed);
+  const { id: documentId, revision } = membersOf(membersOf(saved as Unread<WrittenSource>).document);
+  return { stepId, inputs: { ...others, documentId, revision }, preparedBy };
+}
+
+const textOfPost = ({ title, body, format }: UnreadMembers<PreparedPost>) => ({ title, body, format });
+
 async function openSteps(
   run: WorkflowRun,
   ids: readonly string[],
@@ -177,9 +218,10 @@ async function openSteps(
     const skill = skills.find(({ id }) => id === step.skillId);
     // The items of a list have no place in one task.
     if (!skill || step.forEach) return [];
-    return [
-      { id: step.id, name: step.name || skill.name, skill, inputs: resolveStepInputs(step, skill, run) },
-    ];
+    const { post } = preparedPost(run, step) ?? {};
+    const text: TaskInputs = post ? { source: textOfPost(post) } : {};
+    const inputs = { ...resolveStepInputs(step, skill, run), ...text };
+    return [{ id: step.id, name: step.name || skill.name, skill, inputs }];
   };
   return ids.flatMap((id) => run.workflow.steps.filter((step) => step.id === id)).flatMap(open);
 }
