@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 
 import { findUnknownMembers } from './spread-rules.ts';
 
-test('a mistyped member beside a spread, or in one, is told of', () => {
+test('a mistyped member beside a spread, in one or in a copy is told of', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-spread-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const configFile = join(folder, 'tsconfig.json');
@@ -18,10 +18,14 @@ test('a mistyped member beside a spread, or in one, is told of', () => {
     export const right: Note = { ...known, title: 'A', ...(isNew && { text: 'B' }) };
     export const beside: Note = { ...known, titel: 'A' };
     export const inside: Note = { ...(isNew ? { txet: 'B' } : known) };
+    export const copied = (): Note => structuredClone({ title: 'A', ...(isNew && { txt: 'B' }) });
+    export const frozen: Note = Object.freeze({ tilte: 'A' });
     export const open: Record<string, unknown> = { ...known, anything: 1 };`,
   );
   expect(findUnknownMembers(configFile).map((fault) => fault.replace(folder, ''))).toEqual([
     '/note.ts:5: "titel" is no member of Note.',
     '/note.ts:6: "txet" is no member of Note.',
+    '/note.ts:7: "txt" is no member of Note.',
+    '/note.ts:8: "tilte" is no member of Note.',
   ]);
 });

@@ -1,7 +1,9 @@
 // Beside a spread the compiler takes any member, also one that the object's type doesn't know: `{ ...one, mispelt: 1 }`.
-import { readFileSync } from 'node:fs';
+// So it does in a record that a function only hands back: `structuredClone({ mispelt: 1 })`.
 import {
+  type Expression,
   isBinaryExpression,
+  isCallExpression,
   isConditionalExpression,
   isIdentifier,
   isObjectLiteralExpression,
@@ -20,7 +22,8 @@ const OPEN =
   TypeFlags.Any | TypeFlags.Unknown | TypeFlags.Never | TypeFlags.NonPrimitive | TypeFlags.TypeParameter;
 
 const NOT_OURS = /\/node_modules\/|\.test\.tsx?$/;
-const SPREAD = /^\s*\.{3}|[{,]\s*\.{3}/m;
+/** What gives back the record that it is given. */
+const HANDS_BACK = /\b(?:structuredClone|freeze|deepFreeze|withoutAbsent)$/;
 
 /** In the project of this configuration file. */
 export function findUnknownMembers(configFile: string): string[] {
@@ -31,7 +34,7 @@ export function findUnknownMembers(configFile: string): string[] {
     const { program, checker } = project;
     return program
       .getSourceFileNames()
-      .filter((name) => !NOT_OURS.test(name) && SPREAD.test(readFileSync(name, 'utf8')))
+      .filter((name) => !NOT_OURS.test(name))
       .flatMap((name) => {
         const file = program.getSourceFile(name);
         return file ? unknownMembersIn(file, checker) : [];
@@ -42,8 +45,8 @@ export function findUnknownMembers(configFile: string): string[] {
 }
 
 function unknownMembersIn(file: SourceFile, types: Checker): string[] {
-  return literalsWithSpread(file).flatMap((literal) => {
-    const type = types.getContextualType(literal);
+  return uncheckedLiterals(file).flatMap(([literal, place]) => {
+    const type = types.getContextualType(place);
     if (!type) return [];
     return literal.properties.flatMap((member) => {
       const isNamed = isPropertyAssignment(member) || isShorthandPropertyAssignment(member);
@@ -54,19 +57,27 @@ function unknownMembersIn(file: SourceFile, types: Checker): string[] {
   });
 }
 
-/** Those that have one, and those that are spread themselves, as in `...(isKnown && { name })`. */
-function literalsWithSpread(file: SourceFile): ObjectLiteralExpression[] {
-  const found: ObjectLiteralExpression[] = [];
-  function visit(node: Node, isSpread: boolean): void {
-    if (isObjectLiteralExpression(node) && (isSpread || node.properties.some(isSpreadAssignment)))
-      found.push(node);
-    const goesOn =
-      isParenthesizedExpression(node) || isBinaryExpression(node) || isConditionalExpression(node);
-    node.forEachChild((child) => visit(child, isSpreadAssignment(node) || (isSpread && goesOn)));
+/** Each with the expression that stands where the record goes. */
+function uncheckedLiterals(file: SourceFile): [ObjectLiteralExpression, Expression][] {
+  const found: [ObjectLiteralExpression, Expression][] = [];
+  function visit(node: Node, place?: Expression): void {
+    const isLiteral = isObjectLiteralExpression(node);
+    if (isLiteral && (place || node.properties.some(isSpreadAssignment))) found.push([node, place ?? node]);
+    const isHandedBack =
+      isCallExpression(node) && HANDS_BACK.test(file.text.slice(node.pos, node.expression.end));
+    const within = isLiteral || isHandedBack ? (place ?? node) : goesOn(node) ? place : undefined;
+    node.forEachChild((child) => visit(child, within));
   }
-  visit(file, false);
+  visit(file);
   return found;
 }
+
+/** What is spread, as in `...(isKnown && { name })`, goes where the record around it goes. */
+const goesOn = (node: Node) =>
+  isSpreadAssignment(node) ||
+  isParenthesizedExpression(node) ||
+  isBinaryExpression(node) ||
+  isConditionalExpression(node);
 
 function knows(types: Checker, type: Type, name: string): boolean {
   if (type.flags & OPEN) return true;
