@@ -1,4 +1,4 @@
-// Agents and automations that parts of the product know by their ids.
+// Agents, automations and skills that parts of the product know by their ids.
 
 /** Agents of the service's catalog. */
 export type KnownAgentId =
@@ -14,3 +14,10 @@ export type KnownWorkflowId =
   | 'default.employee-onboarding'
   | 'default.engineering-performance-report'
   | 'default.repurpose-blog-for-social';
+
+/** Skills of the service. */
+export type KnownSkillId =
+  | 'chartmogul.revenue.current-month'
+  | 'jira.sprint.yesterday'
+  | 'orvan.job-search'
+  | 'orvan.social-content.repurpose';

@@ -2,12 +2,14 @@
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
 import type { CallFailure, DisplaySnapshot } from '../ai/replies/capability-reply.ts';
-import type { FoundJob, ReportedIssue } from '../ai/replies/forms.ts';
+import type { FoundJob, ReportedIssue, SettledInvite } from '../ai/replies/forms.ts';
+import { type MembersNamedBy, text } from '../ai/replies/members.ts';
 import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.ts';
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import { isRecord, listOf, membersOf, type Unread } from '../checks.ts';
 import type { HostedReplies, HostedReplyAt } from '../settings/hosted-replies.ts';
+import type { OutputOf } from '../skills/skill-values.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { SocialPost } from '../text/social-sections.ts';
 import type { PendingTask, TaskExecution } from '../turns/execution.ts';
@@ -16,6 +18,8 @@ import type { SpokenAction } from '../voice/auto-browse.ts';
 import type { EditorRefusal } from '../writing/editor.ts';
 import type { MethodArgument, MethodAt, MethodResult, PageMethods } from './host.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
+
+type WrittenInputs = NonNullable<NonNullable<WrittenReply<'authorWorkflowWithAI'>['workflow']>['inputs']>;
 
 export type Refused = [
   // @ts-expect-error: a misspelt member of a plan
@@ -96,3 +100,9 @@ export const records = ({ meetings }: TaskExecution) => listOf(meetings).filter(
 export const proposed: TaskExecution = { ok: false, approvalPreview: { kind: 'text_files' } };
 // @ts-expect-error: why an editor did nothing, in a word for which the panel has no sentence
 export const refusal: EditorRefusal = { ok: false, reason: 'in_lists' };
+// @ts-expect-error: a misspelt member of what an automation asks for, which nobody would have to fill in
+export const asked: WrittenInputs = { type: 'object', properties: {}, requird: ['company'] };
+// @ts-expect-error: a misspelt output of a skill, which the next step of an automation would not find
+export const found: OutputOf<'get_external_calendar_meeting'> = { meeting: {}, externalAttendes: [] };
+// @ts-expect-error: a misspelt time zone in the schema of a reply, so that the invitation has another time
+export const zone: MembersNamedBy<SettledInvite> = { timezoned: text };

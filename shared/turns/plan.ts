@@ -57,6 +57,7 @@ type ActionInput =
   | 'editType'
   | 'externalAttendees'
   | 'format'
+  | 'internalDomains'
   | 'issueType'
   | 'mode'
   | 'music_service'

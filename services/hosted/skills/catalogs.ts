@@ -6,18 +6,29 @@ import type { AgentInteraction } from '#shared/catalog/agent-interactions.ts';
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { WorkflowDefinition } from '#shared/catalog/workflow-definition.ts';
-import type { WorkflowInputSchema } from '#shared/catalog/workflow-input-display.ts';
+import type { WorkflowInputField, WorkflowInputSchema } from '#shared/catalog/workflow-input-display.ts';
+import type { SkillInputs, SkillOutputs } from '#shared/skills/skill-values.ts';
+import type { SkillId } from './skills.ts';
 
-function asks(properties: WorkflowInputSchema['properties'], ...required: string[]): WorkflowInputSchema {
+function asks<Name extends string>(
+  properties: { readonly [Each in Name]: WorkflowInputField },
+  ...required: NoInfer<Name>[]
+): WorkflowInputSchema {
   return { schemaVersion: 2, type: 'object', properties, required };
 }
 
 /** A step that takes the named inputs of its workflow as they are. */
-function step(id: string, skillId: string, ...names: string[]) {
+function step(id: string, skillId: SkillId, ...names: (keyof SkillInputs)[]) {
   return { id, skillId, inputs: Object.fromEntries(names.map((name) => [name, `$inputs.${name}`])) };
 }
 
-type Steps = Pick<WorkflowDefinition, 'steps'> & Partial<WorkflowDefinition>;
+interface Steps extends Partial<WorkflowDefinition> {
+  readonly steps: readonly {
+    readonly id: string;
+    readonly skillId: SkillId;
+    readonly inputs: { readonly [Name in keyof SkillInputs]?: unknown };
+  }[];
+}
 
 function workflow(slug: string, name: string, command: string, details: Steps): WorkflowDefinition {
   return {
@@ -89,7 +100,10 @@ const jiraReport = workflow('jira-report', 'Jira report', 'Create a report from 
   steps: [step('report', 'jira.report.engineering', 'project', 'reportInstructions')],
 });
 
-const found = { meeting: '$steps.meeting.meeting', externalAttendees: '$steps.meeting.externalAttendees' };
+const found = {
+  meeting: '$steps.meeting.meeting',
+  externalAttendees: '$steps.meeting.externalAttendees',
+} satisfies { [Name in keyof SkillOutputs['get_external_calendar_meeting']]: `$steps.meeting.${Name}` };
 
 const meetingBrief = workflow('meeting-brief', 'Meeting brief', 'Prepare me for my next external meeting', {
   description: 'Who you will meet, what you last wrote to each other, and what to ask.',

@@ -1,29 +1,54 @@
 // The skills that the policy publishes. A desktop admits one only when it has an execution contract for its id.
-import type { JsonRecord } from '#shared/checks.ts';
+import type { KnownSkillId } from '#shared/catalog/known-ids.ts';
+import type { NumberInput, TextInput } from '#shared/catalog/workflow-input-display.ts';
+import type { None } from '#shared/contracts/contracts.ts';
 import { READABLE_APPS } from '#shared/policy/example/example-policy.ts';
+import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { SkillInputs, SkillOutputs } from '#shared/skills/skill-values.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 
-const text = (title: string, more: JsonRecord = {}) => ({ type: 'string', title, ...more });
-const list = (title: string) => ({ type: 'array', title });
-const record = (title: string) => ({ type: 'object', title });
-const fields = (properties: JsonRecord, ...required: string[]) => ({ type: 'object', properties, required });
+const text = (title: string, more: Omit<TextInput, 'type' | 'title'> = {}) => ({
+  type: 'string' as const,
+  title,
+  ...more,
+});
+const list = (title: string) => ({ type: 'array' as const, title });
+const record = (title: string) => ({ type: 'object' as const, title });
 
-const OURS = { provider: 'orvan_broker', executionPreference: ['api'] };
-const STEP = { composerVisible: false };
+type Field = TextInput | NumberInput | { readonly type: 'array' | 'object'; readonly title: string };
+
+/** A record of values that goes into a skill or comes out of it. */
+interface Fields<Name extends string> {
+  readonly type: 'object';
+  readonly properties: Readonly<Record<string, unknown>>;
+  readonly required: readonly Name[];
+}
+
+function fields<Name extends string>(
+  properties: { readonly [Each in Name]: Field },
+  ...required: NoInfer<Name>[]
+): Fields<Name> {
+  return { type: 'object', properties, required };
+}
+
+type Facts = Partial<Omit<SkillManifest, 'id' | 'name' | 'action' | 'inputSchema' | 'outputSchema'>>;
+
+const OURS = { provider: 'orvan_broker', executionPreference: ['api'] } satisfies Facts;
+const STEP = { composerVisible: false } satisfies Facts;
 const JIRA = {
   provider: 'jira',
   domains: ['atlassian.net'],
   executionPreference: ['api'],
   api: { credentialService: 'jira' },
-};
+} satisfies Facts;
 const GOOGLE = {
   provider: 'google_workspace',
   executionPreference: ['api', 'browser'],
   api: { credentialService: 'google_workspace' },
-};
-const CALENDAR = { ...GOOGLE, domains: ['calendar.google.com'] };
-const GMAIL = { ...GOOGLE, domains: ['mail.google.com'], risk: 'state_change' };
-const WORDPRESS = { ...STEP, provider: 'wordpress', executionPreference: ['api'] };
+} satisfies Facts;
+const CALENDAR = { ...GOOGLE, domains: ['calendar.google.com'] } satisfies Facts;
+const GMAIL = { ...GOOGLE, domains: ['mail.google.com'], risk: 'state_change' } satisfies Facts;
+const WORDPRESS = { ...STEP, provider: 'wordpress', executionPreference: ['api'] } satisfies Facts;
 
 const meeting = { meeting: record('Meeting'), externalAttendees: list('Attendees from outside') };
 const post = {
@@ -33,7 +58,19 @@ const post = {
   status: text('Status'),
 };
 
-function skill(id: string, name: string, action: ActionId, details: JsonRecord) {
+interface Details<Action extends ActionId> extends Facts {
+  readonly inputSchema?: Fields<keyof SkillInputs>;
+  readonly outputSchema?: Fields<
+    Action extends keyof SkillOutputs ? keyof SkillOutputs[Action] & string : never
+  >;
+}
+
+function skill<const Id extends string, Action extends ActionId>(
+  id: Id,
+  name: string,
+  action: Action,
+  details: Details<Action>,
+) {
   const runtimeCompatibility = { min: 'desktop-0.1.0' };
   return {
     schemaVersion: 1,
@@ -279,3 +316,7 @@ export const nativeSkills = [
     ),
   }),
 ];
+
+export type SkillId = (typeof nativeSkills)[number]['id'];
+
+export type EveryKnownSkillIsThere = None<Exclude<KnownSkillId, SkillId>>;

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 
-import { flag, list, maybe, record, text } from './members.ts';
+import type { BrowserPlanStep } from '../../browser/plan.ts';
+import { flag, list, type MembersNamedBy, maybe, record, text } from './members.ts';
 
 const word = maybe(v.string());
 
@@ -27,7 +28,7 @@ export const browserReplies = {
           key: word,
           field: word,
           resumeId: word,
-        }),
+        } satisfies MembersNamedBy<BrowserPlanStep>),
       ),
     }),
   }),

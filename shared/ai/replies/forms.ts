@@ -6,7 +6,7 @@ import type { PromptVerdict } from '../../privacy/consent.ts';
 import type { CookieSitesAnswer } from '../../privacy/contract.ts';
 import type { AgentProfile } from '../../skills/personal-agents.ts';
 import type { NextAction } from '../../turns/execution.ts';
-import type { WorkflowStep } from '../../workflows/definition.ts';
+import type { InputSchema, WorkflowStep } from '../../workflows/definition.ts';
 import type { IMAGE_CAPABILITIES } from '../billing-capabilities.ts';
 import type { CalendarMeeting } from '../evidence/calendar-meetings.ts';
 import type { CalendarQuery } from '../evidence/calendar-query.ts';
@@ -286,7 +286,7 @@ export interface ReplyForms {
     message: string;
     workflow?: {
       name: string;
-      inputs?: JsonRecord;
+      inputs?: Partial<InputSchema>;
       steps: readonly WrittenStep[];
       apps?: Texts;
       risk: string;

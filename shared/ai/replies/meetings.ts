@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 
-import { maybe } from './members.ts';
+import type { SettledInvite } from './forms.ts';
+import { type MembersNamedBy, maybe } from './members.ts';
 
 const filled = v.pipe(v.string(), v.regex(/\S/));
 
@@ -19,7 +20,7 @@ const ready = v.object({
     durationMinutes: maybe(v.pipe(v.number(), v.integer())),
     description: maybe(v.string()),
     addGoogleMeet: maybe(v.boolean()),
-  }),
+  } satisfies MembersNamedBy<SettledInvite>),
 });
 
 /** What is known so far goes on into the draft, so it may hold nothing else, and nothing that is still asked for. */
@@ -37,7 +38,7 @@ const asking = v.pipe(
         timeZone: v.optional(filled),
         durationMinutes: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(1440))),
         addGoogleMeet: v.optional(v.boolean()),
-      }),
+      } satisfies MembersNamedBy<SettledInvite>),
     ),
   }),
   v.check(

@@ -28,3 +28,6 @@ export function record<const Entries extends v.ObjectEntries>(entries: Entries) 
   const members = v.object(entries);
   return v.fallback(members, () => v.parse(members, {}));
 }
+
+/** Schemas for members of this type, each under its own name. */
+export type MembersNamedBy<Value> = { readonly [Name in keyof Value]?: v.GenericSchema };

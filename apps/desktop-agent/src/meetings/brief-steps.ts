@@ -2,6 +2,7 @@
 
 import { listOf, membersOf } from '#shared/checks.ts';
 import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
+import type { OutputOf } from '#shared/skills/skill-values.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
@@ -34,7 +35,10 @@ export function createBriefSteps(
         const insiders = { currentUserEmail: accounts[0], ...parameters };
         const meeting = selectNextExternalMeeting(coming, insiders, productPolicy);
         if (!meeting) continue;
-        const output = { meeting, externalAttendees: meeting.externalAttendees };
+        const output: OutputOf<'get_external_calendar_meeting'> = {
+          meeting,
+          externalAttendees: meeting.externalAttendees,
+        };
         return { ok: true, action, output, message: 'Found your next meeting with people from outside.' };
       }
       const message = `No meeting with people from outside was found in the next ${maxLookaheadDays} days.`;
@@ -53,7 +57,11 @@ export function createBriefSteps(
             })
           : null;
       const message = read?.ok ? read.message : 'Earlier conversations could not be read from Gmail.';
-      return { ok: true, action, message, output: { available: read?.ok === true, summary: message } };
+      const output: OutputOf<'get_meeting_conversation_context'> = {
+        available: read?.ok === true,
+        summary: message,
+      };
+      return { ok: true, action, message, output };
     },
   };
 }

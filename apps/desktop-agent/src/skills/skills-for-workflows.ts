@@ -1,7 +1,6 @@
-import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
-import type { TaskInputs } from '#shared/turns/plan.ts';
+import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { SubmissionReply, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import type { SubmittedAutomation } from '#shared/workflows/definition.ts';
@@ -26,9 +25,6 @@ export interface SkillsForWorkflows {
   fetchMyWorkflowSubmissions(): Promise<readonly unknown[] | null>;
   submitWorkflowForReview(submission: SubmittedAutomation): Promise<SubmissionReply>;
 }
-
-/** What a skill is told: as an action, or for a question to the AI. */
-export type SkillInputs = TaskInputs & AnyFacts;
 
 export interface SkillCall {
   readonly skill: SkillManifest;

@@ -1,10 +1,13 @@
+import type { WorkflowInputField } from '#shared/catalog/workflow-input-display.ts';
 import {
   anyRecord,
   choice,
   details,
   flag,
   list,
+  membersNamed,
   record,
+  recordWith,
   remark,
   text,
   told,
@@ -28,7 +31,10 @@ const step = record({
 });
 
 const inputs = record({
-  properties: told(anyRecord, 'By name the JSON schema of each, with its question as title.'),
+  properties: told(
+    recordWith<Readonly<Record<string, Partial<WorkflowInputField>>>>(),
+    `By name the JSON schema of each, with its question as ${membersNamed<WorkflowInputField>('title')}.`,
+  ),
   'required?': list(text),
   'type?': choice('object'),
 });
@@ -93,7 +99,11 @@ time or on an occasion, plan what it does then, and say in message that they hav
     finish(written) {
       const { workflow } = written;
       if (!workflow) return { result: { ...written, compilationVersion: 1 } };
-      const schema = { ...workflow.inputs, type: 'object', properties: workflow.inputs?.properties ?? {} };
+      const schema = {
+        ...workflow.inputs,
+        type: 'object' as const,
+        properties: workflow.inputs?.properties ?? {},
+      };
       requireKnownNames(workflow.steps, Object.keys(schema.properties));
       return { result: { ...written, workflow: { ...workflow, inputs: schema }, compilationVersion: 1 } };
     },

@@ -2,6 +2,7 @@
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
+import type { OutputOf } from '#shared/skills/skill-values.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { type JiraProject, projectsSentence } from './project-lists.ts';
@@ -101,7 +102,13 @@ export async function getYesterdaySprintProgressWithApi(
     const unprepared = 'Jira activity was read, but its report could not be prepared. Try again.';
     return { ok: false, reason: 'jira_report_unavailable', message: unprepared };
   }
-  const output = { date, siteUrl: session.baseUrl, completed, inProgress, blockers };
+  const output: OutputOf<'get_jira_sprint_progress'> = {
+    date,
+    siteUrl: session.baseUrl,
+    completed,
+    inProgress,
+    blockers,
+  };
   return { ok: true, source, output, message: textOf(message) };
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { updateVersionedStore, type VersionedStoreOptions } from '#common/storage/versioned-store.ts';
 import type { AgentCatalogEntry } from '#shared/catalog/agent-catalog.ts';
 import { AGENT_INTERACTIONS, NATIVE_AGENTS } from '#shared/catalog/agent-interactions.ts';
+import type { KnownSkillId } from '#shared/catalog/known-ids.ts';
 import { hasRepeats, isOneOf } from '#shared/checks.ts';
 import { riskRank } from '#shared/risk-levels.ts';
 import type { AgentInstallation, AgentListing, PublicAgent, ResolvedAgent } from '#shared/skills/contract.ts';
@@ -132,7 +133,10 @@ export function launchOf(
     return isNative ? { nativeAction: entrypoint.action } : 'Unsupported agent interaction';
   }
   const isJobSearch = interaction === 'job_search_chat';
-  if (isJobSearch && workflow.steps.map(({ skillId }) => skillId).join() !== 'orvan.job-search') {
+  if (
+    isJobSearch &&
+    workflow.steps.map(({ skillId }) => skillId).join() !== ('orvan.job-search' satisfies KnownSkillId)
+  ) {
     return 'Unsupported agent interaction';
   }
   if (!isJobSearch && kinds.includes('job_search_results')) return 'Unsupported agent action';

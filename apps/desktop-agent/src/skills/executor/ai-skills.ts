@@ -13,6 +13,7 @@ import {
 } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { OutputOf, SkillInputs } from '#shared/skills/skill-values.ts';
 import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
 import { type ActionId, isActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
@@ -26,7 +27,7 @@ import {
   formatSocialContentMarkdown,
   normalizeSocialContent,
 } from '../reports/result-formats.ts';
-import type { SkillExecutionResult, SkillInputs } from '../skills-for-workflows.ts';
+import type { SkillExecutionResult } from '../skills-for-workflows.ts';
 
 export type AISkillTools = Pick<RuntimeServices, 'ai' | 'productPolicy'>;
 
@@ -99,7 +100,8 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
       ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research'])),
     present(brief, { productPolicy }) {
       const markdown = formatMeetingBriefMarkdown(brief, productPolicy);
-      return { output: { brief, markdown }, message: `Meeting brief ready.\n\n${markdown}` };
+      const output = { brief, markdown } satisfies OutputOf<'compose_meeting_brief'>;
+      return { output, message: `Meeting brief ready.\n\n${markdown}` };
     },
   }),
 };
@@ -129,7 +131,8 @@ export const SOCIAL_CONTENT = skillOf({
           post.imageDataUrl = `data:${image.mimeType || 'image/png'};base64,${image.imageBase64}`;
       },
     });
-    return { output: { ...content, markdown }, message: `Social drafts ready.\n\n${markdown}` };
+    const output = { ...content, markdown } satisfies OutputOf<'repurpose_social_content'>;
+    return { output, message: `Social drafts ready.\n\n${markdown}` };
   },
 });
 

@@ -127,6 +127,13 @@ test('research names its secure sources, and says so when the AI refuses', async
   });
 });
 
+test('an automation goes on with the meetings of a day, as the skill promises', async () => {
+  const { run, runKnownAction } = await openExecutor();
+  const meetings = [{ title: 'Review' }] as CalendarMeeting[];
+  runKnownAction.mockResolvedValue({ ok: true, meetings, output: { message: '10:00 Review' } });
+  expect((await run('google.calendar.meetings')).output).toEqual({ meetings });
+});
+
 test('a brief is for the next meeting with outsiders, whose addresses stay here', async () => {
   const { run, runKnownAction, service, services } = await openExecutor();
   const attendees = ['me@corp.example', 'boss@corp.example', 'ada.byron@acme.example'];

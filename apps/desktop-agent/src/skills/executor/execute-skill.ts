@@ -1,6 +1,7 @@
 import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { OutputOf, SkillInputs } from '#shared/skills/skill-values.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -14,7 +15,7 @@ import {
   type SkillRouteResolution,
 } from '../../planner/skills/skill-route.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { SkillCall, SkillExecutionResult, SkillInputs } from '../skills-for-workflows.ts';
+import type { SkillCall, SkillExecutionResult } from '../skills-for-workflows.ts';
 import { type AISkillTools, backendAISkill, executeBackendSkill, SOCIAL_CONTENT } from './ai-skills.ts';
 
 export interface SkillExecutorTools
@@ -112,7 +113,9 @@ async function runAction(
   const turn = { ...locks, activeBrowserPage: page, activeBrowserUrl: page?.url() ?? null };
   const done = await agentTurnCore.runKnownAction(runtime, action, parameters, turn);
   const { output, result, meetings } = done;
-  return { ...done, output: output ?? result ?? (meetings && { meetings }) };
+  // A day of the calendar is told as text, too. The skill promises its meetings.
+  const day: OutputOf<'get_calendar_meetings'> | undefined = meetings && { meetings };
+  return { ...done, output: day ?? output ?? result };
 }
 
 async function repurposeSocialContent(

@@ -1,3 +1,4 @@
+import type { KnownSkillId } from '#shared/catalog/known-ids.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -39,7 +40,7 @@ export function revenueExecution(
 }
 
 /** What a skill gave in the run of an automation, or else the first of the run's outputs that fits. */
-export function runOutput(run: unknown, skillId: string, fits: (output: JsonRecord) => boolean) {
+export function runOutput(run: unknown, skillId: KnownSkillId, fits: (output: JsonRecord) => boolean) {
   const { stepRuns, output } = membersOf(run);
   const step = listOf(stepRuns)
     .map(membersOf)

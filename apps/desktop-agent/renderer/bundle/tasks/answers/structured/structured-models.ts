@@ -1,4 +1,5 @@
-import type { ReplyForms, ReportedIssue } from '#shared/ai/replies/forms.ts';
+import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
+import type { KnownSkillId } from '#shared/catalog/known-ids.ts';
 import {
   isRecord,
   type JsonRecord,
@@ -9,6 +10,7 @@ import {
   type UnreadMembers,
 } from '#shared/checks.ts';
 import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
+import type { SkillOutputs } from '#shared/skills/skill-values.ts';
 import {
   type SocialReply,
   socialSections,
@@ -40,6 +42,7 @@ type Sources = Parameters<StructuredResultControllerFeature['init']>[0];
 type Execution = Parameters<StructuredResultController['renderStructuredResult']>[0];
 type SprintStatus = Omit<SprintResult, 'kind' | 'noBlockers'>;
 
+const SPRINT_SKILL = 'jira.sprint.yesterday' satisfies KnownSkillId;
 const SPRINT_TEXT =
   /^Sprint status for ([^.]+)\. ?Completed \((\d+)\): ?(.*?) In progress \((\d+)\): ?(.*?) Blockers: ?(.*)$/i;
 
@@ -90,15 +93,12 @@ function balanceViewModel({ balanceBreakdown }: JsonRecord, text: string): Struc
   return metrics.length > 0 ? { kind: 'stripe', metrics } : null;
 }
 
-/** What the AI made of the sprint, and its day. */
-type SprintOutput = Unread<ReplyForms['summarizeJiraSprint'] & { date: string }>;
-
 function sprintStatusForExecution(execution: JsonRecord, text: string): SprintStatus | null {
   const given =
     actionFrom(execution.action) === 'get_jira_sprint_progress'
       ? execution.output
       : sprintStepOutput(execution.run);
-  const output = membersOf(given as SprintOutput | undefined);
+  const output = membersOf(given as Unread<SkillOutputs['get_jira_sprint_progress']> | undefined);
   if (!output.date) return sprintStatusFromText(text);
   const [completed, progress] = [sprintIssues(output.completed), sprintIssues(output.inProgress)];
   const blockers = listOf(output.blockers)
@@ -118,7 +118,7 @@ function sprintStepOutput(run: unknown): unknown {
   const { workflow, stepRuns, output } = membersOf(run);
   const step = listOf(membersOf(workflow).steps)
     .map(membersOf)
-    .find(({ skillId }) => skillId === 'jira.sprint.yesterday');
+    .find(({ skillId }) => skillId === SPRINT_SKILL);
   if (!step) return null;
   const stepRun = listOf(stepRuns).find((each) => membersOf(each).id === step.id);
   return membersOf(stepRun).output ?? membersOf(output)[textOf(step.id)];
