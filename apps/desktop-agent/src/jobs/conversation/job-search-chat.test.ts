@@ -143,6 +143,23 @@ test('whoever names a time and other wishes at once gets both, and is told which
   }
 });
 
+test('a schedule looks for what stands in the panel when it is saved, and says so where the question named other wishes', async () => {
+  const { ask, service, get, post } = await openConversation();
+  const taskId = 'task';
+  await ask({ taskId, preferenceUpdates: { roles: ['Designer'], experience: 'Designed shops.' } });
+  const { jobSearchState: state } = (await ask({ taskId, choice: 'weekly' })).execution;
+  service.reply('interpretJobSearchTurnWithAI', async () => {
+    await post('/api/job-search/chat', { taskId, state, preferenceUpdates: { roles: ['Pilot'] } });
+    return { result: { action: 'confirm', message: '' } };
+  });
+  expect((await ask({ taskId, message: 'Yes' })).assistantMessage).toMatch(
+    /^I will look for: Pilot\. I will search weekly /,
+  );
+  expect((await get('/api/job-search/schedule')).body.schedule).toMatchObject({ roles: ['Pilot'] });
+  await ask({ taskId, choice: 'daily' });
+  expect((await ask({ taskId, choice: 'confirm' })).assistantMessage).toMatch(/^I will search daily /);
+});
+
 test('a résumé that the person has removed is neither offered nor searched with', async () => {
   const { ask, post, remove, stage, inputs, startAfresh, get } = await openConversation();
   const upload = async (text: string) => {

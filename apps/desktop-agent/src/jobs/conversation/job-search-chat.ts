@@ -190,6 +190,12 @@ export function createJobSearchChat(
     return { ...turn, inputs: withWishes(inputs) };
   }
 
+  /** The panel stands open while the AI reads a message. */
+  async function asChangedMeanwhile(turn: Turn): Promise<Turn> {
+    const inputs = await wishesOfTask(rootDir, turn.taskId);
+    return inputs ? { ...turn, inputs: withWishes(inputs) } : turn;
+  }
+
   async function followMessage(turn: Turn): Promise<JobSearchChatReply> {
     const { request, state, workflow, presentation } = turn;
     const stage = stageOf(turn);
@@ -224,7 +230,9 @@ export function createJobSearchChat(
         ? selectResume(turn, state.resume?.id)
         : reply(turn, nextStage, say(turn, 'chooseBackground'));
     }
-    const told = isOneOf(action, PROFILE_ACTIONS) ? await change(turn, withProfile(turn.inputs, said)) : turn;
+    const told = isOneOf(action, PROFILE_ACTIONS)
+      ? await change(turn, withProfile(turn.inputs, said))
+      : await asChangedMeanwhile(turn);
     if (action !== 'update_profile') {
       const { scheduleOptions = request.scheduleOptions } = said;
       return carryOut({ ...told, request: { ...request, scheduleOptions } }, action);
@@ -366,14 +374,13 @@ export function createJobSearchChat(
     const chosen = { ...turn.inputs, ...scheduleOptions, cadence, taskId: turn.taskId };
     const { schedule } = await configureJobSearchSchedule(rootDir, chosen, limits());
     const nextRunAt = schedule?.nextRunAt;
-    const text = nextRunAt
-      ? say(turn, 'scheduleEnabled', {
-          cadence,
-          nextRunAt,
-          nextRun: dayAndTime(nextRunAt, schedule.timeZone),
-        })
-      : say(turn, 'scheduleOff');
-    return reply({ ...turn, schedule }, returnStage(turn), text);
+    if (!nextRunAt) return reply({ ...turn, schedule }, returnStage(turn), say(turn, 'scheduleOff'));
+    const nextRun = dayAndTime(nextRunAt, schedule.timeZone);
+    const text = say(turn, 'scheduleEnabled', { cadence, nextRunAt, nextRun });
+    // The question may have named what the person has changed since.
+    const wishes = say(turn, 'scheduleWishes', summaryOf(turn));
+    const isNamed = turn.state.conversation?.at(-1)?.text.includes(wishes);
+    return reply({ ...turn, schedule }, returnStage(turn), isNamed ? text : `${wishes} ${text}`);
   }
 
   function returnStage({ state, workflow }: Turn) {
