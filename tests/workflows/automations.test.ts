@@ -184,7 +184,7 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', async
   application,
   service,
 }) => {
-  scriptResearch(service);
+  const asked = scriptResearch(service);
   const shell = await (await application.firstWindow()).page();
   await shell.locator('main.app:not([inert])').waitFor();
   service.interfere(RESEARCH_PATH, { after: new Promise(() => undefined), times: 2 });
@@ -204,7 +204,9 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', async
     const { workflow } = await window.OrvanApi.json('/api/workflows', { method: 'POST', body });
     await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: workflow.id });
   }, RESEARCH);
-  await shell.getByLabel('Topic').fill('its age');
+  // What is pasted keeps its lines.
+  const topic = 'its age\n\n- and its founders';
+  await shell.getByLabel('Topic').fill(topic);
   await press(shell, 'Continue');
   await press(shell, 'Approve');
   await vi.waitUntil(() => service.requestsTo(RESEARCH_PATH).length === 2, 60_000);
@@ -221,4 +223,5 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', async
     .poll(async () => (await shell.evaluate(() => window.OrvanApi.json('/api/workflow-runs'))).runs)
     .toMatchObject([{ stepRuns: [read, read, { attempts: 1 }] }]);
   await says(shell, 'Reconnect the destination WordPress blog.');
+  expect(asked).toContainEqual(expect.objectContaining({ target: topic }));
 });

@@ -6,12 +6,13 @@ export interface DialogInputProps extends Omit<ComponentProps<'textarea'>, 'type
   readonly onEnter: () => void;
 }
 
-/** One line to fill in, of whatever type the question asks for. */
+/** One line to fill in, of whatever type the question asks for. `lines` keeps those that are pasted, and grows with them. */
 export function DialogInput({ type = 'text', onEnter, ...rest }: DialogInputProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     onEnter();
   }
-  return h('input', { className: 'ui-field', autocomplete: 'off', ...rest, type, onKeyDown });
+  const shared = { className: 'ui-field', autocomplete: 'off', ...rest, onKeyDown };
+  return type === 'lines' ? h('textarea', { ...shared, rows: 1 }) : h('input', { ...shared, type });
 }

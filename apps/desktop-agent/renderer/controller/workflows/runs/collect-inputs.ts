@@ -180,10 +180,12 @@ function cardOf({ name, hideComposer, compactForm }: AskingWorkflow): TaskInputO
 
 function entryOf(field: Field, entered: string | undefined) {
   const { name, label, format, inputPlaceholder } = field;
+  const isFreeText = !format && !typingOf(field);
   return {
     name,
     label,
-    type: format === 'email' ? 'email' : 'text',
+    // Whoever pastes notes means all of their lines.
+    type: format === 'email' ? 'email' : isFreeText ? 'lines' : 'text',
     ...(LONG_TEXT.test(name) && !typingOf(field) && { multiline: true }),
     required: !mayBeBlank(field),
     placeholder:
