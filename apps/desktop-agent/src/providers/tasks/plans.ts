@@ -73,7 +73,7 @@ export async function executeProviderPlan(
   const { client, productPolicy, publishing } = tools;
   const { connection, tool } = plan;
   const policy = toolPolicyOf(connection, productPolicy);
-  const readOnly = policy.isReadOnlyProviderTool(tool, plan.arguments);
+  const readOnly = policy.leavesNoTrace(tool, plan.arguments);
   const isQuestion = plan.goal?.effect === 'read' && policy.mayOnlyRead(tool);
   const options = { redirectUrl, readOnly, isQuestion, expectedAccountEmail: plan.accountEmail };
   const failed = (message: string, more?: Partial<TaskExecution>) => ({

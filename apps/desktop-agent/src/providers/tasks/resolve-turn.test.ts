@@ -80,16 +80,24 @@ test('what was found is told to somebody who knows what was asked', async () => 
   expect((await tasks.approve(held)).message).toBe('Is there milk?');
 });
 
-test('a single write is held, and one whose reply is lost is not called a failure', async () => {
-  const tasks = await openTestTasks({ tools: { add_note: tools.add_note }, provider: { financial: true } });
-  tasks.plan(call('add_note'), done('Added'));
-  const turn = await tasks.run('state_change');
-  expect(turn).toMatchObject({ status: 'needs_input', execution: { permission: { risk: 'financial' } } });
-  expect(await tasks.approve(turn!.execution!)).toMatchObject({ ok: true, message: 'Added', route: 'mcp' });
+test.for([
+  ['add_note', {}],
+  // Many servers put one hint on all of their tools.
+  ['notes_add_note', { readOnlyHint: true }],
+] as const)(
+  'a single write is held, and one whose reply is lost is not called a failure: %j',
+  async ([name, annotations]) => {
+    const add = { ...tools.add_note, annotations };
+    const tasks = await openTestTasks({ tools: { [name]: add }, provider: { financial: true } });
+    tasks.plan(call(name), done('Added'));
+    const turn = await tasks.run('state_change');
+    expect(turn).toMatchObject({ status: 'needs_input', execution: { permission: { risk: 'financial' } } });
+    expect(await tasks.approve(turn!.execution!)).toMatchObject({ ok: true, message: 'Added', route: 'mcp' });
 
-  tasks.server.interfere('tools/call', (response) => response.destroy());
-  await expect(tasks.approve(turn!.execution!)).rejects.toMatchObject({ outcomeUnknown: true });
-});
+    tasks.server.interfere('tools/call', (response) => response.destroy());
+    await expect(tasks.approve(turn!.execution!)).rejects.toMatchObject({ outcomeUnknown: true });
+  },
+);
 
 test.for([{ a: { constructor: 1 } }, { text: 'x'.repeat(65_536) }, { text: '$steps.one' }])(
   'unsafe arguments reach no tool (%#)',
@@ -310,4 +318,19 @@ test.for<[Partial<ProviderConnection>, ProviderToolDescriptor['annotations'], st
   const policy = toolPolicyOf(connectionTo('https://mcp.example.com/', more), openTestPolicy());
   const tool = { name: 'get_note', title: null, description: '', inputSchema: {}, annotations };
   expect(policy.providerToolRisk(tool, {}, 'read')).toBe(risk);
+});
+
+test.each([
+  ['send_message', false],
+  ['chat_post_message', false],
+  ['notesCreatePage', false],
+  ['blog_post_details', true],
+  ['blog_get_update_status', true],
+  ['add', true],
+  ['created_notes', true],
+])('%s, which its server says only reads, runs unasked: %s', (name, runs) => {
+  const policy = toolPolicyOf(connectionTo('https://mcp.example.com/'), openTestPolicy());
+  const annotations = { readOnlyHint: true };
+  const tool = { name, title: null, description: '', inputSchema: {}, annotations };
+  expect(policy.runsWithoutApproval(tool)).toBe(runs);
 });

@@ -11,9 +11,19 @@ import type { ProviderRisk } from '../types.ts';
 export type ToolPolicy = ReturnType<typeof toolPolicyOf>;
 
 const READING_NAME = /^(?:get|list|search|fetch)(?:_[a-z0-9]+)+$/i;
-/** Such as `add_to_basket`, `sendMail` or `delete-note`. */
-const CHANGING_NAME =
-  /^(?:add|cancel|create|delete|edit|insert|modify|publish|purchase|remove|rename|reply|send|update|upload|write)(?:[_-]|(?=[A-Z]))\w/;
+/**
+ * The first verb of a name, in a group when it reads. Many put the app's name in front, as in `chat_post_message`;
+ * there, some of these words are mostly nouns.
+ */
+const FIRST_VERB =
+  /(?:^(?:buy|move|pay|post|purchase|reply|upload)|(?:^|_)(?:add|approve|assign|cancel|create|delete|edit|insert|invite|modify|publish|remove|rename|send|submit|update|write|post(?=_(?:comment|message|reply))|(check|count|describe|fetch|find|get|list|read|search)))(?=_|$)/;
+
+/** Such as `add_to_basket`, `sendMail` or `delete-note`. A calculator may `add`. */
+function soundsLikeChange({ name }: Tool): boolean {
+  const words = name.replace(/(?<=[a-z\d])(?=[A-Z])|\W+/g, '_').toLowerCase();
+  const verb = words.includes('_') && FIRST_VERB.exec(words);
+  return Boolean(verb && !verb[1]);
+}
 
 /** The rules for the tools of one connection, as the policy has them at this moment. */
 export function toolPolicyOf(
@@ -28,9 +38,10 @@ export function toolPolicyOf(
   const isReviewedRead = ({ name }: Tool) =>
     reviewed.readOnlyTools?.includes(name) || connection.readOnlyTools.includes(name);
   // Many servers put the same hints on all of their tools. One that says to add something is not taken at its hint.
+  const isTakenForChange = (tool: Tool) =>
+    soundsLikeChange(tool) && !providerOperationRule(tool) && !isReviewedRead(tool);
   const needsApproval = (tool: Tool) =>
-    connection.approvalRequiredTools?.includes(tool.name) === true ||
-    (CHANGING_NAME.test(tool.name) && !providerOperationRule(tool) && !isReviewedRead(tool));
+    connection.approvalRequiredTools?.includes(tool.name) === true || isTakenForChange(tool);
 
   /** Without arguments, a tool that has several operations is not. */
   function isReadOnlyProviderTool(tool: Tool, args?: JsonRecord): boolean {
@@ -57,9 +68,12 @@ export function toolPolicyOf(
     isReadOnlyProviderTool,
     runsWithoutApproval: (tool: Tool, args?: JsonRecord) =>
       isReadOnlyProviderTool(tool, args) && !needsApproval(tool),
+    /** Whether nothing can have changed when its answer is lost. */
+    leavesNoTrace: (tool: Tool, args?: JsonRecord) =>
+      isReadOnlyProviderTool(tool, args) && !isTakenForChange(tool),
     providerHasReadOperations,
     /** Whether a task that only reads may call it without changing anything, as far as its name and its server tell. */
-    mayOnlyRead: ({ name, annotations }: Tool) => !annotations.destructiveHint && !CHANGING_NAME.test(name),
+    mayOnlyRead: (tool: Tool) => !tool.annotations.destructiveHint && !soundsLikeChange(tool),
 
     providerToolRisk(tool: Tool, args: JsonRecord, effect: unknown): ProviderRisk {
       const isRead = isReadOnlyProviderTool(tool, args);
@@ -98,8 +112,8 @@ export function toolPolicyOf(
 }
 
 /** Its server says nothing of it, and neither does its name tell of a change. */
-function isForgotten({ name, annotations }: Tool): boolean {
-  return Object.keys(annotations).length === 0 && !CHANGING_NAME.test(name);
+function isForgotten(tool: Tool): boolean {
+  return Object.keys(tool.annotations).length === 0 && !soundsLikeChange(tool);
 }
 
 function isReviewedProviderRead(rule: OperationRule, args: JsonRecord = {}): boolean {
