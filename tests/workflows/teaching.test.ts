@@ -5,12 +5,14 @@ import { vi } from 'vitest';
 
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
 import type { HostedService } from '../../services/hosted/start-hosted-service.ts';
 import { ask, echoAnswers, openAsk, visit } from '../ask/ask-fixture.ts';
 import { complete, scriptAgent } from '../browser/scripted-agent.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
+import { askRuntime } from '../home/home-fixture.ts';
 import { serveTodomvc, todomvc } from '../peers/todomvc.ts';
 import { serveWordpress, wordpress } from '../peers/wordpress.ts';
 
@@ -159,6 +161,40 @@ test('what comes of a recording stands in a conversation of its own, also while 
     .poll(lastAnswer(window))
     .toBe('Saved “Take milk” to Automations. You can run or manage it there.');
   finish();
+});
+
+test('an automation whose site was down is tried again in the page beside it, and the person goes on writing', async ({
+  application,
+  service,
+}) => {
+  let isDown = true;
+  await using site = await startTestSite({
+    '/order': (_request, response) =>
+      isDown
+        ? response.destroy()
+        : response.end('<!doctype html><title>Order</title><input aria-label="Name">'),
+  });
+  const url = `${site.origin}/order`;
+  scriptJudges(service, 'Ada');
+  service.reply('planConversationTurn', ({ facts }) => answeredPlan(facts, 'Hello.'));
+  const window = await (await application.firstWindow()).page();
+  // The first message connects the AI, which every recording needs.
+  await askRuntime(window, 'POST', '/api/agent-turn', { threadId: 'thread-0001', message: 'Hello' });
+  const steps = [{ action: 'fill', selector: 'input', label: 'Name', value: 'Ada' }];
+  const recording = { startUrl: url, endUrl: url, steps };
+  await askRuntime(window, 'POST', '/api/workflows', { name: 'Order', command: 'order it', recording });
+  await say(window, 'order it', 'start-command');
+  const retry = window.getByRole('button', { name: 'Retry' });
+  await retry.waitFor({ timeout: 60_000 });
+  isDown = false;
+  await retry.click();
+  await expect.poll(lastAnswer(window), { timeout: 60_000 }).toMatch(/^Verified “Order”/);
+
+  const [context] = (await application.browser()).contexts();
+  const tabs = context?.pages().filter((page) => page.url() === url) ?? [];
+  expect(await Promise.all(tabs.map((tab) => tab.inputValue('input')))).toEqual(['Ada']);
+  expect(await window.evaluate(() => document.activeElement?.id)).toBe('command');
+  expect(await retry.count()).toBe(0);
 });
 
 test.skipIf(!wordpress)(

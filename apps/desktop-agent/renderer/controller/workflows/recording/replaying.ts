@@ -9,6 +9,7 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
 const REPLAY_TIMEOUT_MS = 150_000;
+const BESIDE_PAGE = { preserveBrowser: true, activePageContext: true } as const;
 export const ALREADY_RUNNING = 'This automation is still running. Start it again once it has finished.';
 
 /** What a route's refusal is thrown as. */
@@ -61,14 +62,18 @@ export function createReplaying(page: PageParts): ReplayOperations {
       const startUrl = parseWebUrl(workflow.recording?.startUrl || workflow.browserStartUrl)?.href;
       return await page.turns.runAgentTurn(command, {
         ...submission,
-        startsUnseen: submission.startsUnseen || (!submission.taskId && !(await clearTheWay())),
+        ...(isOnScreen(submission.taskId)
+          ? { taskId: undefined, continueTaskId: submission.taskId, ...BESIDE_PAGE }
+          : { startsUnseen: submission.startsUnseen || (!submission.taskId && !(await clearTheWay())) }),
         displayMessage: `@${taskTitle}`,
         taskTitle,
         // By this a task that a restart broke off knows what to run again.
         pendingExecution: { action: 'recorded_workflow_replay', workflowId: workflow.id },
         async execute(signal, { taskId }) {
-          if (startUrl) await openStart(taskId, startUrl);
-          const pageId = page.stores.tabs.nativeIdFor(taskId);
+          const { browser, tabs } = page.stores;
+          // Tried again, it begins anew in the page beside it, which the replay itself takes to the start.
+          if (startUrl && !browser.isPageShown(tabs.nativeIdFor(taskId))) await openStart(taskId, startUrl);
+          const pageId = tabs.nativeIdFor(taskId);
           // Beside the page the line still tells what came of the last one.
           if (page.stores.task.snapshot().currentTaskId === taskId)
             feature('browserExecutionStatus').setText('Working…', '');
@@ -89,6 +94,13 @@ export function createReplaying(page: PageParts): ReplayOperations {
       launching.delete(workflow.id);
     }
   };
+
+  /** Then it goes on there like any other: drawn anew at its end, it would give its page the keyboard. */
+  function isOnScreen(taskId: string | undefined): boolean {
+    const { task, tabs } = page.stores;
+    const isShown = taskId !== undefined && taskId === task.snapshot().currentTaskId;
+    return isShown && page.browser.selectedTaskStays() && !tabs.get(taskId)?.agentDocument;
+  }
 
   /** Makes room for a new task. False when the user has turned to something newer. */
   async function clearTheWay(): Promise<boolean> {
