@@ -118,6 +118,36 @@ test('a double press deletes one to-do, not also the one that moved up', async (
   await expect.poll(deletions).toEqual([['/api/todos/delete', { method: 'POST', body: { id: 'Milk' } }]]);
 });
 
+test('no row moves under the pointer when a to-do is deleted or ends by itself', async () => {
+  const rows = [
+    { id: 'Milk', title: 'Milk', status: 'pending' },
+    { id: 'Eggs', title: 'Eggs', status: 'running' },
+    { id: 'Flour', title: 'Flour', status: 'pending' },
+  ];
+  let listed: object[] = rows;
+  vi.stubGlobal('OrvanApi', { json: async () => ({ todos: listed, activity: [] }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  render(<TasksPage />, document.body);
+  const list = document.querySelector('#todo-list')!;
+  const pointer = vi.spyOn(list, 'matches').mockReturnValue(false);
+  await todos.refresh();
+  const shown = () => [
+    document.querySelector('.todo-running-state strong')?.textContent,
+    ...Array.from(document.querySelectorAll('.todo-card'), (card) =>
+      card.matches('.is-gone') ? '' : card.querySelector('strong')?.textContent,
+    ),
+  ];
+  await expect.poll(shown).toEqual(['1 task running', 'Milk', 'Eggs', 'Flour']);
+
+  pointer.mockReturnValue(true);
+  listed = [{ ...rows[1], status: 'done' }, rows[2]!];
+  await todos.refresh();
+  await expect.poll(shown).toEqual(['No task is running', '', 'Eggs', 'Flour']);
+  pointer.mockReturnValue(false);
+  list.dispatchEvent(new Event('pointerleave'));
+  await expect.poll(shown).toEqual([undefined, 'Flour', 'Eggs']);
+});
+
 test('the name of an update opens what was done, and starts nothing', async () => {
   const rows = [
     { id: 'Pay invoice', title: 'Pay invoice', status: 'done' },

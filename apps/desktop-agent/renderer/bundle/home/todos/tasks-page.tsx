@@ -54,7 +54,10 @@ export function TasksPage() {
   const [due, setDue] = useState<DueFilter>('all');
   const groups = computeTodoGroups(todos);
   const matching = groups[status].filter((todo) => todoMatchesDueFilter(todo, due));
-  const { rows, list } = useSteadyRows(matching, `${status} ${due}`);
+  const { rows, isHeld, list } = useSteadyRows(matching, `${status} ${due}`);
+  // It stands above the list, which it would move.
+  const tellsOfRunning = useRef(false);
+  if (!isHeld) tellsOfRunning.current = groups.running.length > 0;
   /** Whoever adds something wants to see it in the list. */
   const showNew = (todo: NewTodo) => {
     setStatus((chosen) => (chosen === 'completed' ? 'all' : chosen));
@@ -74,12 +77,7 @@ export function TasksPage() {
           </p>
         </header>
         <NewTaskForm onAdd={showNew} />
-        {groups.running.length > 0 && (
-          <div className="todo-running-state">
-            <strong>{pluralize(groups.running.length, 'task')} running</strong>
-            <small>{BRAND_NAME} is completing the requested work.</small>
-          </div>
-        )}
+        {tellsOfRunning.current && <RunningState count={groups.running.length} />}
         <div className="todo-filter-bar">
           <Filter name="Status" labels={STATUS_FILTERS} value={status} onChoose={setStatus} groups={groups} />
           <Filter name="Due" labels={DUE_FILTERS} value={due} onChoose={setDue} />
@@ -103,6 +101,17 @@ export function TasksPage() {
         <Activity />
       </div>
     </section>
+  );
+}
+
+function RunningState({ count }: { readonly count: number }) {
+  return (
+    <div className="todo-running-state">
+      <strong>{count > 0 ? `${pluralize(count, 'task')} running` : 'No task is running'}</strong>
+      <small>
+        {count > 0 ? `${BRAND_NAME} is completing the requested work.` : 'Start a task when you’re ready.'}
+      </small>
+    </div>
   );
 }
 

@@ -1,17 +1,17 @@
 import { Check, LoaderCircle, Trash2 } from 'lucide-preact';
 import { useId } from 'preact/hooks';
-import type { TodoRecord } from '#shared/home/contract.ts';
 import { formatTodoDueDate, relativeTime } from '../../../page/utilities/format-utils.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
+import type { TodoRow } from './steady-rows.ts';
 import { deleteTodo, type NewTodo, setTodoStatus, todoQueue } from './todo-queue.ts';
 import { todoViewModel } from './todo-view.ts';
 import './todos.css';
 
 interface TodoProps {
-  readonly todo: TodoRecord;
+  readonly todo: TodoRow;
 }
 
 /** A to-do of the Tasks page. */
@@ -25,6 +25,7 @@ export function TodoCard({ todo }: TodoProps) {
     view.isRunning && 'is-running',
     view.needsInput && 'is-needs-input',
     view.failed && 'is-failed',
+    todo.isGone && 'is-gone',
   );
   return (
     <li className={classNames('ui-card todo-card', state)} onClickCapture={dropSecondPress}>
@@ -87,7 +88,7 @@ export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { read
   const view = todoViewModel(todo);
   return (
     <li
-      className={classNames('todo-summary-item', view.isDone && 'is-done')}
+      className={classNames('todo-summary-item', view.isDone && 'is-done', todo.isGone && 'is-gone')}
       onClickCapture={dropSecondPress}
     >
       <DoneToggle todo={todo} titleId={titleId} />
