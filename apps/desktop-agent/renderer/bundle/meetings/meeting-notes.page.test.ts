@@ -185,4 +185,20 @@ test('whoever is in a call is offered notes, and nothing is recorded until they 
   show(call);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(snapshot().offer).toBeNull();
+
+  // Next week’s call has the same address.
+  const { inspectMeeting } = window.orvanBrowser!;
+  const away = { ...call, ok: true, inMeeting: false };
+  vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting: async () => away });
+  await vi.advanceTimersByTimeAsync(2_000);
+  vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting });
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(snapshot().offer).toMatchObject({ url: call.url });
+  await answerOffer(false);
+  vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting: async () => away });
+  await vi.advanceTimersByTimeAsync(2_000);
+  vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting });
+  show(call);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(snapshot().offer).toBeNull();
 });

@@ -129,7 +129,7 @@ const startOnce = createSingleFlight(async (agreed?: MeetingPage): Promise<void>
     tell(`First open the meeting you want to capture in ${BRAND_NAME}.`);
     return;
   }
-  decided.add(page.url ?? '');
+  recorded.add(page.url ?? '');
   await record(page, agreed !== undefined);
 });
 
@@ -308,8 +308,10 @@ const sentence = (words = '') => (/[.!?…]$/.test(words) ? words : `${words}.`)
 const told = (fallback: string) => (failure: unknown) => tell(errorMessage(failure) || fallback);
 const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not start meeting notes.'));
 
-/** Meetings about which the person need not be asked any more. */
-const decided = new Set<string>();
+/** Meetings of which the person wants no notes. */
+const declined = new Set<string>();
+/** The next meeting may be at the same address: this holds until they have left the call. */
+const recorded = new Set<string>();
 let offerTimer: ReturnType<typeof setTimeout> | undefined;
 
 function lookSoon(): void {
@@ -321,12 +323,14 @@ function lookSoon(): void {
 const offerNotes = createSingleFlight(async (): Promise<void> => {
   const seen = await inspect();
   const { activeId, offer } = store.snapshot();
-  const call = seen?.ok && !activeId && !decided.has(seen.url ?? '') ? seen : null;
+  const url = seen?.url ?? '';
+  if (seen?.ok && !seen.inMeeting) recorded.delete(url);
+  const call = seen?.ok && !activeId && !declined.has(url) && !recorded.has(url) ? seen : null;
   // Another window may be taking notes, perhaps of this very meeting.
   const isFree = seen?.recording?.ended !== false;
   const isOffered = isFree && call?.inMeeting === true && offer?.url === call.url;
   if (!isOffered) store.patch({ offer: null });
-  if (!call) return;
+  if (!call) return recorded.has(url) && !activeId ? lookSoon() : undefined;
   // The meeting's own question, whether it may use the microphone, comes first.
   if (call.inMeeting && isFree && !isOffered && openPopovers.size === 0) {
     if (!(await loadAgent()).enabled) return;
@@ -381,7 +385,7 @@ export const meetingNotes = Object.freeze({
   async answerOffer(isAgreed: boolean): Promise<void> {
     const { offer } = store.snapshot();
     if (!offer) return;
-    decided.add(offer.url ?? '');
+    (isAgreed ? recorded : declined).add(offer.url ?? '');
     store.patch({ offer: null });
     if (!isAgreed) return;
     await start(offer);
