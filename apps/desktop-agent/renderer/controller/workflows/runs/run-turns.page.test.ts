@@ -44,3 +44,21 @@ test('a run that was taken up is found in its task for as long as it goes on the
   await viewed;
   expect(runs.taskOfRun('run')).toBeUndefined();
 });
+
+test('“Run again” after a write that nobody can confirm begins another run of the automation', async () => {
+  const run = { id: 'run', workflowId: 'post-it', status: 'failed', inputs: { notes: 'Tea' } };
+  const json = async () => ({ run: { ...run, failure: { outcomeUnknown: true } } });
+  vi.stubGlobal('OrvanApi', { json });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ async refresh() {} }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const runComposedWorkflow = vi.fn();
+  const startNewTask = vi.fn();
+  const page = { document: {}, workflows: { runComposedWorkflow }, turns: { startNewTask } };
+  const runs = createRunOperations(page as unknown as PageParts);
+  await runs.viewWorkflowRun('run', { retry: true });
+  expect(runComposedWorkflow).toHaveBeenCalledWith('post-it', { inputs: { notes: 'Tea' } });
+  expect(startNewTask).not.toHaveBeenCalled();
+  // Whoever only looks at it sees how it ended.
+  await runs.viewWorkflowRun('run', {});
+  expect(startNewTask).toHaveBeenCalledOnce();
+});

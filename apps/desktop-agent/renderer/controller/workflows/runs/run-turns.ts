@@ -181,6 +181,9 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
         const isGoing = run.status === 'running' || run.status === 'pending';
         if (isGoing && !interrupted) return await showStatus(run);
         const isRetry = retry === true && run.status === 'failed';
+        // It is never continued. Another run asks before it writes anything, and tells of a post that may be there.
+        if (isRetry && run.failure?.outcomeUnknown)
+          return await page.workflows.runComposedWorkflow(run.workflowId, { inputs: run.inputs });
         const goesOn = interrupted || isRetry || (resume && run.status === 'needs_input');
         return await continueInTask(run, goesOn ? { retry: isRetry } : null);
       } catch (failure) {
