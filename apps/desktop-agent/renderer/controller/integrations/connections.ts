@@ -190,12 +190,24 @@ async function resumeOriginalAsk(page: PageParts, request: InterruptedRequest): 
   if (isThere) await runAgain(page, request);
 }
 
-function runAgain(
+/** Only its words can tell a new request which blog was chosen. */
+async function withChosenBlog(
+  command: string,
+  { connectionId, status }: Partial<ConnectionSelection> = {},
+): Promise<string> {
+  if (!connectionId) return command;
+  const known = await window.OrvanApi.json('/api/publishing/wordpress/connections').catch(() => null);
+  const blog = known?.connections.find(({ id }) => id === connectionId);
+  return blog ? `${command}\n\n(WordPress: ${[blog.label, status].filter(Boolean).join(', ')})` : command;
+}
+
+async function runAgain(
   page: PageParts,
-  { owner, command, viewId, selection }: InterruptedRequest,
+  { owner, command: asked, viewId, selection }: InterruptedRequest,
 ): Promise<unknown> {
   // After another question something else may be waiting, so the request is made anew.
   const isLast = isOwner(lastTurn(page, owner.taskId, viewId), owner);
+  const command = isLast ? asked : await withChosenBlog(asked, selection);
   const options = {
     ...(isLast && {
       continuation: 'connection_setup_complete' as const,

@@ -9,6 +9,7 @@ import type {
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
+import { connectionCardOf, takesUpConnection } from '../answers/actions/recovery-actions.ts';
 import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
 import { latestExportable, pdfTitle } from '../answers/pdf/pdf-rules.ts';
 import { ConversationMessageView } from './message/conversation-message.tsx';
@@ -91,10 +92,12 @@ export function createConversation(
 
   /** The very view of the last time for a message that is the same: the renderer passes it over. */
   function viewOf(message: ConversationMessage, index: number, isAnswered: boolean): VNode {
+    const later = messages.slice(index + 1);
     // What was answered with a button is not answered with it once more.
     const isUsed = ({ action, command }: MessageAction) =>
-      !action &&
-      messages.slice(index + 1).some(({ role, text }) => role === 'user' && isAskedAs(text, command));
+      action === 'connect_service'
+        ? later.some(({ text, actions }) => takesUpConnection(text, connectionCardOf(actions)))
+        : !action && later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
     const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
     // The task has gone on since, with the access that it asked for or without.
     const asksForAccess = isAnswered && shown.some(({ continuation }) => continuation === 'login_complete');

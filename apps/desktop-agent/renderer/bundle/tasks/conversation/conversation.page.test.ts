@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type {
   ConversationFeature,
   ConversationMessage,
@@ -82,6 +83,20 @@ test('an answer stands in the elements in which it was written', () => {
   conversation.setMessages([question]);
   vi.advanceTimersToNextFrame();
   expect(shown().dataset.messageId).toBe('question');
+});
+
+test('the card of a connection goes once its request was continued, or asked again', () => {
+  const connectionSetup = { label: 'WordPress', integration: '', actions: [] };
+  const card = { label: 'Connect WordPress', action: 'connect_service', connectionSetup } as const;
+  const asked = answer('Choose the blog.', { actions: [card] });
+  const cards = () => host.querySelectorAll('.connection-setup-card').length;
+  const other = [user('How long is a title?'), answer('Short.', { id: 'other' })];
+  conversation.setMessages([asked, ...other]);
+  expect(cards()).toBe(1);
+  conversation.setMessages([asked, ...other, { ...asked, id: 'again' }]);
+  expect(cards()).toBe(1);
+  conversation.setMessages([asked, ...other, { ...user(CONTINUE_AFTER_CONNECTING), id: 'on' }]);
+  expect(cards()).toBe(0);
 });
 
 test('a placeholder says what is being done, and nothing else', () => {

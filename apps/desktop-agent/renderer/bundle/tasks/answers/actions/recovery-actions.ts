@@ -1,10 +1,11 @@
 // The buttons of a turn that ended because the user has to do something first: connect, sign in, try again.
 
-import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isCodexSession } from '#shared/integrations/codex.ts';
 import { parseTaskPlanInput } from '#shared/tasks/task-plan.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import { hasUserInfo, parseSecureUrl, parseWebUrl } from '#shared/web/web-url.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { authorizationRecoveryActions, OPEN_CONNECTIONS } from './authorization-actions.ts';
@@ -84,6 +85,10 @@ export const retriedBy = (actions: readonly MessageAction[] = []): string =>
 /** The card of the connection that an answer waits for. */
 export const connectionCardOf = (actions: readonly MessageAction[] = []): MessageAction | undefined =>
   actions.find(({ action }) => action === 'connect_service');
+
+/** Whether a later message has taken up what waited for a connection: by going on, or with a card of its own. */
+export const takesUpConnection = (text: string | undefined, card: unknown): boolean =>
+  text === CONTINUE_AFTER_CONNECTING || isRecord(card);
 
 const UNKNOWN_OUTCOMES = ['execution_outcome_unknown', 'approval_result_unavailable'] as const;
 

@@ -2,7 +2,6 @@ import { isFilledText, isOneOf, isRecord, listOf, membersOf, textOf, type Unread
 import { isAskedAs } from '#shared/tasks/asked-text.ts';
 import type { AnswerSource } from '#shared/turns/history.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
-import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type {
   ConversationMessage,
   MessageAction,
@@ -13,7 +12,7 @@ import type {
   TaskRestorePage,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { retry } from '../../answers/actions/recovery-actions.ts';
+import { retry, takesUpConnection } from '../../answers/actions/recovery-actions.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { approvalPreviewUnavailable } from '../../answers/approvals/approval-preview.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
@@ -129,9 +128,7 @@ function openConnection(
   { connectionCard }: RestoredMessage,
   later: readonly RestoredMessage[],
 ): MessageAction[] {
-  const hasGoneOn = later.some(
-    ({ text, connectionCard: next }) => text === CONTINUE_AFTER_CONNECTING || isRecord(next),
-  );
+  const hasGoneOn = later.some(({ text, connectionCard: next }) => takesUpConnection(text, next));
   return isRecord(connectionCard) && !hasGoneOn ? [connectionCard] : [];
 }
 
