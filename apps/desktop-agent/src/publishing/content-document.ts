@@ -28,7 +28,7 @@ export interface SavedContentDocument extends ContentDocument {
 }
 
 /** One to be saved, with where its text is from. */
-type GivenDocument = { readonly [Name in keyof ContentDocument | 'sources']?: unknown };
+export type GivenDocument = { readonly [Name in keyof ContentDocument | 'sources']?: unknown };
 
 type ContentFormat = keyof typeof DRAFT_NAMES;
 

@@ -1,13 +1,19 @@
 // The three steps with which an automation writes a document and puts it on a blog.
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import type { PreparedPost } from '#shared/publishing/contract.ts';
+import type { SkillInputs, SkillOutputs } from '#shared/skills/skill-values.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { PageContent } from '../browser/contract.ts';
 import type { HostedAI } from '../hosted/ai/hosted-ai.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { readWorkspaceFile } from '../workspace/contract.ts';
-import { loadContentDocument, type SavedContentDocument, saveContentDocument } from './content-document.ts';
+import {
+  type GivenDocument,
+  loadContentDocument,
+  type SavedContentDocument,
+  saveContentDocument,
+} from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
 import { newsOfEarlierPost, newsOfPosts, publishWordpressDocument } from './wordpress-publish.ts';
 
@@ -22,7 +28,7 @@ export interface PublishingTools {
 export interface SourceReaders {
   /** Absent without a browser. */
   readonly capturePage?: (url: string) => Promise<PageContent>;
-  readonly readConnectedApp: (request: JsonRecord) => Promise<TaskExecution>;
+  readonly readConnectedApp: (request: SkillInputs) => Promise<TaskExecution>;
 }
 
 interface Source {
@@ -48,7 +54,7 @@ export async function prepareContentDocument(
   const source = await readSource(rootDir, inputs, readers);
   if ('refusal' in source) return source.refusal;
 
-  let content: JsonRecord = { ...source, format: inputs.format || 'markdown' };
+  let content: GivenDocument = { ...source, format: inputs.format || 'markdown' };
   if (inputs.mode !== 'import') {
     const { title, body: text, sources } = source;
     const request = textOf(inputs.request);
@@ -208,6 +214,12 @@ function disconnected(message: string): TaskExecution {
   return { ...waiting('integration_setup_required', message), integration: 'wordpress' };
 }
 
-function draftOutput({ id: documentId, revision, title, path, body }: SavedContentDocument) {
+function draftOutput({
+  id: documentId,
+  revision,
+  title,
+  path,
+  body,
+}: SavedContentDocument): SkillOutputs['prepare_content_document'] {
   return { documentId, revision, title, path, body };
 }

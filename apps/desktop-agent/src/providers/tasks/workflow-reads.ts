@@ -1,4 +1,5 @@
-import { isFilledText, isOneOf, type JsonRecord } from '#shared/checks.ts';
+import { isFilledText, isOneOf } from '#shared/checks.ts';
+import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { resolveConnectedProviderTurn } from './resolve-turn.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
@@ -7,7 +8,7 @@ import type { ProviderTurnContext } from './types.ts';
 /** Reads from a connected app for a workflow step or a document. Nothing can be changed this way. */
 export async function executeConnectedAppRead(
   tools: ProviderTaskTools,
-  { service, instructions }: JsonRecord,
+  { service, instructions }: SkillInputs,
   context: ProviderTurnContext,
 ): Promise<TaskExecution & { readonly integration?: string | null }> {
   const workflowReadApps = tools.productPolicy.getDesktopProductPolicy()?.connectedWorkflowApps ?? [];

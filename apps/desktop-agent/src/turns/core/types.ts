@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
@@ -32,7 +33,7 @@ export interface AgentTurnCore {
   runKnownAction(
     runtime: BrowserRuntime | null,
     action: ActionId,
-    parameters: JsonRecord,
+    parameters: SkillInputs,
     turn?: Partial<AgentTurnOptions>,
   ): Promise<TaskExecution>;
 
