@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 
 import { findUnknownMembers } from './spread-rules.ts';
 
-test('a mistyped member beside a spread, in one or in a copy is told of', () => {
+test('a mistyped member beside a spread, in one, in a copy or in what is added is told of', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-spread-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const configFile = join(folder, 'tsconfig.json');
@@ -20,6 +20,8 @@ test('a mistyped member beside a spread, in one or in a copy is told of', () => 
     export const inside: Note = { ...(isNew ? { txet: 'B' } : known) };
     export const copied = (): Note => structuredClone({ title: 'A', ...(isNew && { txt: 'B' }) });
     export const frozen: Note = Object.freeze({ tilte: 'A' });
+    Object.assign(known, { text: 'A', ...(isNew && { titl: 'B' }) });
+    export const more = Object.assign(new Error(), { code: 1 });
     export const open: Record<string, unknown> = { ...known, anything: 1 };`,
   );
   expect(findUnknownMembers(configFile).map((fault) => fault.replace(folder, ''))).toEqual([
@@ -27,5 +29,6 @@ test('a mistyped member beside a spread, in one or in a copy is told of', () => 
     '/note.ts:6: "txet" is no member of Note.',
     '/note.ts:7: "txt" is no member of Note.',
     '/note.ts:8: "tilte" is no member of Note.',
+    '/note.ts:9: "titl" is no member of Note.',
   ]);
 });

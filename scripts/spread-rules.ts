@@ -1,10 +1,12 @@
 // Beside a spread the compiler takes any member, also one that the object's type doesn't know: `{ ...one, mispelt: 1 }`.
-// So it does in a record that a function only hands back: `structuredClone({ mispelt: 1 })`.
+// So it does in a record that a function only hands back, as `structuredClone({ mispelt: 1 })`, and in one that is added
+// to another: `Object.assign(one, { mispelt: 1 })`.
 import {
   type Expression,
   isBinaryExpression,
   isCallExpression,
   isConditionalExpression,
+  isExpressionStatement,
   isIdentifier,
   isObjectLiteralExpression,
   isParenthesizedExpression,
@@ -24,6 +26,13 @@ const OPEN =
 const NOT_OURS = /\/node_modules\/|\.test\.tsx?$/;
 /** What gives back the record that it is given. */
 const HANDS_BACK = /\b(?:structuredClone|freeze|deepFreeze|withoutAbsent)$/;
+
+const ADDS = /\bObject\.assign$/;
+/** Elements of any kind, and what a page finds by name. */
+const OF_PAGES = /^(?:HTMLElement|typeof globalThis)$/;
+
+/** Where a record goes: in the place of an expression, or into what stands there. */
+type Goal = { readonly place: Expression } | { readonly into: Expression };
 
 /** In the project of this configuration file. */
 export function findUnknownMembers(configFile: string): string[] {
@@ -45,9 +54,9 @@ export function findUnknownMembers(configFile: string): string[] {
 }
 
 function unknownMembersIn(file: SourceFile, types: Checker): string[] {
-  return uncheckedLiterals(file).flatMap(([literal, place]) => {
-    const type = types.getContextualType(place);
-    if (!type) return [];
+  return uncheckedLiterals(file).flatMap(([literal, goal]) => {
+    const type = 'into' in goal ? types.getTypeAtLocation(goal.into) : types.getContextualType(goal.place);
+    if (!type || OF_PAGES.test(types.typeToString(type))) return [];
     return literal.properties.flatMap((member) => {
       const isNamed = isPropertyAssignment(member) || isShorthandPropertyAssignment(member);
       if (!isNamed || !isIdentifier(member.name) || knows(types, type, member.name.text)) return [];
@@ -57,16 +66,22 @@ function unknownMembersIn(file: SourceFile, types: Checker): string[] {
   });
 }
 
-/** Each with the expression that stands where the record goes. */
-function uncheckedLiterals(file: SourceFile): [ObjectLiteralExpression, Expression][] {
-  const found: [ObjectLiteralExpression, Expression][] = [];
-  function visit(node: Node, place?: Expression): void {
+function uncheckedLiterals(file: SourceFile): [ObjectLiteralExpression, Goal][] {
+  const found: [ObjectLiteralExpression, Goal][] = [];
+  function visit(node: Node, goal?: Goal): void {
     const isLiteral = isObjectLiteralExpression(node);
-    if (isLiteral && (place || node.properties.some(isSpreadAssignment))) found.push([node, place ?? node]);
-    const isHandedBack =
-      isCallExpression(node) && HANDS_BACK.test(file.text.slice(node.pos, node.expression.end));
-    const within = isLiteral || isHandedBack ? (place ?? node) : goesOn(node) ? place : undefined;
+    if (isLiteral && (goal || node.properties.some(isSpreadAssignment)))
+      found.push([node, goal ?? { place: node }]);
+    const within = isLiteral ? (goal ?? { place: node }) : goesOn(node) ? goal : goalOfCall(node, goal);
     node.forEachChild((child) => visit(child, within));
+  }
+  function goalOfCall(node: Node, goal?: Goal): Goal | undefined {
+    if (!isCallExpression(node)) return undefined;
+    const called = file.text.slice(node.pos, node.expression.end);
+    if (HANDS_BACK.test(called)) return goal ?? { place: node };
+    // Whoever goes on with the result has made a new record.
+    const [into] = node.arguments;
+    return into && ADDS.test(called) && isExpressionStatement(node.parent) ? { into } : undefined;
   }
   visit(file);
   return found;

@@ -61,6 +61,8 @@ export function fakeScreens(...areas: Bounds[]): Screens & { plug(...areas: Boun
   const events = createEmitter<{ changed: readonly Display[] }>();
   const screens = {
     on: events.on,
+    displays: [] as readonly Display[],
+    primary: undefined as Display | undefined,
     plug(...areas: Bounds[]) {
       const displays = areas.map((area) => ({
         id: '',
