@@ -13,6 +13,7 @@ import {
   optional,
   record,
   type Shape,
+  type Shaped,
   text,
   whole,
 } from '../shapes.ts';
@@ -34,8 +35,7 @@ import type { VerificationHistory } from './facts/told.ts';
 import type { AIOperation } from './operations.ts';
 import { validateApiPlanningFeedback, validateProviderPlanningFeedback } from './planning-feedback.ts';
 
-/** What an operation asks of its facts beyond their names. */
-export const OPERATION_RULES: Readonly<Partial<Record<AIOperation, Shape>>> = Object.freeze({
+const RULES = {
   extractCalendarBrowserMeetings: validCalendarBrowserFacts,
   imageOptions: isPictureRequest,
   generateImageWithAI: isPictureRequest,
@@ -113,7 +113,13 @@ export const OPERATION_RULES: Readonly<Partial<Record<AIOperation, Shape>>> = Ob
     ),
   }),
   interpretVoiceApproval: having({ message: filledText(2000), proposal: filledText(6000) }),
-} satisfies Partial<Record<AIOperation, Shape>>);
+} satisfies Partial<Record<AIOperation, Shape>>;
+
+/** What an operation asks of its facts beyond their names. */
+export const OPERATION_RULES: Readonly<Partial<Record<AIOperation, Shape>>> = RULES;
+
+/** What the facts of each such operation look like. */
+export type RuledFacts = { readonly [Operation in keyof typeof RULES]: Shaped<(typeof RULES)[Operation]> };
 
 /** A picture for a document is drawn from the document alone. */
 function isPictureRequest(facts: unknown): boolean {

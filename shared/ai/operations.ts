@@ -1,4 +1,5 @@
 import type { CheckedFacts, UnreadFacts } from './facts/told.ts';
+import type { RuledFacts } from './operation-rules.ts';
 
 /**
  * Every operation the hosted AI offers, with the facts it may be sent. `any` takes a record with any
@@ -201,16 +202,32 @@ export type AnyFacts = UnreadFacts<
 >;
 
 /** What an operation may be told. What each fact holds, `validateAIOperationFacts` checks. */
-export type AIOperationFacts<Operation extends AIOperation = AIOperation> = FactsOf<
-  (typeof AI_OPERATION_FIELDS)[Operation]
->;
+export type AIOperationFacts<Operation extends AIOperation = AIOperation> = Operation extends AIOperation
+  ? FactsOf<
+      (typeof AI_OPERATION_FIELDS)[Operation],
+      Operation extends keyof RuledFacts ? RuledFacts[Operation] : unknown
+    >
+  : never;
 
-type FactsOf<Fields> = Fields extends readonly string[]
+type FactsOf<Fields, Ruled> = Fields extends readonly string[]
   ? {
       readonly [Field in Fields[number]]?: Field extends keyof CheckedFacts
         ? CheckedFacts[Field] | null
-        : unknown;
+        : Field extends keyof Ruled
+          ? NamedAs<Ruled[Field]>
+          : unknown;
     }
   : Fields extends 'text'
     ? string
     : object;
+
+/** Records with the members of this form, whatever those hold. */
+type NamedAs<Form> = unknown extends Form
+  ? unknown
+  : Form extends readonly (infer Item)[]
+    ? readonly NamedAs<Item>[]
+    : Form extends object
+      ? { readonly [Name in keyof Form]: NamedAs<Form[Name]> }
+      : Form extends null | undefined
+        ? Form
+        : unknown;

@@ -9,6 +9,7 @@ import {
   optional,
   record,
   type Shape,
+  type ShapedRecord,
   text,
   whole,
 } from '../shapes.ts';
@@ -83,7 +84,7 @@ const isApiObservation = observation({
 const isFeedbackText = text(32_768);
 
 /** The context of a browser plan. */
-export const validateBrowserPlanningContext: Shape = nullable(
+export const validateBrowserPlanningContext = nullable(
   both(isBrowserObservation, (value) => {
     const { kind, index, total } = value as { kind: string; index: number; total: number };
     return kind !== 'research_question' || total >= index;
@@ -91,15 +92,15 @@ export const validateBrowserPlanningContext: Shape = nullable(
 );
 
 /** Planner and completion feedback of a connected provider's step. */
-export const validateProviderPlanningFeedback: Shape = nullable(
-  either(isFeedbackText, isProviderObservation),
-);
+export const validateProviderPlanningFeedback = nullable(either(isFeedbackText, isProviderObservation));
 
 /** Feedback on a generated program. */
-export const validateApiPlanningFeedback: Shape = nullable(either(isFeedbackText, isApiObservation));
+export const validateApiPlanningFeedback = nullable(either(isFeedbackText, isApiObservation));
 
 /** One of these kinds, with exactly the members that the kind has. */
-function observation(kinds: Readonly<Record<string, Readonly<Record<string, Shape>>>>): Shape {
+function observation<const Kinds extends Readonly<Record<string, Readonly<Record<string, Shape>>>>>(
+  kinds: Kinds,
+): Shape<{ [Kind in keyof Kinds]: { readonly kind: Kind } & ShapedRecord<Kinds[Kind]> }[keyof Kinds]> {
   const shapes = new Map<unknown, Shape>(
     Object.entries(kinds).map(([kind, members]) => [kind, record({ kind: anything, ...members })]),
   );

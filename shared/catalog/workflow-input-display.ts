@@ -127,8 +127,8 @@ const isChoice = both(
   },
 );
 
-const isFirstVersionField = [isText, isNumber, isChoice].reduce(either);
-const isField = [isFirstVersionField, isOneOfTexts, isConnection].reduce(either);
+const isFirstVersionField = either(either(isText, isNumber), isChoice);
+const isField = either(either(isFirstVersionField, isOneOfTexts), isConnection);
 
 const isInputSchema = record({
   schemaVersion: nullable(oneOf(1, WORKFLOW_INPUT_DISPLAY_SCHEMA_VERSION)),

@@ -1,6 +1,8 @@
 // Faults that the compiler must refuse. Nothing runs this file: it fails the type check when one of them gets through.
 
 import type { BillingCapability } from '../ai/billing-capabilities.ts';
+import type { AIOperationFacts } from '../ai/operations.ts';
+import type { validateProviderPlanningFeedback } from '../ai/planning-feedback.ts';
 import type { CallFailure, DisplaySnapshot } from '../ai/replies/capability-reply.ts';
 import type { FoundJob, ReportedIssue, SettledInvite } from '../ai/replies/forms.ts';
 import { type MembersNamedBy, text } from '../ai/replies/members.ts';
@@ -9,6 +11,7 @@ import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import { isRecord, listOf, membersOf, type Unread } from '../checks.ts';
 import type { HostedReplies, HostedReplyAt } from '../settings/hosted-replies.ts';
+import type { Shaped } from '../shapes.ts';
 import type { OutputOf } from '../skills/skill-values.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
 import type { SocialPost } from '../text/social-sections.ts';
@@ -20,6 +23,8 @@ import type { MethodArgument, MethodAt, MethodResult, PageMethods } from './host
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
 type WrittenInputs = NonNullable<NonNullable<WrittenReply<'authorWorkflowWithAI'>['workflow']>['inputs']>;
+
+type ToldFeedback = Shaped<typeof validateProviderPlanningFeedback>;
 
 export type Refused = [
   // @ts-expect-error: a misspelt member of a plan
@@ -106,3 +111,7 @@ export const asked: WrittenInputs = { type: 'object', properties: {}, requird: [
 export const found: OutputOf<'get_external_calendar_meeting'> = { meeting: {}, externalAttendes: [] };
 // @ts-expect-error: a misspelt time zone in the schema of a reply, so that the invitation has another time
 export const zone: MembersNamedBy<SettledInvite> = { timezoned: text };
+// @ts-expect-error: a fact about a job under a name that the service refuses
+export const job: AIOperationFacts<'analyzeJobListingWithAI'>['job'] = { title: '', companyName: '' };
+// @ts-expect-error: why a connected app's answer was refused, under a name for which the planner is refused
+export const feedback: ToldFeedback = { kind: 'unowned_input', missingField: '', allowedFields: [] };

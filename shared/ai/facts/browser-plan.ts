@@ -1,6 +1,6 @@
 import { validateEmployeeWorkflow } from '../../catalog/employee-workflow.ts';
 import { type JsonRecord, membersOf } from '../../checks.ts';
-import { having } from '../../shapes.ts';
+import { both, having } from '../../shapes.ts';
 import { validateBrowserSkill, validateRecordedWorkflowFacts } from '../../skills/browser-skill-facts.ts';
 import { type BrowserPlanKind, validateBrowserPlanningContext } from '../planning-feedback.ts';
 
@@ -12,13 +12,12 @@ const hasValidParts = having({
 });
 
 /** A browser plan may change something only where what led to it allows that. */
-export function isBrowserPlanRequest(facts: unknown): boolean {
-  if (!hasValidParts(facts)) return false;
+export const isBrowserPlanRequest = both(hasValidParts, (facts) => {
   const { planningContext } = membersOf(facts);
   if (!planningContext) return true;
   const { kind } = planningContext as { readonly kind: BrowserPlanKind };
   return PERMISSIONS[kind](membersOf(facts), membersOf(planningContext));
-}
+});
 
 const PERMISSIONS: Readonly<Record<BrowserPlanKind, (facts: JsonRecord, context: JsonRecord) => boolean>> = {
   step_recovery: () => true,

@@ -1,6 +1,6 @@
-import { matches, membersOf, type Unread } from '../../checks.ts';
-import { both, having, jsonWithin, list, record, type Shape, text } from '../../shapes.ts';
-import type { AIOperationFacts } from '../operations.ts';
+import { matches, membersOf } from '../../checks.ts';
+import { both, having, jsonWithin, list, optional, record, type Shape, text } from '../../shapes.ts';
+import type { AnyFacts } from '../operations.ts';
 
 const isTimestamp: Shape = (value) =>
   matches(value, /^\d{4}-\d{2}-\d{2}T.{0,29}$/) && !Number.isNaN(Date.parse(value));
@@ -22,13 +22,12 @@ const isCandidateProfile = both(
 );
 
 /** A search starts either from the candidate or from subjects and criteria. */
-export function isJobListingSearch(facts: unknown): boolean {
-  const { candidateProfile, subjects, maxResults, criteria } = membersOf(
-    facts as Unread<AIOperationFacts<'researchJobListingsWithAI'>>,
-  );
-  if (candidateProfile === undefined) return true;
-  return (
-    [subjects, maxResults, criteria].every((other) => other === undefined) &&
-    isCandidateProfile(candidateProfile)
-  );
-}
+export const isJobListingSearch = both(
+  having({ candidateProfile: optional(isCandidateProfile) }),
+  (facts) => {
+    const { candidateProfile, subjects, maxResults, criteria }: AnyFacts = membersOf(facts);
+    return (
+      candidateProfile === undefined || [subjects, maxResults, criteria].every((other) => other === undefined)
+    );
+  },
+);

@@ -33,7 +33,7 @@ const hasValidParts = having({
 });
 
 /** What a page says goes along only with a message about that page. */
-export function isConversationPlanRequest(facts: unknown): boolean {
+export const isConversationPlanRequest = both(hasValidParts, (facts) => {
   const { activePageSource, activePageContext } = membersOf(facts);
-  return hasValidParts(facts) && (activePageSource === undefined || activePageContext === true);
-}
+  return activePageSource === undefined || activePageContext === true;
+});

@@ -1,6 +1,7 @@
 import type { BusyTime, InvitationPlan, InvitationReview } from '#shared/integrations/contract.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
+import type { InviteContext } from '../hosted/ai/operations/calendar.ts';
 import type { ApiPreparationResult } from './google/oauth-config.ts';
 
 /** What a workflow needs to show the exact invitation that it will send. Nothing here writes to the calendar. */
@@ -18,12 +19,7 @@ export interface CalendarInvites {
   /** Makes the inputs of an invitation of a `request` in the user's own words; passes other inputs through. */
   extractCalendarInviteWorkflowInputs(
     inputs: TaskInputs,
-    options: {
-      readonly context: {
-        readonly originalRequest?: string;
-        readonly conversationMessages?: readonly unknown[];
-      };
-    },
+    options: { readonly context: Pick<InviteContext, 'originalRequest' | 'conversationMessages'> },
   ): Promise<PreparedInputs>;
 }
 

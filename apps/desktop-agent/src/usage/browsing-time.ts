@@ -1,4 +1,5 @@
 // The action `get_browsing_time`: what the agent may know of how long the person used which site.
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { isOneOf, listOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -41,9 +42,11 @@ export async function getBrowsingTime(
     // Only shown when no checked answer can be given, so it names no figure.
     message:
       "I couldn't put together a reliable answer from your browsing time just now. Your totals are in Preferences → Browsing time.",
-    extractedData: { browsingTime: await factsOf(answer.summary, spaces) },
+    extractedData: { browsingTime: await factsOf(answer.summary, spaces) } satisfies Facts,
   };
 }
+
+type Facts = Pick<AIOperationFacts<'answerBrowsingTime'>, 'browsingTime'>;
 
 const refusal = (reason: Reason, message: string): TaskExecution => ({ ok: false, action, reason, message });
 

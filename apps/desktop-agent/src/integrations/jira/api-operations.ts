@@ -1,4 +1,5 @@
 // What is done in Jira through its REST API. A refusal of Jira's is a result, never an error.
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
@@ -15,10 +16,9 @@ export interface NewIssue {
   readonly issueType: string;
 }
 
-export type SummarizeSprint = (facts: {
-  date: string;
-  issues: JsonRecord[];
-}) => Promise<UnreadReply<'summarizeJiraSprint'>>;
+export type SummarizeSprint = (
+  facts: AIOperationFacts<'summarizeJiraSprint'>,
+) => Promise<UnreadReply<'summarizeJiraSprint'>>;
 
 const source = 'jira_api';
 const USER = '/rest/api/3/user';

@@ -1,6 +1,7 @@
 // One search, whoever asks for it: from the person's background and wishes to a list of jobs.
 
 import { interpolateAgentText } from '#shared/agent-text.ts';
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import {
@@ -349,7 +350,7 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
   }
 
   async function research(
-    candidateProfile: JsonRecord,
+    candidateProfile: AIOperationFacts<'researchJobListingsWithAI'>['candidateProfile'],
     { copy }: JobSearchPresentation,
     onProgress: (progress: JobSearchProgress) => void,
   ) {

@@ -1,4 +1,5 @@
 import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/calendar-query.ts';
+import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, pick, type UnreadMembers } from '#shared/checks.ts';
@@ -6,11 +7,10 @@ import { actionFrom } from '#shared/turns/action-names.ts';
 import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import type { AskOperation } from './ask-operation.ts';
 
-export interface InviteContext {
-  readonly source?: unknown;
+type InviteFacts = AIOperationFacts<'extractCalendarInviteInputs'>;
+
+export interface InviteContext extends Pick<InviteFacts, 'source' | 'conversationMessages' | 'task'> {
   readonly originalRequest?: string;
-  readonly conversationMessages?: readonly unknown[];
-  readonly task?: JsonRecord;
 }
 
 export interface CalendarOperations {

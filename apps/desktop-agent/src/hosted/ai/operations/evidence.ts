@@ -39,7 +39,7 @@ export function createEvidenceOperations(ask: AskOperation, policy: ProductPolic
 
     async selectProviderToolStepWithAI({ context = {}, transcript = [], ...facts }) {
       const prerequisiteTools = listOf(
-        membersOf(context as Unread<ProviderStepContext>).prerequisiteTools,
+        membersOf(context as object as Unread<ProviderStepContext>).prerequisiteTools,
       ).map(String);
       return ask('selectProviderToolStepWithAI', {
         ...facts,

@@ -25,6 +25,8 @@ export interface FinishedExecutionOperations {
   suggestNextActions(facts: AIOperationFacts<'suggestNextActions'>): Promise<AIReply<'suggestNextActions'>>;
 }
 
+type BrowsingFacts = AIOperationFacts<'answerBrowsingTime'>;
+
 export function createFinishedExecutionOperations(
   ask: AskOperation,
   askForText: AskForText,
@@ -32,7 +34,7 @@ export function createFinishedExecutionOperations(
   return {
     async summarizeCompletedExecution({ message, execution: given, fallback, goal = '', action = '' }) {
       const execution = membersOf(given as Unread<TaskExecution>);
-      const { browsingTime } = membersOf(execution.extractedData);
+      const { browsingTime } = membersOf(execution.extractedData) as Pick<BrowsingFacts, 'browsingTime'>;
       if (execution.ok && actionFrom(execution.action) === 'get_browsing_time' && browsingTime) {
         const question = { message: message.slice(0, 4000), goal: goal.slice(0, 1000), browsingTime };
         return textOf((await ask('answerBrowsingTime', question)).message).trim();
