@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ApiResponse } from '../../../../contracts/globals/api.ts';
 import { createGrantPermissionAndRetry } from './approve-in-conversation.ts';
+import { proposals } from './proposals.ts';
 
 function createConversation(status: number, reply: object | null) {
   const answer = Promise.withResolvers<void>();
@@ -25,14 +26,13 @@ function createConversation(status: number, reply: object | null) {
     captureTask: () => task,
     outputCommandFromDetails: () => '',
   });
-  const permission = encodeURIComponent(
-    JSON.stringify({ approvalToken: `${status} ${JSON.stringify(reply)}` }),
-  );
+  const approvalToken = `${status} ${JSON.stringify(reply)}`;
+  const permission = encodeURIComponent(JSON.stringify({ approvalToken }));
   const press = (dataset: Record<string, string> = { permission, command: 'write it' }) => {
     const button = { dataset, disabled: false, textContent: 'Approve' as string | null };
     return { button, done: approve(button) };
   };
-  return { press, answer: answer.resolve, apiRequest, task, runAgentTurn };
+  return { press, answer: answer.resolve, apiRequest, task, runAgentTurn, approvalToken };
 }
 
 test('an approved step is asked for once, and told as it ended', async () => {
@@ -79,10 +79,13 @@ test.each([
   [200, { ok: true, execution: 'done' }],
   [0, null],
 ])('nobody is told that a step was done or refused when that is unknown (%s, %j)', async (status, reply) => {
-  const { press, answer, task } = createConversation(status, reply);
+  const { press, answer, task, approvalToken } = createConversation(status, reply);
+  const step = { threadId: 'thread', turnId: 'turn', privateSession: false, note: null };
+  proposals.hear({ ...step, approvalToken, state: 'runs' });
   answer();
   const { button, done } = press();
   await done;
+  expect(proposals.get(approvalToken)?.state).toBe('unknown');
   expect(task.commit.mock.calls[0]?.[0]).toMatchObject({
     status: 'blocked',
     execution: { reason: 'approval_result_unavailable' },

@@ -71,6 +71,9 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       const isTold = task.settle(granted.proposal) || granted.proposal.state === 'refused';
       if (!isTold) task.tell(granted.error);
     } else if (granted.reason === UNCONFIRMED) {
+      // A runtime that has ended can't tell it any more, and the card would go on saying that it was done.
+      const standing = proposals.get(token);
+      if (standing?.state === 'runs') proposals.hear({ ...standing, state: 'unknown' });
       task.retireActions(token);
       task.commit(unconfirmedResult(granted.reason, granted.error));
       button.textContent = 'Result unconfirmed';
