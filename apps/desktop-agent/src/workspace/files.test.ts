@@ -9,7 +9,7 @@ import { listWorkspaceDirectory, readWorkspaceFile } from './read-files.ts';
 import { savePageScreenshot } from './screenshot.ts';
 import { openTestWorkspace } from './testing.ts';
 import { answering } from './tool-results.ts';
-import { applyWorkspacePatch, createWorkspaceFile } from './write-files.ts';
+import { applyWorkspacePatch, createWorkspaceFile, writeWorkspaceFile } from './write-files.ts';
 
 async function openWorkspace() {
   const opened = await openTestWorkspace();
@@ -121,6 +121,8 @@ test('a patch changes nothing but what it names, in the file that the user saw',
     applyWorkspacePatch(workspace, { path, expected: 'x', replacement: '$&', ...more });
   await writeFile(path, Buffer.from('caf\xe9 x', 'latin1'));
   expect(await patch({})).toMatchObject({ reason: 'workspace_file_not_utf8' });
+  const readBack = { path, content: 'caf\ufffd y', overwrite: true };
+  expect(await writeWorkspaceFile(workspace, readBack)).toMatchObject({ reason: 'workspace_file_not_utf8' });
   await writeFile(path, '\ufeffx é\r\nx');
   expect(await patch({})).toMatchObject({ reason: 'workspace_patch_ambiguous' });
   expect(await patch({ expected: 'y' })).toMatchObject({ reason: 'workspace_patch_no_match' });

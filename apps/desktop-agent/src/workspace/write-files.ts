@@ -115,6 +115,10 @@ async function writeTextFile(
     }
     const name = basename(path);
     const original = overwritten ? await textOfFile(path) : null;
+    if (overwritten && original === null && content.includes('\ufffd')) {
+      const message = 'This file is not UTF-8 text. Written back as it was read, it would lose letters.';
+      return failed('workspace_file_not_utf8', message);
+    }
     const asked = await askForLeave(workspace, parameters, {
       action,
       targetPath: path,
