@@ -93,6 +93,19 @@ test('a text that is asked about stands before the caret', async () => {
   expect(field.selectionStart).toBe(11);
 });
 
+test('a text that may hold several lines keeps them, and Enter still answers', () => {
+  const { onConfirm, find, enter } = ask({ inputLabel: 'Background', inputType: 'lines' });
+  enter('[data-dialog-input]', 'Baker\nPilot');
+  const press = (shiftKey: boolean) =>
+    find('[data-dialog-input]').dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, shiftKey }),
+    );
+  press(true);
+  expect(onConfirm).not.toHaveBeenCalled();
+  press(false);
+  expect(onConfirm.mock.lastCall?.[0].value).toBe('Baker\nPilot');
+});
+
 test('a slip in an email address is told beside it, and the card stays', async () => {
   const { onConfirm, find, enter, confirm } = ask({ inputLabel: 'Email address', inputType: 'email' });
   for (const slip of ['ann', 'ann@example']) {

@@ -64,6 +64,7 @@ export async function teachCorrectSteps(page: PageParts): Promise<unknown> {
     title: 'Teach Orvanta the correct steps',
     detail: 'Describe the browser route Orvanta should use for this task.',
     inputLabel: 'Correct browser steps',
+    inputType: 'lines',
     confirmLabel: 'Save and retry',
     recordAnswer: false,
   };

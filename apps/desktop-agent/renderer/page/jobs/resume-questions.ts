@@ -42,6 +42,7 @@ export async function collectExperience(ask: Ask, value = ''): Promise<string | 
     detail:
       'No resume needed. Describe your current or previous roles, years of experience, key skills, education, and achievements. For a first job, include projects or coursework. This background is used for AI matching and saved locally.',
     inputLabel: 'Professional background',
+    inputType: 'lines',
     inputRequired: true,
     inputValue: value,
     confirmLabel: 'Continue',

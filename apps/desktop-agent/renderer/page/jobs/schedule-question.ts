@@ -79,6 +79,7 @@ async function completed(
       detail:
         'Include roles, locations, remote/hybrid/on-site preference, employment type, and any salary or visa requirements.',
       inputLabel: 'Job preferences',
+      inputType: 'lines',
       inputRequired: true,
       confirmLabel: 'Continue',
     });

@@ -100,6 +100,9 @@ test('a message corrects the step that waits and answers its question, and the a
   const corrected = await say('bob@x.io');
   expect(corrected.body.execution).toMatchObject({ workflowRunId: started.id, reason: 'approval' });
   expect(corrected.now.inputs).toEqual({ guest: 'bob@x.io' });
+  expect(corrected.body.assistantMessage).not.toContain('changed nothing');
+  // The same card would pass for the corrected one.
+  expect((await say('bob@x.io')).body.assistantMessage).toContain('changed nothing');
   const { now } = await say('ian@x.io', 'Cake');
 
   execute.mockResolvedValueOnce({ ok: false, needsUserInput: true, message: 'Who else?' });
