@@ -22,6 +22,7 @@ test('a mistyped member beside a spread, in one, in a copy or in what is added i
     export const frozen: Note = Object.freeze({ tilte: 'A' });
     Object.assign(known, { text: 'A', ...(isNew && { titl: 'B' }) });
     export const more = Object.assign(new Error(), { code: 1 });
+    export const around: { readonly note: Note } = { ...{}, note: { tittle: 'A' } };
     export const open: Record<string, unknown> = { ...known, anything: 1 };`,
   );
   expect(findUnknownMembers(configFile).map((fault) => fault.replace(folder, ''))).toEqual([
@@ -30,5 +31,6 @@ test('a mistyped member beside a spread, in one, in a copy or in what is added i
     '/note.ts:7: "txt" is no member of Note.',
     '/note.ts:8: "tilte" is no member of Note.',
     '/note.ts:9: "titl" is no member of Note.',
+    '/note.ts:11: "tittle" is no member of Note.',
   ]);
 });

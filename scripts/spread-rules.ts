@@ -3,6 +3,7 @@
 // to another: `Object.assign(one, { mispelt: 1 })`.
 import {
   type Expression,
+  isArrayLiteralExpression,
   isBinaryExpression,
   isCallExpression,
   isConditionalExpression,
@@ -26,7 +27,6 @@ const OPEN =
 const NOT_OURS = /\/node_modules\/|\.test\.tsx?$/;
 /** What gives back the record that it is given. */
 const HANDS_BACK = /\b(?:structuredClone|freeze|deepFreeze|withoutAbsent)$/;
-
 const ADDS = /\bObject\.assign$/;
 /** Elements of any kind, and what a page finds by name. */
 const OF_PAGES = /^(?:HTMLElement|typeof globalThis)$/;
@@ -68,12 +68,17 @@ function unknownMembersIn(file: SourceFile, types: Checker): string[] {
 
 function uncheckedLiterals(file: SourceFile): [ObjectLiteralExpression, Goal][] {
   const found: [ObjectLiteralExpression, Goal][] = [];
-  function visit(node: Node, goal?: Goal): void {
+  function visit(node: Node, goal?: Goal, isUnchecked = false): void {
     const isLiteral = isObjectLiteralExpression(node);
-    if (isLiteral && (goal || node.properties.some(isSpreadAssignment)))
-      found.push([node, goal ?? { place: node }]);
+    const passes =
+      isLiteral && (goal !== undefined || isUnchecked || node.properties.some(isSpreadAssignment));
+    if (passes) found.push([node, goal ?? { place: node }]);
     const within = isLiteral ? (goal ?? { place: node }) : goesOn(node) ? goal : goalOfCall(node, goal);
-    node.forEachChild((child) => visit(child, within));
+    // Where a record passes unchecked, so do those that its members hold.
+    const holds =
+      passes ||
+      (isUnchecked && (goesOn(node) || isPropertyAssignment(node) || isArrayLiteralExpression(node)));
+    node.forEachChild((child) => visit(child, within, holds));
   }
   function goalOfCall(node: Node, goal?: Goal): Goal | undefined {
     if (!isCallExpression(node)) return undefined;
