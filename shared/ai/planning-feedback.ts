@@ -9,6 +9,7 @@ import {
   optional,
   record,
   type Shape,
+  type Shaped,
   type ShapedRecord,
   text,
   whole,
@@ -67,9 +68,9 @@ const providerKinds = {
   provider_read_failed: {},
 };
 
-/** What a planner is told of the last step at a connected provider. */
-export type ProviderFeedbackKind = keyof typeof providerKinds;
 const isProviderObservation = observation(providerKinds);
+/** What a planner is told of the last step at a connected provider. */
+export type ProviderFeedback = Shaped<typeof isProviderObservation>;
 
 const isApiObservation = observation({
   planner_failed: { error },
@@ -82,6 +83,8 @@ const isApiObservation = observation({
 
 /** Saved checkpoints and older clients hold feedback as one text. */
 const isFeedbackText = text(32_768);
+/** What is told of a generated program that did not do. */
+export type ApiFeedback = Shaped<typeof isApiObservation>;
 
 /** The context of a browser plan. */
 export const validateBrowserPlanningContext = nullable(

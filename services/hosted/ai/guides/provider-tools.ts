@@ -1,7 +1,7 @@
 import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
-import type { ProviderFeedbackKind } from '#shared/ai/planning-feedback.ts';
+import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
 import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
@@ -60,7 +60,7 @@ const ADVICE: Readonly<Record<string, string>> = {
   invalid_evidence_selection: `${PROVIDER_EVIDENCE_TOOL} needs reference, path, offset and limit.`,
   invalid_arguments: 'The call was not made. Mend its arguments.',
   provider_read_failed: 'The app refused the last call. Its message tells why.',
-} satisfies Record<Exclude<ProviderFeedbackKind, 'discovery_completed'>, string>;
+} satisfies Record<Exclude<ProviderFeedback['kind'], 'discovery_completed'>, string>;
 
 /** Choosing the tools of a connected app. */
 export const providerToolGuides = {

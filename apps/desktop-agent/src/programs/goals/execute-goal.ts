@@ -1,3 +1,4 @@
+import type { ApiFeedback } from '#shared/ai/planning-feedback.ts';
 import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
@@ -29,9 +30,12 @@ const MOST_ATTEMPTS = 2;
 /** An attempt ends the goal, or tells the planner what to do better and perhaps has a failure to end with. */
 type Attempt =
   | { readonly result: ProgramResult | null }
-  | { readonly feedback: JsonRecord; readonly failure?: ProgramResult };
+  | { readonly feedback: ApiFeedback; readonly failure?: ProgramResult };
 
-const observed = (kind: string, error: unknown) => ({ kind, error: textOf(error).slice(0, 2000) });
+const observed = <Kind extends ApiFeedback['kind']>(kind: Kind, error: unknown) => ({
+  kind,
+  error: textOf(error).slice(0, 2000),
+});
 
 /** Has a program written for a goal and previews it. What would write comes back as a request for approval. */
 export function executeDynamicApiGoal(tools: ProgramTools, goal: ApiGoal, options: GoalOptions = {}) {
@@ -63,7 +67,7 @@ async function executeGoal(
   const connection = { credential, ...(isSupplied && { providerDefinition: definition }) };
   const cache = await openProgramCache(tools, goal, provider, options.definitionHash);
 
-  let feedback: JsonRecord | null = null;
+  let feedback: ApiFeedback | null = null;
   let lastFailure: ProgramResult | undefined;
   for (let made = 0; made < attempts; made++) {
     const attempt: Attempt = await (made === 0 && cache.stored
@@ -76,7 +80,7 @@ async function executeGoal(
   }
   return lastFailure ?? dynamicApiPlanningFailure(definition, feedback);
 
-  async function planAndTry(generationFeedback: JsonRecord | null): Promise<Attempt> {
+  async function planAndTry(generationFeedback: ApiFeedback | null): Promise<Attempt> {
     const { id, label, pathPrefixes, apiContext = {} } = definition;
     const { conversationMessages = [] } = goal;
     const facts = { goal: goal.goal, provider: id, providerContext: { label, pathPrefixes, apiContext } };
@@ -133,7 +137,7 @@ async function executeGoal(
       return { feedback, failure: { ...result, routeUnavailable: true } };
     }
     if (plan.requiresNumericOutcome && !hasQuantitativeOutcome(result.result)) {
-      const feedback = { kind: 'missing_numeric_outcome' };
+      const feedback = { kind: 'missing_numeric_outcome' } as const;
       return { feedback, failure: dynamicApiPlanningFailure(definition, feedback) };
     }
     return { result: { ...result, ...(await cache.keep(plan, answer)) } };
@@ -151,8 +155,8 @@ async function executeGoal(
       failure,
       feedback: {
         ...observed('request_budget_exceeded', errorMessage(error)),
-        maxRequests,
-        attemptedRequests,
+        maxRequests: Number(maxRequests),
+        attemptedRequests: Number(attemptedRequests),
       },
     };
   }

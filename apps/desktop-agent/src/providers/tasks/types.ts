@@ -1,5 +1,5 @@
 // What the parts of a task in a connected app hand each other.
-import type { ProviderFeedbackKind } from '#shared/ai/planning-feedback.ts';
+import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
@@ -50,8 +50,8 @@ export interface ProviderTranscriptEntry {
 
 export type Transcript = readonly ProviderTranscriptEntry[];
 
-/** What the planner is told of its last step. `shared/ai/planning-feedback.ts` lists the kinds. */
-export type PlannerFeedback = { readonly kind: ProviderFeedbackKind | ContentFault } & JsonRecord;
+/** What the planner is told of its last step, or that nothing can be published. */
+export type PlannerFeedback = ProviderFeedback | { readonly kind: ContentFault };
 
 /** Why content can't be published. No planner could mend that. */
 export type ContentFault = 'source_format_unavailable' | 'media_adapter_unavailable';

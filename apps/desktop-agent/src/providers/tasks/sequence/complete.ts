@@ -68,7 +68,7 @@ function tooEarly(
 ) {
   const feedback: PlannerFeedback =
     isDiscoveryIncomplete && resultReadCount === 0
-      ? { kind: 'discovery_incomplete', tool: inventory.contract?.tool }
+      ? { kind: 'discovery_incomplete', tool: inventory.contract?.tool ?? '' }
       : completionFeedback(segment);
   reject(segment, feedback, 'completion_without_new_evidence');
   if (!isAgain) return null;

@@ -170,7 +170,7 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
     ...(isFilledText(app) && { app }),
     transcript,
     lastResult: isRecord(lastResult) ? sanitizeToolResult(lastResult) : null,
-    plannerFeedback: isFilledText(kind) ? (plannerFeedback as PlannerFeedback) : null,
+    plannerFeedback: isFilledText(kind) ? (plannerFeedback as object as PlannerFeedback) : null,
     toolCallCount: calls,
     ...(isIntegerWithin(readBatchStartCount, 1, calls) && { readBatchStartCount }),
   };
