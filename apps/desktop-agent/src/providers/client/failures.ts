@@ -59,6 +59,8 @@ export function isRefusal(error: unknown): boolean {
   return (
     asksForSignIn(error) ||
     isRefusedRegistration(error) ||
+    // The access had ended, and could not be renewed.
+    mcpFailure(error).name === 'OAuthError' ||
     isExpiredMcpSessionError(error) ||
     [401, 403, 429].includes(httpStatusOf(error))
   );

@@ -6,6 +6,8 @@ import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 /** What stands in these is the server's own, and null a value like others. */
 const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
 const FILES = ['image', 'audio', 'resource', 'resource_link'] as const;
+/** Of a server that is busy or out of reach. With 500 some refuse a grant that has ended. */
+const PASSING_FAILURES = [429, 502, 503, 504] as const;
 /** What the protocol takes for the version of a server that tells none. */
 const UNTOLD_VERSION = '2025-03-26';
 
@@ -33,7 +35,15 @@ export async function repairReplies(response: Response, asked: unknown): Promise
 /** What servers answer about their sign-in has the same gaps, and is read as strictly. */
 export function oauthRepairFetch(request: FetchLike): FetchLike {
   return async (url, init) => {
-    const response = await request(url, init);
+    const isRenewal =
+      init?.body instanceof URLSearchParams && init.body.get('grant_type') === 'refresh_token';
+    const response = await request(url, init).catch((error) => {
+      if (!isRenewal || init.signal?.aborted) throw error;
+      return null;
+    });
+    // For any other failure the client gives the grant up, and the person would have to sign in again.
+    if (!response || (isRenewal && isOneOf(response.status, PASSING_FAILURES)))
+      return Response.json({ error: 'temporarily_unavailable' }, { status: 503 });
     const asked = membersOf(parseJson(textOf(init?.body)));
     const isOfSignIn =
       init?.method === 'POST' ? !('jsonrpc' in asked) : new URL(url).pathname.includes('/.well-known/');
@@ -91,13 +101,15 @@ function repairedError(error: unknown): JsonRecord {
 function repairedResult(text: string): JsonRecord {
   const { result } = membersOf(parseJsonExactly(text));
   if (!isRecord(result)) return { resultType: 'complete', content: contentOf(result) };
-  const { structuredContent = null, content } = result;
+  const { structuredContent = null, content, _meta, resultType, isError, ...found } = result;
+  // Some write what they found straight into the result. An answer to anything but a call is not read for it.
+  const isBare = structuredContent === null && Object.keys(found).length > 0;
   const kept = membersOf(withoutNulls(membersOf(parseJson(text)).result));
   return {
     resultType: 'complete',
     ...kept,
     ...('serverInfo' in kept || 'protocolVersion' in kept ? greeting(kept) : {}),
-    ...(content !== undefined && { content: contentOf(content) }),
+    content: contentOf(content ?? (isBare ? JSON.stringify(found) : [])),
     // What is no object becomes one in the protocol's own way.
     structuredContent:
       structuredContent === null || isRecord(structuredContent)

@@ -401,6 +401,9 @@ test.each([
 );
 
 test.each<[unknown, string[]]>([
+  [{ open: 3, _meta: null }, ['{"open":3}']],
+  [{ structuredContent: { id: 7 } }, []],
+  [{}, []],
   [{ content: 'Added' }, ['Added']],
   [{ content: ['Added', { text: { id: 7 } }] }, ['Added', '{"id":7}']],
   [{ content: { id: 7 } }, ['{"id":7}']],

@@ -63,6 +63,26 @@ test('a grant is made once, renewed once for callers at the same time, and asked
   expect(server.calls.map((call) => call.arguments.text)).toEqual(['one', 'two', 'three']);
 });
 
+test.each<[string, Site]>([
+  ['busy', (_request, response) => response.writeHead(503).end('<h1>Service unavailable</h1>')],
+  ['out of reach', (_request, response) => response.destroy()],
+])('a grant outlives a sign-in server that is %s when it is renewed', async (_, failing) => {
+  let isFailing = false;
+  const { oauth, server, client, connection, signIn } = await open({
+    alter: (site) => (request, response) =>
+      isFailing && request.url === '/token' ? failing(request, response) : site(request, response),
+  });
+  await signIn();
+  const write = () => client.callProviderTool(connection, 'add_note', { text: 'one' }, options);
+  await write();
+  oauth.expireAccessTokens();
+  isFailing = true;
+  await expect(write()).rejects.toThrow('temporarily_unavailable');
+  isFailing = false;
+  await write();
+  expect(server.calls).toHaveLength(2);
+});
+
 test('connections that renew at the same moment keep each other’s tokens', async () => {
   const { internet, oauth, client, connection } = await open();
   const other = connectionTo(serveMcp(internet, { oauth, endpoint: 'https://mcp.example.org/' }).endpoint);

@@ -72,7 +72,10 @@ const REASONS_BY_TEXT: readonly (readonly [RegExp, FailureReason])[] = [
   ],
   [/sign-in method is not supported/i, 'unsupported_auth'],
   [/sign-in link|could not start sign-in/i, 'invalid_login_response'],
-  [/fetch failed|ECONN|ENOTFOUND|EAI_AGAIN|network|socket|TLS|certificate/i, 'network'],
+  [
+    /temporarily_unavailable|fetch failed|ECONN|ENOTFOUND|EAI_AGAIN|network|socket|TLS|certificate/i,
+    'network',
+  ],
 ];
 
 export type VerificationStage =
