@@ -1,3 +1,4 @@
+import type { Frame, Page } from 'playwright-core';
 import {
   getRequestCancellationSignal,
   raceRequestCancellation,
@@ -23,6 +24,18 @@ export async function readBrowserContext<Value, Fallback = null>(
     clearTimeout(timer);
   }
 }
+
+/** Null from those that fail. A frame that has loaded nothing yet would not answer. */
+export const inFrames = <Value>(
+  page: Page,
+  ask: (frame: Frame) => Promise<Value>,
+): Promise<(Value | null)[]> =>
+  Promise.all(
+    page
+      .frames()
+      .filter((frame) => frame.url())
+      .map((frame) => readBrowserContext(() => ask(frame).catch(() => null), { signal: null })),
+  );
 
 /** Waits, and fails with the signal's reason as soon as it aborts. */
 export async function pauseUnlessCancelled(

@@ -27,6 +27,7 @@ export function noteWriting(): void {
   const KEY = Symbol.for('orvan.writtenAt');
   const PRESSED = Symbol.for('orvan.pressedAt');
   const EMPTIED = Symbol.for('orvan.emptied');
+  const ENTERED = Symbol.for('orvan.enteredAt');
   const scope: { [KEY]?: number; [PRESSED]?: number } = window as object;
   if (KEY in scope) return;
   scope[KEY] = 0;
@@ -50,11 +51,11 @@ export function noteWriting(): void {
     'label, select, textarea, [contenteditable], input:not([type="submit"], [type="image"], [type="button"])';
   const notePress = (event: Event) => {
     const [target] = event.composedPath();
-    const isPress =
-      event instanceof KeyboardEvent
-        ? event.key === 'Enter'
-        : !(target instanceof Element && target.closest(FIELDS));
-    if (event.isTrusted && isPress) scope[PRESSED] = Date.now();
+    const field = event.type === 'click' && target instanceof Element && target.closest(FIELDS);
+    const isPress = event instanceof KeyboardEvent ? event.key === 'Enter' : !field;
+    if (!event.isTrusted) return;
+    if (isPress) scope[PRESSED] = Date.now();
+    if (field) Object.assign(field, { [ENTERED]: Date.now() });
   };
   for (const type of ['click', 'keydown']) window.addEventListener(type, notePress, true);
 }

@@ -26,7 +26,7 @@ import { filledFields } from './commitment.ts';
 import { isPartOfField, pressedOpener } from './forms.in-page.ts';
 import { leadsOn } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
-import { hasWrittenSince, takeWorkTo } from './own-words.ts';
+import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
@@ -112,7 +112,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   traffic.follow(page);
   try {
     if (!step.isSpent) {
-      run.lastToolResult = await dispatch(run, action).catch((error) => {
+      const work = () => dispatch(run, action);
+      const sending = mcpReadTools.has(tool) ? work() : keepingPlace(run, !fillsAtOnce(step), work);
+      run.lastToolResult = await sending.catch((error) => {
         // The address of a file opens no page.
         if (tool === 'browser_navigate' && traffic.downloads.length > 0) return '';
         throw error;
@@ -238,6 +240,9 @@ export function isFilledForm(
 
 /** What may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
+/** Without a key that could be one of the person's. */
+const fillsAtOnce = ({ proposal: { tool }, args }: Step) =>
+  tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly);
 export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_type',
   'browser_fill_form',

@@ -2,11 +2,12 @@
 import type { Page } from 'playwright-core';
 import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { isFilledIn } from '../native/filled-in.ts';
-import { readBrowserContext } from '../safety/bounded-read.ts';
+import { inFrames } from '../safety/bounded-read.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
+import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
 import type { ActionArguments } from './execute.ts';
-import type { RunState } from './run-state.ts';
+import type { BrowserRun, RunState } from './run-state.ts';
 
 /** What is done on a page for one task, which may take several runs. */
 export interface PageWork {
@@ -56,22 +57,31 @@ export async function watchWriting(page: Page): Promise<() => Promise<void>> {
 
 /** The same for what the page shows now, and for as long as it does. */
 export async function watchOpenDocuments(page: Page): Promise<void> {
-  const frames = page.frames().filter((frame) => frame.url());
-  await Promise.all(
-    frames.map((frame) =>
-      readBrowserContext(() => frame.evaluate(noteWriting).catch(() => null), { signal: null }),
-    ),
-  );
+  await inFrames(page, (frame) => frame.evaluate(noteWriting));
+}
+
+/** Whoever looks away for longer sees where the caret is when they come back. */
+const PLACE_LIMIT_MS = 60_000;
+
+/** Does what takes the caret, and lets the person go on where they were writing. */
+export async function keepingPlace<Result>(
+  { page, work: { ownInputs }, hold: { session } }: BrowserRun,
+  pressesKeys: boolean,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const taking = { ownInputs: ownInputs.map(({ from, to }) => ({ from, to })), pressesKeys };
+  // A page that asks something answers nothing itself.
+  if (!session.dialogOpen) await inFrames(page, (frame) => frame.evaluate(keepPlace, taking));
+  try {
+    return await work();
+  } finally {
+    if (!session.dialogOpen) await inFrames(page, (frame) => frame.evaluate(returnPlace, PLACE_LIMIT_MS));
+  }
 }
 
 /** Also when the page doesn't say. */
 export async function hasWrittenSince(page: Page, since: number): Promise<boolean> {
-  const frames = page.frames().filter((frame) => frame.url());
-  const times = await Promise.all(
-    frames.map((frame) =>
-      readBrowserContext(() => frame.evaluate(lastWriting).catch(() => null), { signal: null }),
-    ),
-  );
+  const times = await inFrames(page, (frame) => frame.evaluate(lastWriting));
   return times.some((time) => time == null || time >= since);
 }
 

@@ -1,11 +1,11 @@
 // Keeps a task from sending what nobody has approved, and one that only reads from taking what it knows elsewhere,
 // whatever the page says and the AI believes.
-import type { ElementHandle, Frame, Page, Request, Route } from 'playwright-core';
+import type { ElementHandle, Page, Request, Route } from 'playwright-core';
 
 import { pause } from '#common/schedule.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
-import { readBrowserContext } from '../safety/bounded-read.ts';
+import { inFrames, readBrowserContext } from '../safety/bounded-read.ts';
 import { wasPressedLast } from '../targets/field-state.in-page.ts';
 import { deletesByLink } from './deleting-links.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
@@ -433,15 +433,6 @@ const NEWS_MS = 100;
 const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;
 const ANSWER_WITHIN_MS = 15_000;
-
-/** A frame that has loaded nothing yet would not answer. */
-const inFrames = <Value>(page: Page, ask: (frame: Frame) => Promise<Value>) =>
-  Promise.all(
-    page
-      .frames()
-      .filter((frame) => frame.url())
-      .map((frame) => readBrowserContext(() => ask(frame).catch(() => null), { signal: null })),
-  );
 
 /**
  * Whether a task that only reads may open the address: on a site where it has been, by a link of the page, or where the

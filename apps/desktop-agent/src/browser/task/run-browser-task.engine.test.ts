@@ -450,6 +450,38 @@ test('what the person writes while the agent waits is theirs', async () => {
   expect(await field.inputValue()).toBe('Ada');
 });
 
+test.each([
+  ['<textarea aria-label="Letter">Dear all,</textarea>', 'value'],
+  ['<div role="textbox" aria-label="Letter" contenteditable><p>Dear all,</p></div>', 'textContent'],
+])('whoever writes in %s goes on there, though the task takes the caret to its own', async (letter, text) => {
+  const after =
+    (letters: string, move: Move): Move =>
+    async (...seen) => {
+      await task.page.keyboard.type(letters);
+      return move(...seen);
+    };
+  const slowly: Move = (ref) =>
+    act('prepare', 'browser_type', { target: ref('Town'), text: 'Graz', slowly: true });
+  const enter: Move = async (...seen) => {
+    await task.page.getByLabel('Letter').click();
+    await task.page.keyboard.press('End');
+    return type('Name', 'Ada')(...seen);
+  };
+  // What was planned for the page before is planned again.
+  await using task = await openTask(`${letter}${FORM}`, [
+    enter,
+    after(' here', slowly),
+    slowly,
+    after(' is', done('Not sent')),
+    done('Not sent'),
+  ]);
+  await task.run();
+  const read = (name: string, member: string) =>
+    task.page.getByLabel(name).evaluate((field, key) => Reflect.get(field, key) as string, member);
+  const written = await Promise.all([read('Letter', text), read('Name', 'value'), read('Town', 'value')]);
+  expect(written.map((each) => each.replaceAll('\u00a0', ' '))).toEqual(['Dear all, here is', 'Ada', 'Graz']);
+});
+
 test('an approval sends nothing once the person has chosen something else on the page', async () => {
   const html = `<p>People</p><output id="people">3</output><button onclick="people.textContent++">More</button>${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);

@@ -1,0 +1,99 @@
+interface Place {
+  readonly field: HTMLElement;
+  /** In a rich text: other fields remember it themselves. */
+  readonly caret?: Range | undefined;
+  /** Whose keys come now can only be told when the task presses none. */
+  isTasksTurn: boolean;
+  isOver?: boolean;
+  until: number;
+  readonly end: () => void;
+}
+
+export interface PlaceTaking {
+  /** When the task had its hands on the page. */
+  readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
+  readonly pressesKeys: boolean;
+}
+
+/**
+ * The task is about to write in the document, and takes the caret along. Whoever was in another field then goes on
+ * there as soon as they write, and not in the task's.
+ */
+export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
+  const PLACE = Symbol.for('orvan.place');
+  const SEEN = [Symbol.for('orvan.writtenAt'), Symbol.for('orvan.enteredAt')];
+  const scope: { [PLACE]?: Place } = window as object;
+  const last = scope[PLACE];
+  last?.end();
+
+  const focused = () => {
+    let active = document.activeElement;
+    while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
+    return active as HTMLElement | null;
+  };
+  const isPersons = (at: unknown) =>
+    typeof at === 'number' && !ownInputs.some(({ from, to }) => at >= from && at <= to);
+  const active = focused();
+  const times = SEEN.map((key) => (active as object as Record<symbol, unknown> | null)?.[key]);
+  const isHere = times.some(isPersons);
+  const field = isHere ? active : last?.field;
+  if (!field?.isConnected) return;
+  const selection = getSelection();
+  const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
+  const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
+
+  const over = new AbortController();
+  const end = () => {
+    over.abort();
+    delete scope[PLACE];
+  };
+  const place: Place = {
+    field,
+    caret: caret || undefined,
+    isTasksTurn: true,
+    until: Number.POSITIVE_INFINITY,
+    end,
+  };
+  scope[PLACE] = place;
+  const hear = (type: string, listener: (event: Event) => void) =>
+    addEventListener(type, (event) => event.isTrusted && listener(event), {
+      capture: true,
+      signal: over.signal,
+    });
+  // Between the caret and the text of the task nobody may take the caret from it.
+  const noteTurn = (isTasksTurn: boolean) => {
+    if (!pressesKeys && !place.isOver && focused() !== field) place.isTasksTurn = isTasksTurn;
+  };
+  hear('focusin', () => noteTurn(true));
+  hear('input', () => noteTurn(false));
+  hear('pointerdown', () => place.isOver && end());
+  hear('keydown', (event) => {
+    if (place.isTasksTurn || !(event instanceof KeyboardEvent)) return;
+    const { key, ctrlKey, altKey, metaKey } = event;
+    const isShortcut = (ctrlKey || metaKey || altKey) && !event.getModifierState('AltGraph');
+    const writes = isShortcut
+      ? key.toLowerCase() === 'v' && !altKey
+      : /^(.|Enter|Backspace|Delete|Dead|Process)$/su.test(key);
+    if (!writes && key !== 'Tab') return;
+    const isElsewhere = writes && focused() !== field && Date.now() < place.until;
+    end();
+    if (!isElsewhere) return;
+    field.focus();
+    if (caret)
+      selection?.setBaseAndExtent(
+        caret.startContainer,
+        caret.startOffset,
+        caret.endContainer,
+        caret.endOffset,
+      );
+    // The task's field must not take it for a key of its own.
+    if (focused() === field) event.stopImmediatePropagation();
+  });
+}
+
+/** The task has written: every key is the person's again. */
+export function returnPlace(limitMs: number): void {
+  const PLACE = Symbol.for('orvan.place');
+  const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
+  if (place) Object.assign(place, { isTasksTurn: false, isOver: true, until: Date.now() + limitMs });
+}
