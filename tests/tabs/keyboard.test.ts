@@ -233,6 +233,26 @@ test('what is typed at once after the key for a new tab is its address, also ove
   }
 });
 
+test('an address that is entered before its new tab is there opens in that, also when the last tab shows it', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  await using site = await startTestSite({ '/': '<title>News</title>' });
+  await desk.visit(`${site.origin}/`);
+  const tabs = () => ui.getByRole('tab').allInnerTexts();
+  await expect.poll(tabs).toEqual(['New tab', 'News']);
+  await ui.evaluate((url) => {
+    const press = (init: KeyboardEventInit) =>
+      document.activeElement?.dispatchEvent(
+        new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }),
+      );
+    press({ key: 't', ctrlKey: true });
+    document.execCommand('insertText', false, url);
+    press({ key: 'Enter' });
+  }, site.origin);
+  await expect.poll(tabs).toEqual(['New tab', 'News', 'News']);
+});
+
 test('Home is enlarged by the keys and the wheel that enlarge a web page, each by itself, and has room for its text then', async ({
   desk,
 }) => {

@@ -54,9 +54,8 @@ export function createAddressBox(page: PageParts) {
     if (document.activeElement !== box) return;
     const isCurrent = refreshes.begin();
     const text = box.value.trim();
-    const { currentBrowserUrl, pendingAddressEntry, activeBrowserViewId } = browser.snapshot();
-    // A new tab gets the keyboard before it is there.
-    const isNewTab = pendingAddressEntry !== null || [BLANK_URL, HOME_ADDRESS].includes(currentBrowserUrl);
+    const { activeBrowserViewId } = browser.snapshot();
+    const isNewTab = [BLANK_URL, HOME_ADDRESS].includes(shownUrl());
     // One of the application's own addresses is neither searched for nor asked about.
     if (isInternalUrl(text) || (isNewTab && !text)) return close();
     const pressed: typeof ahead = { steps: 0 };
@@ -149,15 +148,21 @@ export function createAddressBox(page: PageParts) {
     close();
   }
 
+  /** Of the tab whose address is typed: a new one gets the keyboard before it is there. */
+  function shownUrl(): string {
+    const { currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
+    return pendingAddressEntry ? BLANK_URL : currentBrowserUrl;
+  }
+
   function showCurrentAddress(): void {
-    const url = browser.snapshot().currentBrowserUrl;
+    const url = shownUrl();
     box.value = url === BLANK_URL ? '' : url;
   }
 
   /** To open what the tab shows already is to load it anew. */
   function isShown(url: string): boolean {
     const isAskedFor = workspace.snapshot().browserReturnSurface === 'task';
-    return !isAskedFor && parseWebUrl(url)?.href === browser.snapshot().currentBrowserUrl;
+    return !isAskedFor && parseWebUrl(url)?.href === shownUrl();
   }
 
   function reload(): Promise<unknown> {
@@ -178,9 +183,9 @@ export function createAddressBox(page: PageParts) {
       readonly reuseBlank?: boolean;
     } = {},
   ): Promise<void> {
-    const { currentBrowserUrl, activeBrowserIncognito: incognito } = browser.snapshot();
+    const incognito = browser.snapshot().activeBrowserIncognito;
     const taskContext = !inNewTab && workspace.snapshot().browserReturnSurface === 'task';
-    const reuse = !inNewTab || (reuseBlank && currentBrowserUrl === BLANK_URL);
+    const reuse = !inNewTab || (reuseBlank && shownUrl() === BLANK_URL);
     // The keyboard goes to the page.
     box.blur();
     const open = () =>
@@ -236,8 +241,7 @@ export function createAddressBox(page: PageParts) {
     const isUntouched = refreshes.begin();
     const taskId = tabs.taskId(text);
     if (!text) return;
-    const { currentBrowserUrl } = browser.snapshot();
-    const isUnchanged = !isInternalUrl(text) && text === currentBrowserUrl;
+    const isUnchanged = !isInternalUrl(text) && text === shownUrl();
     if (!inNewTab && (isUnchanged || isShown(typedBrowserUrl(text)))) return reload();
     if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
     if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
