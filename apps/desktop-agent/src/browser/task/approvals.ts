@@ -86,7 +86,9 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const seen = { ...(step.seen ?? observation), url };
   const before = run.lastInput?.seen.document === observation.document ? run.lastInput : null;
   const fields = reviewedContent(step, seen, step.seen ? '' : openedOn(step, seen, before));
-  const sentBefore = task.sentBefore.filter((page) => !isStillShown(page, observation));
+  const sentBefore = task.sentBefore.filter(
+    (page) => (page.isSent || page.document === observation.document) && !isStillShown(page, observation),
+  );
   const isNew = ({ label }: { label: string }) => !fields.some((field) => field.label === label);
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {

@@ -107,6 +107,34 @@ function lookAround(snapshot: string, control: string): Around[] {
   return around;
 }
 
+/**
+ * The words beside a field to which the page gives no name: after a box to tick, before anything else. In a table or a list
+ * they may stand beside what holds the field.
+ */
+export function wordsBeside(snapshot: string, field: string): string {
+  const wordsOf = (part: Part): string =>
+    part.role === 'heading' || part.role === 'button' || isFieldRole(part.role)
+      ? ''
+      : part.text?.trim() || part.inside.map(wordsOf).join(' ').trim();
+  const holdsField = (part: Part): boolean => isFieldRole(part.role) || part.inside.some(holdsField);
+  let part = partsOf(snapshot).find(({ reference }) => reference === field);
+  const isTicked = part?.role === 'checkbox' || part?.role === 'radio';
+  for (; part?.above && !WHOLE.has(part.role); part = part.above) {
+    const beside = part.above.inside;
+    const at = beside.indexOf(part);
+    // Boxes with the words before them end a line: "Yes [ ] No [ ]".
+    const comesAfter = isTicked && !holdsField(beside.at(-1)!);
+    const near = comesAfter ? beside.slice(at + 1) : beside.slice(0, at).reverse();
+    const words = near
+      .filter((one) => !holdsField(one))
+      .map(wordsOf)
+      .find((text) => /\p{L}/u.test(text));
+    if (words) return words.length <= LONGEST_LABEL ? words.replace(/:$/, '') : '';
+    if (ITEMS.has(part.above.role)) return '';
+  }
+  return '';
+}
+
 function menuOf(part: Part): Part | null {
   let menu = part.above;
   while (menu && menu.role !== 'menu') menu = menu.above;
@@ -139,8 +167,7 @@ export function choicesBeside(
   const receivers = receiversIn(parts);
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
-    // A counter has a value, a message says something.
-    if (part.isChosen || (part.role === 'status' && !/[.!?…。]\s*$/.test(part.text ?? ''))) return true;
+    if (part.isChosen || (part.role === 'status' && isCount(part.text ?? ''))) return true;
     if (part.role !== 'button') return /^\d{1,4}$/.test(part.text?.trim() ?? '');
     // A calendar has a button for every day.
     const alike =
@@ -167,6 +194,9 @@ export function choicesBeside(
 }
 
 const MOST_LISTS = 3;
+
+/** A counter has a value, a message says something: "Saved.", "Showing 1 to 10 of 40 entries". */
+const isCount = (text: string): boolean => !/[.!?…。]\s*$/.test(text) && text.trim().split(/\s+/).length < 6;
 
 /** The words before those who get a letter. */
 const TO =
@@ -215,9 +245,11 @@ function isAboutOther({ role, above }: Part): boolean {
 }
 
 /** Somebody or something that was put into a field, with a button beside it that takes it out: "Remove Ada". */
-function isRemovable({ role, text, above }: Part): boolean {
+function isRemovable(part: Part): boolean {
+  const { role, text, above } = part;
   const own = text?.trim();
-  if (!own || role === 'button') return false;
+  // The buttons in the head of a table sort it.
+  if (!own || role === 'button' || isInside(part, (one) => one.role === 'columnheader')) return false;
   const beside = above?.inside ?? [];
   return beside.some((one) => one.role === 'button' && one.name !== own && one.name?.includes(own));
 }

@@ -57,6 +57,65 @@ test('a field without a name is not called by the letter that it holds', () => {
   ]);
 });
 
+test('a field without a name is called by the words beside it', () => {
+  const snapshot = `- main [ref=e1]:
+  - paragraph [ref=e2]:
+    - text: "Meal:"
+    - radio [ref=e3]
+    - text: Meat
+    - radio [checked] [ref=e4]
+    - text: Vegetarian
+  - paragraph [ref=e5]:
+    - text: With a guest
+    - checkbox [checked] [ref=e6]
+  - table [ref=e7]:
+    - row [ref=e8]:
+      - cell "Surname" [ref=e9]
+      - cell [ref=e10]:
+        - textbox [ref=e11]: Lund
+    - row [ref=e12]:
+      - cell "From 8 – 12" [ref=e13]:
+        - text: From
+        - textbox [ref=e14]: "8"
+        - text: –
+        - textbox [ref=e15]: "12"
+  - heading "Remarks" [ref=e16]
+  - textbox [ref=e17]: None
+  - button "Send" [ref=e18]`;
+  const held = { e3: '', e4: '', e6: '', e11: 'Lund', e14: '8', e15: '12', e17: 'None' };
+  const fieldState = Object.entries(held).map(([target, value]) => ({
+    target,
+    value,
+    checked: target === 'e4' || target === 'e6',
+  })) as unknown as FieldState;
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e18' } };
+  const fields = filledFields(press as Parameters<typeof filledFields>[0], {
+    snapshot,
+    fieldState,
+    forms: [],
+  });
+  expect(fields.map(({ label, value }) => `${label}: ${value}`)).toEqual([
+    'Vegetarian: Yes',
+    'With a guest: Yes',
+    'Surname: Lund',
+    'From: 8',
+    'From: 12',
+    'Field: None',
+  ]);
+});
+
+test('a table that can be sorted has nothing chosen in it', () => {
+  const snapshot = `- main [ref=e1]:
+  - table [ref=e2]:
+    - columnheader "Role Role: Activate to sort" [ref=e3]:
+      - generic [ref=e4]:
+        - generic [ref=e5]: Role
+        - button "Role: Activate to sort" [ref=e6]
+  - status [ref=e7]: Showing 1 to 10 of 40 entries
+  - button "Remove" [ref=e8]`;
+  expect(choicesBeside(snapshot, 'e8')).toBe('');
+});
+
 test('a key is for the form that has the focus, whatever the page writes beside it', () => {
   const seen = {
     url: 'https://shop.example/',

@@ -13,7 +13,14 @@ import {
   snapshotNodes,
 } from '../session/snapshot-text.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
-import { choicesBeside, itemAround, itemBeside, popupAround, pressSummary } from './around-control.ts';
+import {
+  choicesBeside,
+  itemAround,
+  itemBeside,
+  popupAround,
+  pressSummary,
+  wordsBeside,
+} from './around-control.ts';
 import type { Step } from './execute.ts';
 import type { Observation } from './run-state.ts';
 
@@ -156,11 +163,12 @@ export function filledFields(
     if (isOfOther(form, formOf(forms, field.target))) return [];
     const node = nodes.get(field.target);
     const value = shownValue(field, node?.role ?? '', given.get(field.target));
-    const unnamed = field.control === 'contenteditable' ? 'Text' : 'Field';
-    const label = (node?.name || field.calledBefore || field.displayText || unnamed)
-      .replace(/\s+/g, ' ')
-      .trim();
-    return value ? [{ label: label.slice(0, LONGEST_NAME), value }] : [];
+    if (!value) return [];
+    const called = node?.name || field.calledBefore || field.displayText;
+    const unnamed = () =>
+      field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
+    const label = called || unnamed();
+    return [{ label: label.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME), value }];
   });
   const more = filled.length - MOST_VALUES;
   return more > 0
@@ -172,13 +180,19 @@ export function filledFields(
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);
 
 /** What will be sent, whatever the page writes beside it. */
-function shownValue({ checked, selected, value }: FieldStateEntry, role: string, given?: string): string {
+function shownValue(
+  { control, checked, selected, value }: FieldStateEntry,
+  role: string,
+  given?: string,
+): string {
   if (role === 'checkbox' || role === 'radio') {
     if (given === undefined) return checked ? 'Yes' : '';
     return saysYes(given) ? 'Yes' : 'No';
   }
   if (given !== undefined) return shortened(given.trim()) || '(empty)';
-  return shortened((selected?.join(', ') || value).trim());
+  // Between paragraphs an editor has more line breaks than anybody sees.
+  const text = control === 'contenteditable' ? value.replace(/\n{3,}/g, '\n\n') : value;
+  return shortened((selected?.join(', ') || text).trim());
 }
 
 /** Nobody should take the beginning of a long text for all of it. */

@@ -24,7 +24,7 @@ import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
 import { isPartOfField, pressedOpener } from './forms.in-page.ts';
-import { leadsOn } from './next-page.ts';
+import { leadsOn, noteLeft } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
@@ -185,10 +185,11 @@ async function watchFor(
     return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'press' : 'fill';
   if (tool === 'browser_type') return args.text?.includes('\n') ? 'press' : 'fill';
   if (tool !== 'browser_click') return 'fill';
+  const { document, fieldState } = run.observation;
+  const left = { document, fieldState, fields: filledFields(step, run.observation) };
+  // The last page may no longer show it.
   if (leadsOn(run, args)) {
-    // The last page may no longer show it.
-    const { document, fieldState } = run.observation;
-    run.task.sentBefore.push({ document, fieldState, fields: filledFields(step, run.observation) });
+    noteLeft(run, { ...left, isSent: true });
     return 'open';
   }
   const element = await findElement(run.page, args.target ?? '');
@@ -196,6 +197,8 @@ async function watchFor(
     timeoutMs: ELEMENT_TIMEOUT_MS,
   }).catch(() => false);
   await releaseHandles([element]);
+  // Many forms show their next part without a new page, and send all at the end.
+  if (!isField && effect === 'prepare') noteLeft(run, { ...left, isSent: false });
   return isField ? 'fill' : 'press';
 }
 

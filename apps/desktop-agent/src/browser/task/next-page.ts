@@ -1,7 +1,8 @@
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { findNode } from '../session/snapshot-text.ts';
-import type { BrowserRun } from './run-state.ts';
+import { holdsText } from '../targets/field-state.ts';
+import type { BrowserRun, SentPage } from './run-state.ts';
 
 const NEXT =
   /^(?:next(?: (?:step|page))?|weiter|nächster schritt|suivant|étape suivante|siguiente|avanti|seguinte|próximo|volgende|nästa|næste|neste|dalej|další|seuraava|далее|次へ|下一步)$/i;
@@ -23,4 +24,23 @@ export function leadsOn({ task, page, observation }: BrowserRun, { target, text 
   const host = (url: string) => URL.parse(url)?.hostname ?? '';
   if (!task.requiresCommit || !form || !isSameSite(host(form.action), host(page.url()))) return false;
   return step ? Number(step) < Number(last) && (NEXT.test(name) || CONTINUE.test(name)) : NEXT.test(name);
+}
+
+/**
+ * Keeps what a part of a form holds as it is left, for the approval of the last one. Refused by the site, or gone back to,
+ * it is left once more: what it held before is no longer sent.
+ */
+export function noteLeft({ task, ownTexts }: Pick<BrowserRun, 'task' | 'ownTexts'>, left: SentPage): void {
+  if (left.fields.length === 0) return;
+  const texts = ({ fieldState }: SentPage) => fieldState.filter((field) => holdsText(field) && field.value);
+  // What was typed anew may be for somebody else, such as the next traveller.
+  const isSame = (earlier: SentPage) =>
+    earlier.fields.every(({ label }) => left.fields.some((field) => field.label === label)) &&
+    texts(left).some(({ target, firstTarget = target, value }) => {
+      const stays = (was: { target: string }) => earlier.document === left.document && was.target === target;
+      return texts(earlier).some((was) => was.value === value && (stays(was) || !ownTexts.has(firstTarget)));
+    });
+  const before = task.sentBefore.findIndex(isSame);
+  if (before < 0) task.sentBefore.push(left);
+  else task.sentBefore[before] = left;
 }

@@ -605,33 +605,54 @@ test('a press is known again in other words, and on the button that the page has
   expect(sent).toEqual(['share']);
 });
 
-test('the pages of a form lead on, and the last one asks for all of it', async () => {
+test('the pages of a form lead on, and the last one asks for all of it as it was sent in the end', async () => {
   const sent: string[] = [];
   const to: string = tabs.serve((request, response) => {
+    const answers = [pageOf({ Name: 'Ada', Town: 'Grz' }, 'Next'), pageOf({ Day: '' }, 'Book')];
     response.setHeader('content-type', 'text/html');
     request
       .on('data', (data) => sent.push(String(data)))
-      .on('end', () => response.end(pageOf('Day', sent.length > 1 ? 'Thanks' : 'Book')));
+      .on('end', () => response.end(answers[sent.length - 1] ?? 'Thanks'));
   });
-  const pageOf = (field: string, button: string) =>
-    `<form method="post" action="${to}"><input aria-label="${field}" name="${field}"><button>${button}</button></form>`;
+  const pageOf = (fields: Record<string, string>, button: string) => {
+    const inputs = Object.entries(fields).map(
+      ([name, value]) => `<input aria-label="${name}" name="${name}" value="${value}">`,
+    );
+    return `<form method="post" action="${to}">${inputs.join('')}<button>${button}</button></form>`;
+  };
+  const start = [type('Name', 'Ada'), type('Town', 'Grz'), click('prepare', 'Next')];
+  const first = pageOf({ Name: '', Town: '' }, 'Next');
+  // The site refuses the town.
   const moves = [
-    type('Name', 'Ada'),
+    type('Town', 'Graz'),
     click('prepare', 'Next'),
     type('Day', 'Friday'),
     click('commit', 'Book'),
   ];
-  await using task = await openTask(pageOf('Name', 'Next'), moves);
+  await using task = await openTask(first, [...start, ...moves]);
   const paused = await task.run({ requiresCommit: true });
-  expect([paused.reason, sent]).toEqual(['permission_required', ['Name=Ada']]);
+  expect([paused.reason, sent]).toEqual(['permission_required', ['Name=Ada&Town=Grz', 'Name=Ada&Town=Graz']]);
   expect(paused.approvalPreview?.fields).toEqual([
     { label: 'Day', value: 'Friday' },
     { label: 'Name', value: 'Ada' },
+    { label: 'Town', value: 'Graz' },
   ]);
   // Who wants nothing sent keeps it on the first page.
-  await using careful = await openTask(pageOf('Name', 'Next'), [...moves.slice(0, 2), done('Next')]);
+  await using careful = await openTask(first, [...start, done('Next')]);
   await careful.run();
-  expect(sent).toHaveLength(1);
+  expect(sent).toHaveLength(2);
+});
+
+test('the parts of a form that shows them one after the other are all asked for at the end', async () => {
+  const last = "box.innerHTML = '<p>Paid by invoice</p><button>Order</button>'";
+  const html = `<div id="box"><input aria-label="Name"><button onclick="${last}">Next</button></div>`;
+  await using task = await openTask(html, [
+    type('Name', 'Ada'),
+    click('prepare', 'Next'),
+    click('commit', 'Order'),
+  ]);
+  const paused = await task.run({ requiresCommit: true });
+  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Name', value: 'Ada' });
 });
 
 test('a reviewer who takes filling in for the sending leaves the form to be sent', async () => {

@@ -140,6 +140,8 @@ export interface FilledPart extends Pick<Observation, 'document'> {
 }
 
 export interface SentPage extends Pick<Observation, 'document' | 'fieldState'> {
+  /** Else it waits on the page until the rest is filled in. */
+  readonly isSent: boolean;
   readonly fields: readonly { readonly label: string; readonly value: string }[];
 }
 
