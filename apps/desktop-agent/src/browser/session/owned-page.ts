@@ -240,7 +240,7 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
 
   if (await isReadyAsItIs(locator, call)) {
     dispatch();
-    return locator.click({ ...options, timeout: remaining() });
+    return locator.click({ ...options, timeout: remaining() }).catch(forgiveSlowSite);
   }
 
   const [target] = await locator.elementHandles();
@@ -264,10 +264,15 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
       return hover(remaining());
     });
     dispatch();
-    await control.click({ ...options, timeout: remaining() });
+    await control.click({ ...options, timeout: remaining() }).catch(forgiveSlowSite);
   } finally {
     await releaseHandles([target, found]);
   }
+}
+
+/** A click is done once the page has it, however long the site then takes to answer: the next look waits for that. */
+function forgiveSlowSite(error: unknown): void {
+  if (!errorMessage(error).includes('waiting for scheduled navigations to finish')) throw error;
 }
 
 /** The actions of a row often lie beside the page until one points at the row. */

@@ -99,12 +99,17 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
   return { snapshot, fieldState, forms, menus, frames, document, surfaces: [], viewport: null };
 }
 
+/** A page that has sent an order says nothing until the site answers, which may take a bank a while. */
+const LONGEST_ANSWER_MS = 60_000;
+
 /** Fails while the page shows fields for a password, a code or a card, but for a sign-in box beside its content. */
-export function assertUnprotected({ page, signal, options, progress }: RunState): Promise<void> {
+export function assertUnprotected(run: RunState): Promise<void> {
+  const { page, signal, options, progress, committed } = run;
   const onWaiting = () => progress.report('inspect_wait');
+  const bound = options.protectionInspectionTimeoutMs;
   return assertBrowserPageUnprotected(page, signal, {
     onWaiting,
-    timeoutMs: options.protectionInspectionTimeoutMs,
+    timeoutMs: bound && committed ? Math.max(bound, LONGEST_ANSWER_MS) : bound,
     mayShowSignIn: true,
   });
 }
