@@ -23,10 +23,10 @@ const PAGE = `<!doctype html><title>Launch</title><button aria-label="Leave call
 <audio loop src="data:audio/wav;base64,${tone()}"></audio>`;
 
 /** Gives the setting with which the application finds the meeting's page. */
-async function serveMeeting(userDataFolder: string) {
+async function serveMeeting(userDataFolder: string, page = PAGE) {
   const web = await serveTestWeb();
   onTestFinished(web.close);
-  web.answer(MEETING, PAGE);
+  web.answer(MEETING, page);
   const switches = Object.entries(web.switches).map(([name, value]) => `--${name}${value && `=${value}`}`);
   const engine = join(userDataFolder, 'engine.sh');
   await writeFile(engine, `#!/bin/sh\nexec "${findBrowser()}" ${switches.join(' ')} "$@"\n`, { mode: 0o755 });
@@ -92,4 +92,26 @@ test('what was heard just before the application quits is in the note', { timeou
   await next.click('#profile-menu-button');
   await next.getByRole('menuitem', { name: /^Meeting notes/ }).click();
   await next.getByText('And that was all.').first().waitFor(PATIENT);
+});
+
+test('sound that could not be written down is asked about beside whatever the person writes', {
+  timeout: 240_000,
+}, async ({ launch, service, userDataFolder }) => {
+  const settings = await serveMeeting(userDataFolder, PAGE.replace(/<p data-caption.*?<\/p>/, ''));
+  const busy = { status: 503, error: { message: 'Busy', code: 'AI_UNAVAILABLE' } };
+  service.reply('voice.transcription', ...Array.from({ length: 50 }, () => busy));
+  const ui = await (await launch(settings, [MEETING]).firstWindow()).page();
+  await ui.getByRole('button', { name: 'Record meeting' }).click(PATIENT);
+  await ui.getByRole('button', { name: 'Notes need attention' }).click(PATIENT);
+  await ui.getByRole('button', { name: 'Finish & save' }).click();
+  await ui.getByRole('button', { name: 'Close meeting notes' }).click();
+  const address = ui.locator('#browser-address');
+  await address.fill('my n');
+  const again = ui.getByRole('button', { name: 'Try again' });
+  await again.waitFor(PATIENT);
+  await ui.keyboard.type('otes');
+  expect(await address.inputValue()).toBe('my notes');
+
+  await ui.getByRole('button', { name: 'Finish without it' }).click();
+  await ui.getByText('Meeting ended without a transcript.').waitFor(PATIENT);
 });
