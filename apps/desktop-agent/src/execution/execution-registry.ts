@@ -37,7 +37,7 @@ export interface ExecutionRegistry {
 }
 
 /** From what a page saves of a turn until its request is here. */
-const LONGEST_WAY_MS = 10_000;
+export const LONGEST_WAY_MS = 10_000;
 
 export interface ExecutionRegistryOptions {
   expiryMs?: number;

@@ -45,6 +45,6 @@ export function create({ rootDir, productPolicy, ai, areas, host, proposals }: R
       { step: 20, name: 'todos', create: (services) => createTodoRouteHandler(todos, services) },
       { step: 30, name: 'homeActivity', create: createHomeActivityRoute },
     ],
-    start: todos.reopenInterruptedTodos,
+    start: () => todos.reopenInterruptedTodos(),
   };
 }

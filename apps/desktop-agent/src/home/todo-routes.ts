@@ -1,6 +1,7 @@
 import { isOneOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { REPORTED_TODO_STATUSES } from '#shared/home/contract.ts';
+import { REPORTED_TODO_STATUSES, type TodoRecord } from '#shared/home/contract.ts';
+import { LONGEST_WAY_MS } from '../execution/execution-registry.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
@@ -22,8 +23,15 @@ export function createTodoRouteHandler(
     );
   }
 
+  /** The window in which an automation ran for it may have been closed. */
+  function isAtWork({ taskHistoryId, updatedAt }: TodoRecord): boolean {
+    const isJustBegun = Date.now() - Date.parse(updatedAt) < LONGEST_WAY_MS;
+    return isJustBegun || agentTurnExecutions.snapshot(taskHistoryId ?? '')?.state === 'running';
+  }
+
   return createRouteTable({
     async 'GET /api/todos'(_request, reply) {
+      await todos.reopenInterruptedTodos(isAtWork);
       sendJson(reply, 200, {
         ok: true,
         todos: await todos.listTodos(),

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { keepSecretsOf, type ToldSecrets } from '#common/storage/told-secrets.ts';
 import type { JsonRecord } from '#shared/checks.ts';
@@ -45,6 +45,20 @@ test('of the to-dos that ran when the runtime ended, those without a workflow ru
   await todos.updateTodo(run.id, { status: 'pending' });
   const told = (await todos.listDailyTodoLog()).slice(0, 2).map(({ title, type }) => `${title} ${type}`);
   expect(told).toEqual(['Run stopped', 'Task interrupted']);
+});
+
+test('a to-do that the page itself works on runs no longer than that page', async () => {
+  const { get, post, services } = await openTestRuntime();
+  const { id } = (await post('/api/todos', { title: 'Order tulips' })).body.todo as { id: string };
+  const turn = ['thread-1', 'turn-0001'] as const;
+  services.agentTurnExecutions.expect(...turn);
+  await post('/api/todos/status', { id, status: 'running', taskHistoryId: turn[0] });
+  const later = Date.now() + 60_000;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later);
+  onTestFinished(() => clock.mockRestore());
+  expect((await get('/api/todos')).body.todos).toMatchObject([{ status: 'running' }]);
+  services.agentTurnExecutions.expectNoMore(...turn);
+  expect((await get('/api/todos')).body.todos).toMatchObject([{ status: 'pending' }]);
 });
 
 test('a to-do whose step was refused no longer waits for the user', async () => {

@@ -135,9 +135,15 @@ export function createTodos(
     await changeAll(hasWaited, patch);
   }
 
-  /** No turn outlives the runtime. The run of a workflow does, and its to-do leads back to it. */
-  async function reopenInterruptedTodos(): Promise<void> {
-    const wasInterrupted = ({ status, workflowRunId }: TodoRecord) => status === 'running' && !workflowRunId;
+  /**
+   * No turn outlives the runtime, nor the page that works it out itself. The run of a workflow does, and its to-do leads
+   * back to it.
+   */
+  async function reopenInterruptedTodos(
+    isAtWork: (todo: TodoRecord) => boolean = () => false,
+  ): Promise<void> {
+    const wasInterrupted = (todo: TodoRecord) =>
+      todo.status === 'running' && !todo.workflowRunId && !isAtWork(todo);
     await changeAll(wasInterrupted, { status: 'pending' }, INTERRUPTED);
   }
 

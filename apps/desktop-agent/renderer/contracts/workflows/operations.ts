@@ -45,7 +45,7 @@ export interface ReplayOperations {
     workflow: RecordedWorkflow,
     options?: Pick<
       TaskTurnOptions,
-      'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated' | 'startsUnseen' | 'taskId'
+      'userMessageId' | 'suppressUserMessageCount' | 'onTaskCreated' | 'startsUnseen' | 'taskId' | 'todoId'
     >,
   ): Promise<TaskResult | null | undefined>;
 }

@@ -106,6 +106,17 @@ it('keeps an answer that the user turned away from while its page was opened', a
   expect(saved.at(-1)).toMatchObject({ messages, result: { status: 'completed' } });
 });
 
+it('tells an automation that a to-do names which one it works on', async () => {
+  const runRecordedWorkflow = vi.fn(async () => done('Ordered'));
+  const recording = { recordedWorkflowLaunchMatch: async () => ({ id: 'tulips' }), runRecordedWorkflow };
+  const { engine } = openTestEngine(() => done('Never asked'), { recording } as never);
+  await engine.runAgentTurn('Order tulips', { todoId: 'todo' });
+  expect(runRecordedWorkflow).toHaveBeenCalledWith(
+    { id: 'tulips' },
+    expect.objectContaining({ todoId: 'todo' }),
+  );
+});
+
 it('hands a turn that it can no longer follow to the runtime, and stops one of its own', async () => {
   const untilAborted = (signal: AbortSignal) =>
     new Promise<never>((_resolve, reject) => {

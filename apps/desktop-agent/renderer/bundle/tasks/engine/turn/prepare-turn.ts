@@ -163,10 +163,10 @@ function withoutStop(execution: PreparedTurn['execution']): PreparedTurn['execut
   return kept;
 }
 
-/** The automation runs in place of the message: it is counted once, and whoever waits for its task gets this one. */
+/** The automation runs in place of the message: it is counted once, and what waits for its task gets this one. */
 function sameSubmission(options: TaskTurnOptions) {
-  const { suppressUserMessageCount, suppressInitialUserMessage, continuation, userMessageId, onTaskCreated } =
-    options;
+  const { suppressUserMessageCount, suppressInitialUserMessage, continuation, ...given } = options;
+  const { userMessageId, onTaskCreated, todoId } = given;
   const isCounted = !suppressUserMessageCount && !suppressInitialUserMessage && !continuation;
-  return { userMessageId, suppressUserMessageCount: !isCounted, onTaskCreated };
+  return { userMessageId, suppressUserMessageCount: !isCounted, onTaskCreated, todoId };
 }
