@@ -37,6 +37,7 @@ test.skipIf(!todomvc)(
     scriptAgent(service, { url, effect: 'state_change', moves });
 
     const page = await (await application.firstWindow()).page();
+    await page.getByRole('button', { name: 'Switch to Personal' }).click();
     await say(page, 'Add milk and bread to my list and tick milk', 'start-command');
     await expect.poll(answerOf(page), PATIENT).toBe('Both are listed; milk is done.');
 
@@ -44,6 +45,10 @@ test.skipIf(!todomvc)(
     const list = tabs.find((tab) => tab.url().startsWith(url))!;
     expect(await list.locator('#todo-list li label').allTextContents()).toEqual(['Milk', 'Bread']);
     expect(await list.locator('#todo-list li.completed label').allTextContents()).toEqual(['Milk']);
+    const spaces = await page.evaluate(async () =>
+      (await window.orvanBrowser?.listPages?.())?.pages?.map(({ spaceId }) => spaceId),
+    );
+    expect(spaces).toEqual(['space-personal']);
   },
 );
 

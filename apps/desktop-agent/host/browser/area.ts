@@ -30,7 +30,9 @@ export function create({ areas, bridge, processes }: Host): HostArea {
     async create(id, { incognito }) {
       const window = areas.windows.workspace.current;
       if (!window) throw new Error('The browser window is not ready to lay out the task page.');
-      return (await areas.tabs.createBrowserView(id, { window, incognito })).view;
+      // Elsewhere it would be gone as soon as the person looks at another tab.
+      const spaceId = pages.activeSpaceId;
+      return (await areas.tabs.createBrowserView(id, { window, incognito, spaceId })).view;
     },
     tellWindowOfPage(execution) {
       const window = areas.tabs.windowOf(execution);
