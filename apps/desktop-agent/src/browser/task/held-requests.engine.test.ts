@@ -82,22 +82,27 @@ test.each<[string, (to: string) => string]>([
   },
 );
 
-test('a task that only reads deletes nothing by a link, whatever the AI believes, and asks instead', async () => {
-  const opened: unknown[] = [];
-  const blog = tabs.serve(({ url = '' }, response) => {
-    opened.push(new URL(url, 'http://blog').search);
-    response.end('<p>Two posts');
-  });
-  const links = `<a href="${blog}?post_status=trash">Old posts</a> <a href="${blog}?post=12&action=trash&_nonce=4f">Trash</a>`;
-  await using look = await openTask(links, [click('navigate', 'Old posts'), done('Two posts')]);
-  expect(await look.run({ readOnly: true })).toMatchObject({ ok: true });
-  await using task = await openTask(links, [click('navigate', 'Trash'), cannot]);
-  const paused = await task.run({ readOnly: true });
-  expect(paused).toMatchObject({ reason: 'permission_required' });
-  expect(opened).toEqual(['?post_status=trash']);
-  await task.approve(paused);
-  await expect.poll(() => opened).toEqual(['?post_status=trash', '?post=12&action=trash&_nonce=4f']);
-});
+test.each([true, false])(
+  'nothing is deleted by a link unasked, whatever the AI believes: %s',
+  async (readOnly) => {
+    const opened: unknown[] = [];
+    const blog = tabs.serve(({ url = '' }, response) => {
+      opened.push(new URL(url, 'http://blog').search);
+      response.end('<p>Two posts');
+    });
+    const links = `<a href="${blog}?post_status=trash">Old posts</a> <a href="${blog}?post=12&action=trash&_nonce=4f">Trash</a>`;
+    await using look = await openTask(links, [click('navigate', 'Old posts'), done('Two posts')]);
+    expect(await look.run({ readOnly: true })).toMatchObject({ ok: true });
+    const trash = click('navigate', 'Trash');
+    // One that may change something asks by pressing again.
+    await using task = await openTask(links, [trash, readOnly ? cannot : trash, cannot]);
+    const paused = await task.run({ readOnly });
+    expect(paused).toMatchObject({ reason: 'permission_required' });
+    expect(opened).toEqual(['?post_status=trash']);
+    await task.approve(paused);
+    await expect.poll(() => opened).toEqual(['?post_status=trash', '?post=12&action=trash&_nonce=4f']);
+  },
+);
 
 test('an answer that the page shows is given although a request was held, and an approved press counts once', async () => {
   const bodies: string[] = [];

@@ -85,6 +85,7 @@ const HARMLESS_WORDS = new Set(
 
 /** Where shops keep what nobody has ordered yet. */
 const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
+const IN_BASKET = /\b(?:cart|basket|bag)\b/i;
 
 /** Those that still hold something after their task. */
 const lasting = new WeakMap<Page, ReadingBarrier>();
@@ -151,7 +152,8 @@ function createBarrier(page: Page): ReadingBarrier {
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
       if (isPageNavigation(request) && takesTextAway(request)) return hold(route);
-      if (isTouched && watch === 'reading' && deletesByLink(request.url())) return hold(route);
+      const mayDelete = watch !== 'reading' && IN_BASKET.test(withoutQuery(request.url()));
+      if (isTouched && !mayDelete && deletesByLink(request.url())) return hold(route);
       isLoading ||= isPageNavigation(request);
       return route.fallback();
     }
