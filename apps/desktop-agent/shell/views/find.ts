@@ -23,10 +23,24 @@ export function createFind(live: LiveView): Find {
   let found: readonly FrameMatches[] = [];
   let last: FindResult = { requestId: 0, matches: 0, activeMatch: 0, hasPdf: false };
   let lastText = '';
+  let latest = { text: '', isOver: Promise.resolve() };
 
-  async function find(
+  /** A step goes on from the match that may still be looked for. */
+  async function find(text: string, options: FindOptions = {}): Promise<FindResult> {
+    const before = latest;
+    const { promise: isOver, resolve } = Promise.withResolvers<void>();
+    latest = { text, isOver };
+    try {
+      if (options.next && text === before.text) await before.isOver;
+      return latest.text === text ? await search(text, options) : last;
+    } finally {
+      resolve();
+    }
+  }
+
+  async function search(
     text: string,
-    { forward = true, next = false, within = '' }: FindOptions = {},
+    { forward = true, next = false, within = '' }: FindOptions,
   ): Promise<FindResult> {
     const requestId = last.requestId + 1;
     last = { ...last, requestId };
@@ -63,6 +77,7 @@ export function createFind(live: LiveView): Find {
     const searched = found;
     found = [];
     lastText = '';
+    latest = { ...latest, text: '' };
     last = { ...last, matches: 0, activeMatch: 0, hasPdf: false };
     await Promise.all(searched.map(({ frame }) => inFrame(frame, clearMatches)));
   }

@@ -290,6 +290,10 @@ test('finding goes round the matches of every frame that can be seen', async () 
     await page.view.find('two', { next: true, forward: false }),
     await page.view.find('absent'),
     await page.view.find('two', { within: 'p + p' }),
+    // Whoever is quick does not wait for the first match.
+    ...(
+      await Promise.all([{}, { next: true }, { next: true }].map((how) => page.view.find('two', how)))
+    ).slice(-1),
   ];
   expect(counts.map(({ activeMatch, matches }) => [activeMatch, matches])).toEqual([
     [1, 4],
@@ -298,6 +302,7 @@ test('finding goes round the matches of every frame that can be seen', async () 
     [4, 4],
     [0, 0],
     [1, 1],
+    [3, 4],
   ]);
   await page.view.load(`${site.origin}/file`);
   expect(await page.view.find('file')).toMatchObject({ matches: 0, hasPdf: true });

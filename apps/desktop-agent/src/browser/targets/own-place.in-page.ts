@@ -64,7 +64,8 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
   const noteTurn = (isTasksTurn: boolean) => {
     if (!pressesKeys && !place.isOver && focused() !== field) place.isTasksTurn = isTasksTurn;
   };
-  hear('focusin', () => noteTurn(true));
+  // Later somebody else has put the caret there, such as an automation, or the person has come back and sees it.
+  hear('focusin', () => (place.isOver ? end() : noteTurn(true)));
   hear('input', () => noteTurn(false));
   hear('pointerdown', () => place.isOver && end());
   hear('keydown', (event) => {
