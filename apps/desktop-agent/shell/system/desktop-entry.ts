@@ -7,7 +7,9 @@ export function desktopEntry(
 ): string {
   // Some desktops take the first word as it stands, so it must never be a quoted one.
   const command = ['env', ...launchCommand().map(quote), ...(opened ? [opened] : [])].join(' ');
-  const fields = { Type: 'Application', Name: name, Exec: command, Terminal: 'false', ...more };
+  // Once the program is gone, the desktop passes over the entry.
+  const TryExec = process.execPath;
+  const fields = { Type: 'Application', Name: name, Exec: command, TryExec, Terminal: 'false', ...more };
   const lines = Object.entries(fields).map(([key, value]) => `${key}=${value}\n`);
   return `[Desktop Entry]\n${lines.join('')}`;
 }

@@ -22,9 +22,7 @@ export function createLoginItem(
     try {
       if (enabled) {
         await mkdir(dirname(path), { recursive: true });
-        // Once the program is gone, the desktop passes over what it left here.
-        const more = { TryExec: process.execPath, Icon: basename(path, '.desktop') };
-        await writeFile(path, desktopEntry(name, more));
+        await writeFile(path, desktopEntry(name, { Icon: basename(path, '.desktop') }));
       } else await rm(path, { force: true });
       return { ok: true };
     } catch (error) {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -219,10 +219,12 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
     const browser = open({ linux, packaged: false });
     expect(await browser.status()).toMatchObject({ available: true, isDefault: false });
     expect(await browser.makeDefault()).toMatchObject({ ok: true, isDefault: true });
-    expect((await settings('check', 'default-web-browser', 'orvanta-dev.desktop')).output).toBe('yes\n');
+    expect((await settings('check', 'default-web-browser', 'orvanta-dev-unpacked.desktop')).output).toBe(
+      'yes\n',
+    );
 
     // An earlier version may have written other things into its entry.
-    const entry = join(folder, 'data/applications/orvanta-dev.desktop');
+    const entry = join(folder, 'data/applications/orvanta-dev-unpacked.desktop');
     await appendFile(entry, 'StartupNotify=true\n');
     expect(await browser.status()).toMatchObject({ isDefault: true });
     // An entry that starts a copy which has been moved opens no links.
@@ -230,6 +232,17 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
     expect(await browser.status()).toMatchObject({ isDefault: false });
     await settings('set', 'default-web-browser', 'other.desktop');
     expect(await browser.status()).toMatchObject({ isDefault: false });
+
+    // A package that comes later is started by its own entry, which none in the person's folder may hide.
+    const hiding = join(folder, 'data/applications/orvanta-dev.desktop');
+    await copyFile(entry, hiding);
+    await writeFile(
+      join(applications, 'orvanta-dev.desktop'),
+      '[Desktop Entry]\nType=Application\nName=Orvanta Dev\nExec=true %U\nMimeType=text/html;\n',
+    );
+    expect(await browser.makeDefault()).toMatchObject({ ok: true, isDefault: true });
+    expect((await settings('check', 'default-web-browser', 'orvanta-dev.desktop')).output).toBe('yes\n');
+    expect(existsSync(hiding)).toBe(false);
   },
   120_000,
 );

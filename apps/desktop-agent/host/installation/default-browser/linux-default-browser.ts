@@ -1,6 +1,6 @@
 // Linux desktops keep which program opens what in lists of their own, by the names of desktop entries. Reading the
 // lists is quick; changing them is left to the desktops' tool, which takes seconds.
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { desktopEntry, desktopEntryName } from '#shell/system/desktop-entry.ts';
@@ -13,6 +13,9 @@ const TYPES = [
   ...['http', 'https', 'about', 'unknown'].map((scheme) => `x-scheme-handler/${scheme}`),
 ];
 
+/** A package's entry has more, and a person's own copy of that one as well. */
+const OWN_TYPES = `${TYPES.join(';')};`;
+
 export function createLinuxDefaultBrowser({
   applicationName,
   iconFile,
@@ -22,23 +25,28 @@ export function createLinuxDefaultBrowser({
   readonly iconFile: string;
   readonly env?: NodeJS.ProcessEnv;
 }): NonNullable<DefaultBrowserParts['linux']> {
-  const entryName = desktopEntryName(applicationName);
+  const packageEntry = desktopEntryName(applicationName);
   const places = placesOf(env);
   const [ownFolder = '', ...sharedFolders] = places.data.map((folder) => join(folder, 'applications'));
-  const ownEntry = join(ownFolder, entryName);
+  // Under the package's name it would hide the package from the desktop's menu, for ever.
+  const ownEntry = desktopEntryName(`${applicationName} unpacked`);
   const entry = desktopEntry(
     applicationName,
     {
       Icon: iconFile,
+      StartupWMClass: applicationName,
       Categories: 'Network;WebBrowser;',
-      MimeType: `${TYPES.join(';')};`,
+      MimeType: OWN_TYPES,
     },
     '%U',
   );
 
   async function isProtocolDefault(protocol: WebProtocol): Promise<boolean> {
     const chosen = await defaultFor(`x-scheme-handler/${protocol}`);
-    return chosen === entryName && (await isInstalled());
+    if (chosen !== packageEntry && chosen !== ownEntry) return false;
+    const text = await findEntry(chosen);
+    // What was written for an unpacked copy may start one that has been moved or removed.
+    return text !== undefined && (!isOwn(text) || commandOf(text) === commandOf(entry));
   }
 
   /** The first entry that is there, from the list that counts most. */
@@ -57,20 +65,16 @@ export function createLinuxDefaultBrowser({
     return undefined;
   }
 
-  /** An entry of the person's own may start a copy of the application that has been moved or removed. */
-  async function isInstalled(): Promise<boolean> {
-    const own = await readText(ownEntry);
-    return own === undefined
-      ? (await findEntry(entryName)) !== undefined
-      : commandOf(own) === commandOf(entry);
-  }
-
   async function requestDefault(): Promise<void> {
-    // A package brings its own.
-    if (!(await isInstalled())) {
+    // Earlier versions wrote theirs under the package's name.
+    const former = join(ownFolder, packageEntry);
+    if (isOwn((await readText(former)) ?? '')) await rm(former);
+    const isPackaged = (await findEntry(packageEntry)) !== undefined;
+    if (!isPackaged) {
       await mkdir(ownFolder, { recursive: true });
-      await writeFile(ownEntry, entry);
+      await writeFile(join(ownFolder, ownEntry), entry);
     }
+    const entryName = isPackaged ? packageEntry : ownEntry;
     await runProgram('xdg-settings', ['set', 'default-web-browser', entryName], { env, timeoutMs: LIMIT_MS });
     // Some desktops have a setting of their own for it, and leave their lists alone.
     if (!(await isProtocolDefault('https')))
@@ -103,6 +107,11 @@ function defaultsIn(list: string, type: string): string[] {
     .split(';')
     .map((name) => name.trim())
     .filter(Boolean);
+}
+
+/** Whether the application has written it. */
+function isOwn(entry: string): boolean {
+  return entry.includes(`\nMimeType=${OWN_TYPES}\n`);
 }
 
 function commandOf(entry: string): string | undefined {
