@@ -1,4 +1,4 @@
-import { readlinkSync } from 'node:fs';
+import { readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -53,8 +53,12 @@ export function createEngine(options: ShellOptions): Engine {
 
   async function send(): Promise<EngineProcess> {
     wasInUse = isProfileInUse(options.folder);
-    // Only the first start writes, and everything else works if that fails.
-    if (!wasInUse) await prepareProfile(options.folder).catch(() => {});
+    if (!wasInUse) {
+      // Left by a crash. When the computer's name has changed since, the engine takes it for another computer's and asks.
+      rmSync(lockOf(options.folder), { force: true });
+      // Only the first start writes, and everything else works if that fails.
+      await prepareProfile(options.folder).catch(() => {});
+    }
     return startEngineProcess(options, switches);
   }
 
@@ -160,10 +164,12 @@ export function createEngine(options: ShellOptions): Engine {
   });
 }
 
+const lockOf = (folder: string) => join(folder, ENGINE_FOLDER, 'SingletonLock');
+
 /** By a process that still lives; its lock may outlast it. */
 function isProfileInUse(folder: string): boolean {
   try {
-    const owner = readlinkSync(join(folder, ENGINE_FOLDER, 'SingletonLock'));
+    const owner = readlinkSync(lockOf(folder));
     return process.kill(Number(owner.split('-').at(-1)), 0);
   } catch {
     return false;

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, readlink, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -158,9 +158,19 @@ test.each([
   await rm(folder, { recursive: true });
 });
 
+test('a crash keeps nobody out of the profile, also when the computer has another name since', async () => {
+  await using launched = await launchEngine('former-name-4194304');
+  await launched.application.start();
+  expect(await readlink(join(launched.folder, 'engine', 'SingletonLock'))).not.toContain('former-name');
+});
+
 /** An engine on its way that nobody has started yet. */
-async function launchEngine() {
+async function launchEngine(leftLock?: string) {
   const folder = await mkdtemp(join(tmpdir(), 'orvanta-shell-'));
+  if (leftLock) {
+    await mkdir(join(folder, 'engine'));
+    await symlink(leftLock, join(folder, 'engine', 'SingletonLock'));
+  }
   const engine = createEngine({ name: 'Orvanta', folder, headless: true });
   const { application } = createShell(engine);
   await engine.launch();
