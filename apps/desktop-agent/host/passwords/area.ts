@@ -106,6 +106,7 @@ export function create(host: Host): HostArea<Passwords> {
       release,
       records,
       passwordStorageAvailable,
+      awaitsFirstUse,
       setWebsitePasswordPreference,
       platform,
       storage,
@@ -118,7 +119,7 @@ export function create(host: Host): HostArea<Passwords> {
         return page !== undefined && (await controller?.reopen(page)) === true;
       },
     });
-    manager = connectPasswordManager(host, service);
+    manager = connectPasswordManager(host, service, wantStorage);
     if (!release.enabled) return;
 
     const { authorizedIpc: ipc } = bridge;
@@ -150,10 +151,8 @@ export function create(host: Host): HostArea<Passwords> {
     tabs.addPageScript(passwordPageScript);
     tabs.listen({
       created({ view, internalDocument }) {
-        if (internalDocument?.kind === 'passwords' && profile.activeLocalProfileId) {
-          wantStorage();
+        if (internalDocument?.kind === 'passwords' && profile.activeLocalProfileId)
           manager?.attach(view, profile.activeLocalProfileId);
-        }
         view.on('navigation-started', ({ mainFrame, inPage, arrived }) => {
           if (mainFrame && !inPage) passwords.navigating(view, arrived);
         });

@@ -18,6 +18,8 @@ export function answerPasswordMethods(
     readonly storage: Pick<SecureStorage, 'state'>;
     readonly profile: Pick<LocalProfile, 'activeLocalProfileId'>;
     readonly preferences: Pick<UiPreferences, 'isEnabled'>;
+    /** The storage works as far as anybody knows. */
+    readonly awaitsFirstUse: () => boolean;
     readonly hasFileProtectionOnly: () => Promise<boolean>;
     readonly openManager: () => void;
     /** Asks about the last sign-in in the selected tab. False when there is none. */
@@ -33,15 +35,15 @@ export function answerPasswordMethods(
     const profileId = profile.activeLocalProfileId;
     const list = profileId ? await parts.records.read(profileId).catch(() => []) : [];
     if (profile.activeLocalProfileId !== profileId) return nothing;
-    const available = passwordStorageAvailable();
+    const storageAvailable = passwordStorageAvailable();
     const savedPasswords = list
       .filter(isSavedLogin)
       .map(({ origin, username }) => ({ id: `${origin}\n${username}`, origin, username }));
     return {
       enabled: true,
-      available,
+      available: storageAvailable || parts.awaitsFirstUse(),
       fileProtectionOnly: await parts.hasFileProtectionOnly(),
-      ...passwordImportStatus({ ...parts, storageAvailable: available, storageState: parts.storage.state() }),
+      ...passwordImportStatus({ ...parts, storageAvailable, storageState: parts.storage.state() }),
       csvImportAvailable: true,
       savedCount: savedPasswords.length,
       savedPasswords,

@@ -21,7 +21,11 @@ import {
 } from './vault/vault-page.ts';
 import type { ServiceAction } from './vault/vault-service.ts';
 
-export function connectPasswordManager(host: Host, passwords: Passwords): PasswordVaultPage | undefined {
+export function connectPasswordManager(
+  host: Host,
+  passwords: Passwords,
+  wantStorage: () => void,
+): PasswordVaultPage | undefined {
   const { areas, bridge, credentials, installation, nativeClipboard, preferences, processes, shell } = host;
   const { release, records, passwordStorageAvailable, authorizeWebsitePassword: authorize } = passwords;
   const isMac = process.platform === 'darwin';
@@ -117,6 +121,7 @@ export function connectPasswordManager(host: Host, passwords: Passwords): Passwo
   return createPasswordVaultPage({
     ipc: bridge.authorizedIpc,
     openVault,
+    wantStorage,
     pageUrl: () => frontendSurfaceUrl(processes.frontend.frontendUrl, PASSWORD_MANAGER_PATH),
     hostWindow,
     openPreferences(window, destination) {

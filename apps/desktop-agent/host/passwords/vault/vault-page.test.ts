@@ -23,7 +23,7 @@ function open() {
     return current() ? { ok: true } : { ok: false };
   });
   let ask: (sender: Sender, ...args: unknown[]) => Promise<unknown> = async () => {};
-  const openPreferences = vi.fn();
+  const [openPreferences, wantStorage] = [vi.fn(), vi.fn()];
   const vault = createPasswordVaultPage({
     ipc: {
       handle(_channel: string, policy: SenderPolicy, handler: IpcHandler) {
@@ -31,6 +31,7 @@ function open() {
       },
     } as never,
     openVault,
+    wantStorage,
     pageUrl: () => URL,
     hostWindow: () => world.window,
     openPreferences,
@@ -38,7 +39,7 @@ function open() {
   vault.attach(page, 'ada');
   const sender = { view: page, frame: page.mainFrame, url: URL } as Sender;
   return {
-    ...{ vault, page, window, world, openVault, openPreferences, sender },
+    ...{ vault, page, window, world, openVault, openPreferences, wantStorage, sender },
     call: (action: string, input = {}, from = sender) => ask(from, action, input),
     navigate: (url: string) =>
       listeners.get('navigation-started')?.({ url, mainFrame: true, inPage: false } as NavigationStart),
@@ -53,6 +54,15 @@ test('only the page itself is answered, and only while its profile is there', as
   expect(await call('list', {}, { ...sender, view: { ...sender.view } })).toBe('denied');
   vault.close();
   expect(await call('list')).toBe('denied');
+});
+
+test('whoever did not unlock the storage is asked again when they try again', async () => {
+  const { call, wantStorage } = open();
+  await call('settings');
+  expect(wantStorage).not.toHaveBeenCalled();
+  await call('list');
+  await call('list');
+  expect(wantStorage).toHaveBeenCalledTimes(2);
 });
 
 test('secrets are for a page that the person has before them', async () => {

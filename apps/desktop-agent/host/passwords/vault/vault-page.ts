@@ -73,6 +73,8 @@ const REFUSED: VaultAnswer = Object.freeze({ ok: false });
 export function createPasswordVaultPage(parts: {
   readonly ipc: AuthorizedIpcRegistrar;
   readonly openVault: OpenVault;
+  /** The person wants what is stored, also when they have refused it before. */
+  readonly wantStorage: () => void;
   /** Where the page is loaded from now. */
   readonly pageUrl: () => string;
   /** The window in which the person has the page before them. */
@@ -112,6 +114,7 @@ export function createPasswordVaultPage(parts: {
       binding.unlocked = undefined;
       return { ok: true };
     }
+    if (action === 'list') parts.wantStorage();
     if (action === 'list' || action === 'settings') return binding.metadata(action, input);
 
     const window = hostWindow(page);
