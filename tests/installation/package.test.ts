@@ -1,7 +1,17 @@
 import { execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { chown, glob, mkdir, mkdtempDisposable, readdir, readFile, writeFile } from 'node:fs/promises';
+import {
+  chown,
+  copyFile,
+  glob,
+  mkdir,
+  mkdtempDisposable,
+  readdir,
+  readFile,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -51,7 +61,7 @@ test.runIf(canPackage)('who asks for the version gets it, and no window', async 
 });
 
 test.runIf(canPackage && isRoot)(
-  'an update leaves the parts that a running Orvanta may yet load, until the next one',
+  'updates leave the parts that a running Orvanta may yet load, and the one after its end takes them away',
   async () => {
     await using place = await mkdtempDisposable(join(tmpdir(), 'updated-'));
     const system = join(place.path, 'system');
@@ -75,7 +85,15 @@ test.runIf(canPackage && isRoot)(
 
     expect(await install('one')).toEqual(['main.js', 'part.one.js']);
     expect(await install('two')).toEqual(['main.js', 'part.one.js', 'part.two.js']);
-    expect(await install('three')).toEqual(['main.js', 'part.three.js', 'part.two.js']);
+    const node = join(system, 'opt/orvanta/node');
+    await copyFile('/bin/sleep', node);
+    const running = spawn(node, ['1000']);
+    await once(running, 'spawn');
+    expect(await install('three')).toEqual(['main.js', 'part.one.js', 'part.three.js', 'part.two.js']);
+    running.kill();
+    await once(running, 'exit');
+    expect(await install('four')).toEqual(['main.js', 'part.four.js', 'part.three.js']);
+    await rm(node);
     await dpkg('--remove', 'orvanta');
     expect(existsSync(join(system, 'opt'))).toBe(false);
   },
