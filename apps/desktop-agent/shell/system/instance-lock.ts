@@ -108,6 +108,8 @@ function listen(server: Server, socketPath: string): Promise<void> {
 /** False when nobody took it. */
 async function handOver(socketPath: string, launch: Launch): Promise<boolean> {
   const socket = connect(socketPath);
+  // One that hangs would keep us for ever.
+  socket.setTimeout(HAND_OVER_LIMIT_MS, () => socket.destroy());
   socket.end(JSON.stringify(launch));
   return (await readAll(socket)) === 'taken';
 }
