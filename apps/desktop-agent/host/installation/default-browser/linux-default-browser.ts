@@ -111,7 +111,7 @@ function defaultsIn(list: string, type: string): string[] {
 
 /** Whether the application has written it. */
 function isOwn(entry: string): boolean {
-  return entry.includes(`\nMimeType=${OWN_TYPES}\n`);
+  return entry.split('\n').includes(`MimeType=${OWN_TYPES}`);
 }
 
 function commandOf(entry: string): string | undefined {
