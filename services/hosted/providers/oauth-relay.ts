@@ -3,12 +3,13 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { matches, membersOf, textOf } from '#shared/checks.ts';
+import { matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import {
   RELAY_CALLBACK_ID,
   RELAY_CALLBACK_PATH,
   RELAY_PATH,
   RELAY_SECRET,
+  type RelayOperations,
 } from '#shared/providers/oauth-relay.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept, refuse, refuseRequest } from '../http/replies.ts';
@@ -17,11 +18,14 @@ import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
 const ATTEMPT_MS = 10 * 60_000;
 const UNKNOWN = { status: 404, code: 'NOT_FOUND', message: 'There is no such sign-in.' };
 
+type Asks<Operation extends keyof RelayOperations> = RelayOperations[Operation]['asks'];
+type Gives<Operation extends keyof RelayOperations> = RelayOperations[Operation]['gives'];
+
 interface Attempt {
   readonly proof: string;
   readonly callbackId: string;
   readonly expiresAt: number;
-  response?: { readonly code?: string; readonly issuer?: string; readonly error?: string };
+  response?: Omit<Gives<'poll'>, 'status'>;
 }
 
 export function relayRoutes(requireAccess: RequireAccess, now: () => number): Routes {
@@ -33,7 +37,7 @@ export function relayRoutes(requireAccess: RequireAccess, now: () => number): Ro
   }
 
   function proven(body: unknown): Attempt | undefined {
-    const { state, proof } = membersOf(body);
+    const { state, proof } = membersOf(body as Unread<Asks<'poll'>>);
     const attempt = live(state);
     return attempt &&
       matches(proof, RELAY_SECRET) &&
@@ -44,29 +48,29 @@ export function relayRoutes(requireAccess: RequireAccess, now: () => number): Ro
 
   return {
     [`GET ${RELAY_PATH}/capabilities`]: requireAccess((request) =>
-      accept({ callbackUrl: callbackBase(request) }),
+      accept<Gives<'capabilities'>>({ callbackUrl: callbackBase(request) }),
     ),
 
     [`POST ${RELAY_PATH}/create`]: requireAccess((request) => {
-      const { proof, callbackId } = membersOf(request.body);
+      const { proof, callbackId } = membersOf(request.body as Unread<Asks<'create'>>);
       const base = callbackBase(request);
       if (!base || !matches(proof, RELAY_SECRET) || !matches(callbackId, RELAY_CALLBACK_ID))
         return refuseRequest('This sign-in cannot be relayed.');
       const state = randomBytes(32).toString('base64url');
       const expiresAt = now() + ATTEMPT_MS;
       attempts.set(state, { proof, callbackId, expiresAt });
-      return accept({ state, callbackUrl: `${base}/${callbackId}`, expiresAt });
+      return accept<Gives<'create'>>({ state, callbackUrl: `${base}/${callbackId}`, expiresAt });
     }),
 
     [`POST ${RELAY_PATH}/poll`]: requireAccess(({ body }) => {
       const attempt = proven(body);
       return attempt
-        ? accept({ status: attempt.response ? 'ready' : 'waiting', ...attempt.response })
+        ? accept<Gives<'poll'>>({ status: attempt.response ? 'ready' : 'waiting', ...attempt.response })
         : refuse(UNKNOWN);
     }),
 
     [`POST ${RELAY_PATH}/remove`]: requireAccess(({ body }) => {
-      if (proven(body)) attempts.delete(textOf(membersOf(body).state));
+      if (proven(body)) attempts.delete(textOf(membersOf(body as Unread<Asks<'remove'>>).state));
       return accept();
     }),
 

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 
 import type { ChartmogulLabelFormat } from '#shared/providers/chartmogul-format.ts';
 import { INSTALLED_JIRA_EXECUTION_FORMAT, type JiraDisplayFormat } from '#shared/providers/jira-format.ts';
+import type { SignedRecipe } from '#shared/providers/recipe-risk.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import type { Signer } from '../configuration/signing.ts';
 import { accept } from '../http/replies.ts';
@@ -29,7 +30,7 @@ const CHARTMOGUL: ChartmogulLabelFormat = {
   },
 };
 
-const RECIPES = [
+const RECIPES: readonly Omit<SignedRecipe, 'signature'>[] = [
   {
     id: 'github.notifications',
     provider: 'github',
@@ -45,7 +46,7 @@ const RECIPES = [
   },
 ];
 
-export function signedRecipes({ sign }: Signer): object[] {
+export function signedRecipes({ sign }: Signer): SignedRecipe[] {
   return RECIPES.map((recipe) => ({ ...recipe, signature: sign(recipe) }));
 }
 

@@ -1,7 +1,15 @@
 import { isSignedByService } from '#common/service-signature.ts';
-import { isIntegerWithin, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import {
+  isIntegerWithin,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
-import { riskCoversProviderRecipeSteps } from '#shared/providers/recipe-risk.ts';
+import { riskCoversProviderRecipeSteps, type SignedRecipe } from '#shared/providers/recipe-risk.ts';
 import { runtimeIsCompatible } from '#shared/skills/runtime-version.ts';
 import { isUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import { type RecipeStep, recipeDomain, recipeName, recipeStep } from './recipe-step.ts';
@@ -21,7 +29,7 @@ export function validateProviderRecipes(
   publicKey: string,
   runtimeVersion: string,
 ): readonly ProviderRecipe[] {
-  const received = listOf(recipes).map(membersOf);
+  const received = listOf(recipes as Unread<readonly SignedRecipe[]>).map(membersOf);
   if (received.length && !publicKey) throw new Error('Provider recipes require a pinned signing key.');
   const accepted = received.map((recipe) => {
     requireSignature(recipe, publicKey);
@@ -31,12 +39,12 @@ export function validateProviderRecipes(
   return deepFreeze(accepted);
 }
 
-function requireSignature({ signature, ...content }: JsonRecord, publicKey: string): void {
+function requireSignature({ signature, ...content }: UnreadMembers<SignedRecipe>, publicKey: string): void {
   if (signature && isSignedByService(content, textOf(signature), publicKey)) return;
   throw new Error('Provider recipe signature is invalid.');
 }
 
-function readRecipe(received: JsonRecord, runtimeVersion: string): ProviderRecipe {
+function readRecipe(received: UnreadMembers<SignedRecipe>, runtimeVersion: string): ProviderRecipe {
   const domains = listOf(received.domains).map(recipeDomain);
   const recipe = {
     ...received,

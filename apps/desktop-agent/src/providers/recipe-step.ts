@@ -1,11 +1,14 @@
-import { isOneOf, type JsonRecord, textOf } from '#shared/checks.ts';
+import { isOneOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import type { SignedRecipe } from '#shared/providers/recipe-risk.ts';
 import { isWithinDomain, plainHostname } from '#shared/web/web-url.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../browser/contract.ts';
 
 /** The texts a step may carry, each with its longest length. */
 const TEXTS = { text: 300, label: 200, placeholder: 200, value: 2000, key: 40 } as const;
 
-export interface RecipeStep extends Readonly<Partial<Record<keyof typeof TEXTS, string>>> {
+type Text = keyof typeof TEXTS;
+
+export interface RecipeStep extends Readonly<Partial<Record<Text, string>>> {
   readonly op: (typeof REMOTE_BROWSER_PLAN_ACTIONS)[number];
   readonly purpose: string;
   /** Empty when it led out of the recipe's domains. */
@@ -13,7 +16,10 @@ export interface RecipeStep extends Readonly<Partial<Record<keyof typeof TEXTS, 
   readonly milliseconds?: number;
 }
 
-export function recipeStep(step: JsonRecord, domains: readonly string[]): RecipeStep {
+export function recipeStep(
+  step: UnreadMembers<SignedRecipe['steps'][number]>,
+  domains: readonly string[],
+): RecipeStep {
   const op = recipeName(step.op);
   if (!isOneOf(op, REMOTE_BROWSER_PLAN_ACTIONS)) {
     throw new Error('Provider recipe operation is not allowed.');
@@ -22,9 +28,9 @@ export function recipeStep(step: JsonRecord, domains: readonly string[]): Recipe
   if (op === 'goto' && !url) {
     throw new Error('Provider recipe navigation is outside its declared domains.');
   }
-  const texts = Object.entries(TEXTS)
-    .filter(([name]) => step[name])
-    .map(([name, longest]) => [name, shortText(step[name], longest)]);
+  const texts = (Object.keys(TEXTS) as Text[])
+    .filter((name) => step[name])
+    .map((name) => [name, shortText(step[name], TEXTS[name])]);
   return {
     op,
     purpose: shortText(step.purpose, 300),

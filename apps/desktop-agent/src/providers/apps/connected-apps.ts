@@ -1,12 +1,13 @@
 // The one list of every grant of access that the user has given. It keeps none itself: each operation asks the
 // owners afresh, and a grant is removed by its owner.
-import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf, type UnreadMembers, withoutAbsent } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { ConnectedAppRecord, Reconnect } from '#shared/providers/connected-apps.ts';
 import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { GenericApiConnection, SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import type { Credentials } from '../../hosted/credentials/credentials.ts';
+import type { JiraCredential } from '../../hosted/credentials/jira-credential.ts';
 import { siteMcpConnectionId } from '../directory.ts';
 import type { GoogleProviderAccess, ProviderCatalog, WordpressBlog, WordpressBlogs } from '../neighbours.ts';
 import { CONNECTION_REFUSED } from '../sites/site-connections.ts';
@@ -199,7 +200,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
     };
   }
 
-  function jiraEntry({ email, siteUrl }: JsonRecord): Entry {
+  function jiraEntry({ email, siteUrl }: UnreadMembers<JiraCredential>): Entry {
     return {
       record: liveRecord('credential', 'jira', {
         name: 'Jira',

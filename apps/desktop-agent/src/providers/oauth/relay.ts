@@ -3,7 +3,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
-import { isFilledText, isNumberWithin, type JsonRecord, matches, membersOf } from '#shared/checks.ts';
+import { isFilledText, isNumberWithin, matches, membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import {
@@ -11,6 +11,7 @@ import {
   RELAY_CALLBACK_PATH,
   RELAY_PATH,
   RELAY_SECRET,
+  type RelayOperations,
 } from '#shared/providers/oauth-relay.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { getAIBrokerConfig } from '../../hosted/broker-config.ts';
@@ -57,7 +58,11 @@ export interface RelayOptions {
   readonly schedule?: Schedule;
 }
 
-type Ask = (operation: 'capabilities' | 'create' | 'poll' | 'remove', body?: object) => Promise<JsonRecord>;
+type Answer<Operation extends keyof RelayOperations> = UnreadMembers<RelayOperations[Operation]['gives']>;
+type Ask = <Operation extends keyof RelayOperations>(
+  operation: Operation,
+  body?: RelayOperations[Operation]['asks'],
+) => Promise<Answer<Operation>>;
 
 export async function discoverMcpOAuthRelay({
   env,
@@ -85,10 +90,10 @@ export async function discoverMcpOAuthRelay({
     assertCurrent();
     if (!response.ok) throw relayFailure({ status: response.status });
     if (text.length > LONGEST_REPLY) throw relayFailure();
-    return membersOf(JSON.parse(text));
+    return membersOf(JSON.parse(text)) as Answer<typeof operation>;
   };
 
-  const offer = await ask('capabilities').catch((error): JsonRecord => {
+  const offer = await ask('capabilities').catch((error): Answer<'capabilities'> => {
     if (mcpFailure(error).status === 404) return {};
     throw error;
   });
@@ -143,7 +148,7 @@ function createAttempt(
     if (!isWanted()) return false;
     if (Date.now() >= expiresAt) throw relayFailure();
     const { status, code, issuer, error } = await ask('poll', { state, proof }).catch(
-      (failure): JsonRecord => {
+      (failure): Answer<'poll'> => {
         if (isTransient(failure)) return { status: 'waiting' };
         throw failure;
       },

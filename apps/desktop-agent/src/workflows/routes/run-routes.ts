@@ -11,7 +11,7 @@ import {
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import type { Home } from '../../home/contract.ts';
 import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
-import { readJsonRequest } from '../../runtime/body-readers.ts';
+import { type BodyOf, readJsonRequest } from '../../runtime/body-readers.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 import type { RouteRequest } from '../../runtime/route.ts';
 import type { RouteTable } from '../../runtime/route-table.ts';
@@ -46,7 +46,11 @@ export interface RunParts {
 export function runRoutes(services: Services, { library, engine }: RunParts): RouteTable {
   const { ai, hostedServices, agentsAndSkills, googleApps } = services;
 
-  async function findRunnable({ id, agentId, agentRevision }: JsonRecord): Promise<WorkflowDefinition> {
+  async function findRunnable({
+    id,
+    agentId,
+    agentRevision,
+  }: BodyOf<'POST /api/workflows/run'>): Promise<WorkflowDefinition> {
     const workflow = found(
       agentId
         ? (await agentsAndSkills.resolveInstalledAgent(textOf(agentId))).workflow

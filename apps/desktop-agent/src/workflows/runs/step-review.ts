@@ -1,6 +1,7 @@
 // What the user reads of a step before they approve it.
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { ReviewRow, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
 import { boundStepIds, resolveBindings, resolveStepInputs } from './bindings.ts';
@@ -36,7 +37,7 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
   );
 }
 
-function postRows(run: WorkflowRun, step: WorkflowStep, { status }: JsonRecord): ReviewRow[] | null {
+function postRows(run: WorkflowRun, step: WorkflowStep, { status }: SkillInputs): ReviewRow[] | null {
   const { post } = preparedPost(run, step) ?? {};
   if (!post) return null;
   return [
