@@ -122,6 +122,8 @@ export interface ProposalStanding {
   readonly subject: ProposalSubject;
   /** The beginning of what is sent. It tells the step from another that does the same in the same place. */
   readonly about?: string;
+  /** By what the app knows that which the step has made there, such as "id: 7". Never words of the app's. */
+  readonly given?: string;
   /** Steps of the same task that were approved before it have run, so "nothing was changed" would be wrong. */
   readonly hasEarlierSteps: boolean;
   /** ISO times. */

@@ -18,7 +18,7 @@ import {
 import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { forbiddenInWords, keptResult } from './tools/results.ts';
+import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
 import type { ProviderPlan, ProviderTurnContext } from './types.ts';
 
@@ -83,7 +83,7 @@ async function runAndResume(
   // The planner may ask in another way.
   const answer = result ?? (sequence && refusal);
   if (!answer) return notCarriedOut(plan, execution);
-  approvedStepIsDone();
+  approvedStepIsDone(undefined, result && idsGiven(result, plan.arguments));
   if (!sequence) return tellResult(tools, plan, execution, result);
 
   const made = {

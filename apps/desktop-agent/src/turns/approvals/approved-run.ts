@@ -2,8 +2,11 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 
 import type { PendingTask } from '#shared/turns/execution.ts';
 
-/** Hears that the approved step is done, and what then waits of its task. Without `rest` that stays as it was. */
-export type OnStepDone = (rest?: PendingTask | null) => void;
+/**
+ * Hears that the approved step is done, what then waits of its task, and by what the step's work is found again. Without
+ * `rest` that stays as it was.
+ */
+export type OnStepDone = (rest?: PendingTask | null, given?: string) => void;
 
 const ambient = new AsyncLocalStorage<OnStepDone>();
 
@@ -13,6 +16,6 @@ export function withApprovedRun<Result>(onDone: OnStepDone, run: () => Result): 
 }
 
 /** What was approved is done, whether the run then ends well, fails, is stopped or has another question. */
-export function approvedStepIsDone(rest?: PendingTask): void {
-  ambient.getStore()?.(rest);
+export function approvedStepIsDone(rest?: PendingTask, given?: string): void {
+  ambient.getStore()?.(rest, given);
 }

@@ -14,6 +14,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
+import { redactTaskText } from '../redaction/message.ts';
 import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
 import { turnResult } from '../results/turn-result.ts';
 import { commitThread } from '../thread/commit-thread.ts';
@@ -128,10 +129,11 @@ async function runApproval(
   const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed, rest };
   const execution = await runOwnedExecution(owned, () =>
     withPersonalAgentAIContext(personalAgent?.profile, () =>
-      executeApprovalContinuation(approval, services, (next, isSure) => {
+      executeApprovalContinuation(approval, services, (next, isSure, given = '') => {
         if (next) task = next;
         isConfirmed ||= isSure;
-        if (isConfirmed) void services.proposals.confirm(approvalToken, stopped().message);
+        const kept = redactTaskText(given, threadId);
+        if (isConfirmed) void services.proposals.confirm(approvalToken, stopped().message, kept);
         onDone(next, isSure);
       }),
     ),

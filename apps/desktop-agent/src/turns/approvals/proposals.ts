@@ -78,7 +78,7 @@ export interface Proposals {
   /** A waiting task with what the person is changing in its step, which belongs to that task from now on. */
   takeUpDraft(threadId: string, task: PendingTask): Promise<PendingTask>;
   /** Writes down that a step under way is done, with what to tell should the process end before its task does. */
-  confirm(approvalToken: string, message: string): Promise<void>;
+  confirm(approvalToken: string, message: string, given?: string): Promise<void>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
   /** Nothing has come of it, so the step can be approved again. */
@@ -521,10 +521,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
       return pendingTask;
     },
 
-    async confirm(approvalToken, message) {
+    async confirm(approvalToken, message, given) {
       const proposal = await find(approvalToken);
       if (proposal?.standing.state !== 'runs') return;
       proposal.confirmed = message;
+      if (given) proposal.standing = { ...proposal.standing, given };
       await save(proposal.standing.threadId).catch(logFailure);
     },
 

@@ -26,7 +26,11 @@ const ASKED_AGAIN = 'This is no longer exactly what you approved, so it has not 
 const PAGE_WAIT_MS = 15_000;
 
 /** As `OnStepDone`. A press on a page was only sent by then: whether it did anything is not confirmed. */
-export type OnApprovedStepDone = (rest: PendingTask | null | undefined, isConfirmed: boolean) => void;
+export type OnApprovedStepDone = (
+  rest: PendingTask | null | undefined,
+  isConfirmed: boolean,
+  given?: string,
+) => void;
 
 /** Runs exactly the step that was approved, then the rest of the task it belongs to. Nothing is planned anew. */
 export async function executeApprovalContinuation(
@@ -37,14 +41,18 @@ export async function executeApprovalContinuation(
   const { taskPlanContinuation, sandboxPlan } = approval.plans;
   let hasRun = false;
   let waiting = approval.pendingTask;
-  function noteDone(rest: PendingTask | null | undefined, isConfirmed: boolean): void {
+  const noteDone: OnApprovedStepDone = (rest, isConfirmed, given) => {
     hasRun = true;
     if (rest !== undefined) waiting = rest;
-    onDone(rest, isConfirmed);
-  }
+    onDone(rest, isConfirmed, given);
+  };
   const ran = await withApprovedRun(
-    (rest) =>
-      noteDone(rest && taskPlanContinuation ? restOfTask(rest, taskPlanContinuation) : rest, !sandboxPlan),
+    (rest, given) =>
+      noteDone(
+        rest && taskPlanContinuation ? restOfTask(rest, taskPlanContinuation) : rest,
+        !sandboxPlan,
+        given,
+      ),
     () => runApprovedPlan(approval, services),
   );
   if (ran?.ok) {

@@ -95,7 +95,7 @@ function withDecisions(
   const tell = (at: number): SaidMessage[] => {
     const lines = told.get(at)?.map((step) => {
       const outcome = isDoneByPerson(step) ? TOLD_AS_DONE_BY_PERSON : TOLD[step.state];
-      return `${outcome}: ${nameOf(step)}.`;
+      return `${outcome}: ${nameOf(step)}.${step.given ? ` It gave ${step.given}.` : ''}`;
     });
     return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];
   };

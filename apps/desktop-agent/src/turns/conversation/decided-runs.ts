@@ -6,7 +6,7 @@ import { contentInShort } from './shown-proposals.ts';
 
 /** What the AI is told of a step that was decided. */
 export type DecidedStep = Pick<ProposalStanding, 'state' | 'subject' | 'question'> &
-  Partial<Pick<ProposalStanding, 'note' | 'about'>>;
+  Partial<Pick<ProposalStanding, 'note' | 'about' | 'given'>>;
 
 const LONGEST_NAME = 200;
 

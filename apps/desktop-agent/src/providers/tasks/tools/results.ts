@@ -10,6 +10,7 @@ import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
 import { textsOfResult } from '../../client/sanitize.ts';
 import type { ProviderTranscriptEntry } from '../types.ts';
+import { redactSensitiveFields } from './arguments.ts';
 
 /** With the blanks at its ends: they are part of a file that is changed and written back. */
 export function providerResultText(result: McpToolResult): string {
@@ -78,6 +79,36 @@ function repeatsData(texts: readonly string[], data: JsonRecord): boolean {
   const said = values.length === 1 ? [values, values[0]] : [values];
   // What is no record servers put into one, under this name.
   return said.some((value) => isDeepStrictEqual(value, data) || isDeepStrictEqual(value, data.result));
+}
+
+const MOST_IDS = 4;
+const ID = /^(?=.*\d)[\w./:#?=&%+-]{1,120}$/;
+const TIME = /^\d{4}-\d\d-\d\dT/;
+const NAME = /^[\w-]{1,40}$/;
+
+/**
+ * Numbers and addresses that a change gave and was not sent: by them, what it made can be changed again. Later requests
+ * tell them outside of what counts as data, so no words are among them.
+ */
+export function idsGiven(result: McpToolResult, sent: unknown): string {
+  const text = providerResultText(result);
+  const data = result.structuredContent ?? parseJsonExactly(text);
+  const known = new Set(valuesIn(sent).map(([, value]) => value));
+  const values = data
+    ? valuesIn(redactSensitiveFields(data))
+    : text.split(/[\s"',;()]+|[.:](?=\s|$)/).map((word) => ['', word] as const);
+  return values
+    .filter(([, value]) => ID.test(value) && !TIME.test(value) && !known.has(value))
+    .slice(0, MOST_IDS)
+    .map(([name, value]) => (NAME.test(name) ? `${name}: ${value}` : value))
+    .join(', ');
+}
+
+/** Of a list nobody knows which member is meant, unless it has only one. */
+function valuesIn(data: unknown, name = ''): (readonly [name: string, value: string])[] {
+  if (Array.isArray(data)) return data.length === 1 ? valuesIn(data[0], name) : [];
+  if (isRecord(data)) return Object.entries(data).flatMap(([key, member]) => valuesIn(member, key));
+  return [[name, String(data ?? '')]];
 }
 
 /** What later steps of a task may refer to. */
