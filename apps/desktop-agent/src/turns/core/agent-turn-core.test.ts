@@ -56,6 +56,15 @@ test('who wants the last post changed need not repeat its text', async () => {
   expect(document).not.toHaveProperty('currentResult');
 });
 
+test('who asks for an app in an incognito tab is told that none can be used there', async () => {
+  const { say, plan } = await openTestCore();
+  plan({ status: 'ready', action: 'sandboxed_browser_steps', service: 'Hearth', task: {} });
+  expect(await say('Turn the heating up in Hearth')).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: expect.stringMatching(/^Connected apps can’t be used in an incognito tab/),
+  });
+});
+
 test('a task that lacks something is asked about, and goes on with the reply', async () => {
   const sent: unknown[] = [];
   const send: ExecuteAction = async ({ action, parameters }) => {

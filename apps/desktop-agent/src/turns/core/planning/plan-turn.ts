@@ -1,5 +1,5 @@
 import type { ConnectedApp } from '#shared/ai/facts/told.ts';
-import { textOf } from '#shared/checks.ts';
+import { listOf, textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -57,6 +57,9 @@ export type PlanTurn = (
   turn: AgentTurnOptions,
 ) => Promise<TurnPlan | PlannerFailure>;
 
+const ONLY_WEBSITES =
+  'Connected apps can’t be used in an incognito tab. Ask for that in an ordinary one, or tell me which website I should use.';
+
 /** Asks the hosted planner, and holds what it proposes to what this device knows and allows. */
 export function createTurnPlanning(tools: PlanningTools): PlanTurn {
   const { ai, actionPrompts, executionRouting, websiteRoute, browserAutomation } = tools;
@@ -86,8 +89,14 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
       ...meant,
       planningSource,
     });
-    if (!error)
-      return { reply, conversation, planned: correct(withTextForOthers(planned), meant, connections) };
+    if (!error) {
+      const corrected = correct(withTextForOthers(planned), meant, connections);
+      const asksForSite =
+        corrected.status === 'needs_input' && listOf(corrected.missing_fields).includes('url_or_query');
+      // The person may mean an app, and would wonder why it isn't known here.
+      const told = asksForSite && !turn.resumeConnectedProviderTurn && { assistant_message: ONLY_WEBSITES };
+      return { reply, conversation, planned: { ...corrected, ...told } };
+    }
     const question = {
       assistant_message: error.message,
       missing_fields: [...(error.clarification?.fields ?? [])],
