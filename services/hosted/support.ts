@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
-import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
+import type { Feedback } from '#shared/app/contract.ts';
+import { isFilledText, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { RequireAccess } from './accounts/require-access.ts';
 import { accept, refuseRequest } from './http/replies.ts';
 import type { Routes } from './http/route.ts';
@@ -16,7 +17,7 @@ export interface Report {
 export function supportRoutes(reports: Report[], requireAccess: RequireAccess): Routes {
   return {
     'POST /support/v1/feedback': requireAccess(({ body }) => {
-      const { submissionId, description } = membersOf(body);
+      const { submissionId, description } = membersOf(body as Unread<Feedback>);
       if (!isFilledText(submissionId)) return refuseRequest('A report must name itself.');
       const known = reports.find((report) => report.submissionId === submissionId);
       const report = known ?? { id: randomUUID(), submissionId, description: textOf(description) };

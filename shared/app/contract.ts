@@ -39,8 +39,18 @@ export interface AppContract extends AreaContract {
       result: { ok: boolean; siteUrls: Partial<SiteUrls>; expiresAt: number; code?: string };
     };
     /** The body goes to support as it is. */
-    'POST /api/feedback': { body: object; result: FeedbackReceipt };
+    'POST /api/feedback': { body: Partial<Feedback>; result: FeedbackReceipt };
   };
+}
+
+/** What somebody writes to support. */
+export interface Feedback {
+  /** The same when it is sent again because no answer came. */
+  readonly submissionId: string;
+  readonly type: string;
+  readonly description: string;
+  readonly attachments: readonly object[];
+  readonly app: object;
 }
 
 export type ThemeMode = 'system' | 'light' | 'dark';

@@ -1,6 +1,7 @@
 import { WORKFLOW_API_SCHEMA_VERSION } from '#shared/catalog/workflow-api.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
+import type { SentPlanRequest, SentSkillSearch } from '#shared/skills/hosted-bodies.ts';
 import { runtimeIsCompatible } from '#shared/skills/runtime-version.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { Hosted } from '../area.ts';
@@ -43,7 +44,7 @@ export function createAutomation({ requireAccess, signer }: Hosted) {
   const routes: Routes = {
     // Steps that are written without a look at the page do worse than the desktop's own agent, so none are made up.
     'POST /automation/v1/plan': requireAccess(({ body }) => {
-      const { query, domain } = membersOf(body);
+      const { query, domain } = membersOf(body as Unread<SentPlanRequest>);
       const plan = plans.find((known) => known.query === query && known.domain === domain)?.plan;
       const answer = plan
         ? {
@@ -59,7 +60,7 @@ export function createAutomation({ requireAccess, signer }: Hosted) {
     'POST /automation/v1/extractions/execute': requireAccess(() => refuse(NO_EXTRACTION)),
 
     'POST /automation/v1/skill-catalog/search': requireAccess(async ({ body }) => {
-      const wanted = membersOf(body);
+      const wanted = membersOf(body as Unread<SentSkillSearch>);
       const isAmong = (name: unknown, names: readonly string[]) =>
         !name || names.map(providerIdentity).includes(providerIdentity(textOf(name)));
       const offers = (await packages())

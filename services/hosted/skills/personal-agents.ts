@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto';
 
 import type { CommunityAgentCatalogEntry } from '#shared/catalog/community-agent-catalog.ts';
-import { isFilledText, isIntegerWithin, membersOf } from '#shared/checks.ts';
+import { isFilledText, isIntegerWithin, membersOf, type Unread } from '#shared/checks.ts';
 import type { AgentProfile, AgentSubmission } from '#shared/skills/contract.ts';
+import type { SentAgent } from '#shared/skills/hosted-bodies.ts';
 import type { Hosted } from '../area.ts';
 import { accept, refuse } from '../http/replies.ts';
 import type { Routes, ServiceRequest } from '../http/route.ts';
@@ -69,7 +70,7 @@ export function createPersonalAgents({ state, requireAccess, now }: Hosted) {
     'POST /agents/v1/submissions': requireAccess(({ body }, { accountId }) => {
       const configuration = readConfiguration(body, accountId);
       if (!configuration) return refuse(INVALID);
-      if (membersOf(body).publishConsent !== true) return refuse(NO_CONSENT);
+      if (membersOf(body as Unread<SentAgent>).publishConsent !== true) return refuse(NO_CONSENT);
       const { id, localAgentId, revision } = configuration;
       const submission = {
         ...{ id, localAgentId, revision, status: 'submitted', reviewNote: '' },
@@ -105,10 +106,17 @@ export function createPersonalAgents({ state, requireAccess, now }: Hosted) {
 }
 
 function readConfiguration(body: unknown, accountId: string): Configuration | null {
-  const { localAgentId, revision, checksum, profile } = membersOf(body);
+  const { localAgentId, revision, checksum, profile } = membersOf(body as Unread<SentAgent>);
   const isComplete =
     isFilledText(localAgentId) && isIntegerWithin(revision, 1, 1e6) && isFilledText(membersOf(profile).name);
   if (!isComplete || checksum !== createHash('sha256').update(JSON.stringify(profile)).digest('hex'))
     return null;
-  return { id: randomUUID(), accountId, localAgentId, revision, checksum, profile: profile as AgentProfile };
+  return {
+    id: randomUUID(),
+    accountId,
+    localAgentId,
+    revision,
+    checksum,
+    profile: profile as object as AgentProfile,
+  };
 }

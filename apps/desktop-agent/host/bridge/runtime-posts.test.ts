@@ -17,7 +17,7 @@ describe('a post of the host', () => {
   it('numbers its requests in one row and gives what each form of it promises', async () => {
     const send = vi.fn(() => true);
     const posts = postsOf(send);
-    const choice = posts.callRuntimeJson('/api/feedback', { dialogText: 'Cookies?' });
+    const choice = posts.callRuntimeJson('/api/feedback', { description: 'Cookies?' });
     const rewrite = posts.callRuntimeResponse('/api/feedback', {});
     const allowance = posts.callRuntimeWithStatus('/api/feedback', {});
     const refused = posts.callRuntimeJson('/api/feedback', {});
@@ -31,7 +31,7 @@ describe('a post of the host', () => {
       method: 'POST',
       url: '/api/feedback',
       headers: {},
-      body: { dialogText: 'Cookies?' },
+      body: { description: 'Cookies?' },
     });
     expect(await choice).toEqual({ control: 2 });
     expect(await rewrite).toEqual({ text: 'Better.' });

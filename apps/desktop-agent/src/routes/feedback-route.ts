@@ -1,8 +1,8 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { membersOf } from '#shared/checks.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import type { SupportFeedbackError } from '../hosted/support-feedback.ts';
 import { FEEDBACK_BODY_LIMIT } from '../runtime/body-limits.ts';
-import { readJsonRequest } from '../runtime/body-readers.ts';
+import { type BodyOf, readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { sendJson } from '../runtime/send-json.ts';
@@ -26,7 +26,7 @@ export function createFeedbackRoute({
 }
 
 /** Files cross the bridge as bytes, and support takes them as base64. */
-function withEncodedFiles(payload: JsonRecord): JsonRecord {
+function withEncodedFiles(payload: BodyOf<'POST /api/feedback'>): BodyOf<'POST /api/feedback'> {
   if (!Array.isArray(payload.attachments)) return payload;
   const attachments = payload.attachments.map((file) => {
     const { content } = membersOf(file);

@@ -9,6 +9,7 @@ import { hideSecrets } from '#shared/secrets/hide-secrets.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
+import type { SentAgent, SentPlanRequest, SentSkillSearch } from '#shared/skills/hosted-bodies.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';
 import { DESKTOP_CAPABILITIES } from '#shared/tasks/desktop-capabilities.ts';
 import type { SubmissionReply } from '#shared/workflows/contract.ts';
@@ -47,7 +48,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
   }
   /** An agent runs from this device: neither the account nor the community needs the passwords in its instructions. */
-  function described({ id, revision, profile: own }: AgentConfiguration) {
+  function described({ id, revision, profile: own }: AgentConfiguration): SentAgent {
     const profile = withoutSecrets(own);
     return { localAgentId: id, revision, checksum: digest(profile), profile };
   }
@@ -70,7 +71,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
         runtimeVersion,
         supportedActions: REMOTE_BROWSER_PLAN_ACTIONS,
         capabilities: DESKTOP_CAPABILITIES,
-      };
+      } satisfies SentPlanRequest;
       return backendTaskPlan(await ask('/automation/v1/plan', body, 90_000), activeUrl);
     },
 
@@ -117,7 +118,13 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
       const [action, provider, kind] = [wanted.action, wanted.provider, wanted.kind].map(
         (value) => textOf(value) || undefined,
       );
-      const body = { schemaVersion: SKILL_PACKAGE_SCHEMA_VERSION, action, provider, kind, runtimeVersion };
+      const body: SentSkillSearch = {
+        schemaVersion: SKILL_PACKAGE_SCHEMA_VERSION,
+        action,
+        provider,
+        kind,
+        runtimeVersion,
+      };
       return listOf((await request('POST', '/automation/v1/skill-catalog/search', { body })).packages);
     },
 
@@ -156,7 +163,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
 
     async submitPersonalAgentForReview(agent: AgentConfiguration): Promise<JsonRecord> {
       requireAccess('The community review service is unavailable.');
-      const body = { ...described(agent), capabilityPolicy: 'all', publishConsent: true };
+      const body: SentAgent = { ...described(agent), capabilityPolicy: 'all', publishConsent: true };
       return membersOf((await request('POST', '/agents/v1/submissions', { body })).submission);
     },
     fetchMyAgentSubmissions: async () => (await listAt('/agents/v1/submissions/mine', 'submissions')) ?? [],
