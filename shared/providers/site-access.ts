@@ -146,3 +146,11 @@ export interface GenericApiInput {
   readonly pathPrefixes: readonly string[];
   readonly credential: { readonly scheme: string; readonly headerName?: string; readonly value: string };
 }
+
+/** What the hosted service is asked about sites and services, by the last part of the address. */
+export interface DiscoveryQuestions {
+  'site-mcp': { readonly domain: string; readonly explicit: true };
+  'mcp-search': { readonly query: string; readonly explicit: true };
+  'api-setup-guidance': { readonly domain: string; readonly scopeMode: string };
+  'service-access-guidance': { readonly service: string };
+}

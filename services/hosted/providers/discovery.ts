@@ -1,8 +1,8 @@
 // Finds MCP servers: in what a site publishes about itself, and in the public registry.
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { type DiscoveryFailure, discoveryFailure } from '#shared/providers/discovery-failure.ts';
-import type { McpServerCandidate } from '#shared/providers/site-access.ts';
+import type { DiscoveryQuestions, McpServerCandidate } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { isWithinDomain, parseSecureUrl } from '#shared/web/web-url.ts';
 import { accept, refuseRequest } from '../http/replies.ts';
@@ -75,13 +75,15 @@ export function createDiscovery(fetchPublic: PublicFetch) {
 
   return {
     async findSiteServers(body: unknown): Promise<Reply> {
-      const domain = textOf(membersOf(body).domain);
+      const domain = textOf(membersOf(body as Unread<DiscoveryQuestions['site-mcp']>).domain);
       return discoveryDomain(`https://${domain}`) === domain
         ? accept(await scanSite(domain))
         : refuseRequest('Name a registered domain.');
     },
     async searchServers(body: unknown): Promise<Reply> {
-      const query = textOf(membersOf(body).query).trim().slice(0, 80);
+      const query = textOf(membersOf(body as Unread<DiscoveryQuestions['mcp-search']>).query)
+        .trim()
+        .slice(0, 80);
       if (!query) return refuseRequest('Name what to search for.');
       const servers = await searchRegistry(query).then(distinct, () => null);
       return accept({

@@ -1,7 +1,7 @@
 // Written advice on how to reach the services that have no MCP server.
-import { membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { providerIdentity } from '#shared/policy/execution/connected-providers.ts';
-import type { ServiceAccessGuide } from '#shared/providers/site-access.ts';
+import type { DiscoveryQuestions, ServiceAccessGuide } from '#shared/providers/site-access.ts';
 import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept } from '../http/replies.ts';
 import type { Routes } from '../http/route.ts';
@@ -71,7 +71,9 @@ export function guidanceRoutes(requireAccess: RequireAccess, now: () => number):
   const after = (ms: number) => new Date(now() + ms).toISOString();
   return {
     'POST /discovery/v1/api-setup-guidance': requireAccess(({ body }) => {
-      const isJira = ['atlassian.net', 'atlassian.com'].includes(textOf(membersOf(body).domain));
+      const isJira = ['atlassian.net', 'atlassian.com'].includes(
+        textOf(membersOf(body as Unread<DiscoveryQuestions['api-setup-guidance']>).domain),
+      );
       return accept(
         isJira
           ? { available: true, ...JIRA_TOKEN, checkedAt: after(0), expiresAt: after(DAY_MS) }
@@ -79,7 +81,9 @@ export function guidanceRoutes(requireAccess: RequireAccess, now: () => number):
       );
     }),
     'POST /discovery/v1/service-access-guidance': requireAccess(({ body }) => {
-      const identity = providerIdentity(textOf(membersOf(body).service));
+      const identity = providerIdentity(
+        textOf(membersOf(body as Unread<DiscoveryQuestions['service-access-guidance']>).service),
+      );
       const known = GUIDES.find(({ names }) => names.includes(identity));
       return accept(
         known && { guide: { ...known.guide, reviewedAt: after(-DAY_MS), expiresAt: after(DAY_MS) } },

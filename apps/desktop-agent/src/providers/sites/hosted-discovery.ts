@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import type { McpServerCandidate } from '#shared/providers/site-access.ts';
+import type { DiscoveryQuestions, McpServerCandidate } from '#shared/providers/site-access.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
 
 const optionalText = v.fallback(v.optional(v.string()), undefined);
@@ -36,8 +36,11 @@ export type HostedDiscovery = ReturnType<typeof createHostedDiscovery>;
 /** What the hosted service knows of sites and services. It learns a domain or a name, and nothing of the profile. */
 export function createHostedDiscovery(env: EnvironmentVariables, hostedSession: ServiceSession) {
   const request = createServiceRequest(env, hostedSession);
-  const ask = (name: string, body: object, timeoutMs: number) =>
-    request('POST', `/discovery/v1/${name}`, { body, timeoutMs });
+  const ask = <Name extends keyof DiscoveryQuestions>(
+    name: Name,
+    body: DiscoveryQuestions[Name],
+    timeoutMs: number,
+  ) => request('POST', `/discovery/v1/${name}`, { body, timeoutMs });
 
   return Object.freeze({
     hasAccess: () => hasServiceAccess(env),
