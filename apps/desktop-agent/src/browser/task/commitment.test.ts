@@ -79,14 +79,28 @@ test('a field without a name is called by the words beside it', () => {
         - textbox [ref=e14]: "8"
         - text: –
         - textbox [ref=e15]: "12"
+  - radio "Mon" [ref=e19]
+  - radio "Tue" [checked] [ref=e20]
   - heading "Remarks" [ref=e16]
   - textbox [ref=e17]: None
   - button "Send" [ref=e18]`;
-  const held = { e3: '', e4: '', e6: '', e11: 'Lund', e14: '8', e15: '12', e17: 'None' };
+  const held = {
+    e3: '',
+    e4: '',
+    e6: '',
+    e11: 'Lund',
+    e14: '8',
+    e15: '12',
+    e19: 'Mon',
+    e20: 'Tue',
+    e17: 'None',
+  };
+  // Those of the days are drawn by the page.
+  const ticked: Record<string, boolean> = { e3: false, e4: true, e6: true };
   const fieldState = Object.entries(held).map(([target, value]) => ({
     target,
     value,
-    checked: target === 'e4' || target === 'e6',
+    checked: ticked[target] ?? null,
   })) as unknown as FieldState;
   const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e18' } };
   const fields = filledFields(press as Parameters<typeof filledFields>[0], {
@@ -100,6 +114,7 @@ test('a field without a name is called by the words beside it', () => {
     'Surname: Lund',
     'From: 8',
     'From: 12',
+    'Tue: Yes',
     'Field: None',
   ]);
 });

@@ -7,6 +7,7 @@ import {
   findNode,
   focusedReference,
   frameOf,
+  isChosen,
   isFieldRole,
   parseSnapshotLine,
   type SnapshotNode,
@@ -158,11 +159,19 @@ export function filledFields(
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (proposal.tool === 'browser_type') given.set(target, text);
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
+  // A box that the page draws itself is ticked for screen readers only.
+  const ticked = new Set(
+    snapshot
+      .split('\n')
+      .filter(isChosen)
+      .map((line) => parseSnapshotLine(line)?.reference),
+  );
   const form = formOf(forms, usedControl(args, snapshot));
   const filled = fieldState.flatMap((field) => {
     if (isOfOther(form, formOf(forms, field.target))) return [];
     const node = nodes.get(field.target);
-    const value = shownValue(field, node?.role ?? '', given.get(field.target));
+    const checked = field.checked ?? ticked.has(field.target);
+    const value = shownValue({ ...field, checked }, node?.role ?? '', given.get(field.target));
     if (!value) return [];
     const called = node?.name || field.calledBefore || field.displayText;
     const unnamed = () =>
