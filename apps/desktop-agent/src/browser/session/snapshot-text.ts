@@ -9,6 +9,8 @@ export interface SnapshotNode {
   readonly text: string | null;
   /** What the page calls it. */
   readonly name: string | null;
+  /** What stands in it, on the same line. */
+  readonly held: string | null;
 }
 
 const NODE = /^(\w+)(?: ("(?:[^"\\]|\\.)*"))?((?: \[[^\]]*\])*)(?:: (.*))?/;
@@ -32,7 +34,7 @@ export function parseSnapshotLine(line: string): SnapshotNode | null {
   if (!role) return null;
   const reference = /\[ref=((?:f\d+)?e\d+)\]/.exec(attributes)?.[1] ?? null;
   const [named = null, held = null] = [name, inline].map((written) => written && decoded(written));
-  return { role, reference, text: named ?? held, name: named };
+  return { role, reference, text: named ?? held, name: named, held };
 }
 
 function partsOf(line: string) {

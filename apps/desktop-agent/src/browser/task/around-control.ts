@@ -135,6 +135,13 @@ export function wordsBeside(snapshot: string, field: string): string {
   return '';
 }
 
+/** What a list shows that the page draws itself: the option that is chosen there. */
+export function shownIn(snapshot: string, reference: string): string {
+  const textOf = ({ held, inside }: Part): string => [held ?? '', ...inside.map(textOf)].join(' ').trim();
+  const part = partsOf(snapshot).find((one) => one.reference === reference);
+  return part ? textOf(part) : '';
+}
+
 function menuOf(part: Part): Part | null {
   let menu = part.above;
   while (menu && menu.role !== 'menu') menu = menu.above;
@@ -183,6 +190,13 @@ export function choicesBeside(
     if (isInField) label = '';
     if (!text || part === pressed || isInField || isWithin(part, ELSEWHERE)) continue;
     if (part.reference && isElsewhere(part.reference)) continue;
+    if (opensList(part, label)) {
+      told.push(`${label.replace(/:$/, '')}: ${part.held}`);
+      label = '';
+      continue;
+    }
+    // A switch says by itself what it is for.
+    if (part.role === 'switch') label = '';
     if (!isValue(part)) {
       if (part.role !== 'button' && part.role !== 'option') label = text;
       continue;
@@ -251,8 +265,14 @@ function isRemovable(part: Part): boolean {
   // The buttons in the head of a table sort it.
   if (!own || role === 'button' || isInside(part, (one) => one.role === 'columnheader')) return false;
   const beside = above?.inside ?? [];
-  return beside.some((one) => one.role === 'button' && one.name !== own && one.name?.includes(own));
+  return beside.some(
+    (one) => one.role === 'button' && one.name !== own && one.name?.includes(own) && !opensList(one, own),
+  );
 }
+
+/** A button that opens a list may be called by its label and by what is chosen there: "Size Large". */
+const opensList = ({ role, name, held }: Part, label: string): boolean =>
+  role === 'button' && Boolean(label && held) && name === `${label} ${held}`;
 
 const isWithin = (part: Part, roles: ReadonlySet<string>) =>
   roles.has(part.role) || isInside(part, ({ role }) => roles.has(role));

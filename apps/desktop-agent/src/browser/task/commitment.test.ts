@@ -119,6 +119,27 @@ test('a field without a name is called by the words beside it', () => {
   ]);
 });
 
+test('what is chosen in lists and switches that the page draws itself is told', () => {
+  const snapshot = `- main [ref=e1]:
+  - text: Bike
+  - combobox "Bike" [ref=e2]:
+    - generic [ref=e3]: E-bike
+  - paragraph [ref=e4]:
+    - switch "Insurance" [checked] [ref=e5]: ○
+    - text: Insurance
+  - generic [ref=e6]:
+    - text: Pick-up
+    - button "Pick-up Old town" [ref=e7]: Old town
+  - button "Rent" [ref=e8]`;
+  const fieldState = [{ target: 'e2', control: 'button', value: '', checked: null }] as unknown as FieldState;
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e8' } };
+  const seen = { snapshot, fieldState, forms: [] };
+  expect(filledFields(press as Parameters<typeof filledFields>[0], seen)).toEqual([
+    { label: 'Bike', value: 'E-bike' },
+  ]);
+  expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town');
+});
+
 test('a table that can be sorted has nothing chosen in it', () => {
   const snapshot = `- main [ref=e1]:
   - table [ref=e2]:

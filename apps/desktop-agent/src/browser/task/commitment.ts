@@ -20,6 +20,7 @@ import {
   itemBeside,
   popupAround,
   pressSummary,
+  shownIn,
   wordsBeside,
 } from './around-control.ts';
 import type { Step } from './execute.ts';
@@ -159,7 +160,7 @@ export function filledFields(
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (proposal.tool === 'browser_type') given.set(target, text);
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
-  // A box that the page draws itself is ticked for screen readers only.
+  // A box or a list that the page draws itself says what it holds to screen readers only.
   const ticked = new Set(
     snapshot
       .split('\n')
@@ -170,8 +171,14 @@ export function filledFields(
   const filled = fieldState.flatMap((field) => {
     if (isOfOther(form, formOf(forms, field.target))) return [];
     const node = nodes.get(field.target);
-    const checked = field.checked ?? ticked.has(field.target);
-    const value = shownValue({ ...field, checked }, node?.role ?? '', given.get(field.target));
+    const role = node?.role ?? '';
+    const drawn = {
+      checked: field.checked ?? ticked.has(field.target),
+      value:
+        field.value ||
+        (role === 'combobox' && field.control === 'button' ? shownIn(snapshot, field.target) : ''),
+    };
+    const value = shownValue({ ...field, ...drawn }, role, given.get(field.target));
     if (!value) return [];
     const called = node?.name || field.calledBefore || field.displayText;
     const unnamed = () =>
