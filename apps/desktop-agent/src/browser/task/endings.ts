@@ -50,7 +50,8 @@ export function askUser(
 ): TaskExecution {
   if (run.committed) {
     const warning = 'The approved action may have executed. Check the page before starting another attempt.';
-    return stop(run, 'browser_commit_unverified', warning);
+    // The site may have refused it, and the question be about that.
+    return stop(run, 'browser_commit_unverified', `${warning}\n\n${message}`);
   }
   const { action, goal, page } = run;
   return {

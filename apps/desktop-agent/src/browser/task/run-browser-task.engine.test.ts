@@ -129,17 +129,22 @@ test.each<[string, (task: Task) => Promise<unknown>]>([
   expect(await task.sent()).toBe(0);
 });
 
-test.each<[string, Move]>([
+test.each<[string, Move, string?]>([
   ['a second commitment', click('commit', 'Send')],
   ['an edit', type('Name', 'Eve')],
-  ['a question', () => ({ status: 'blocked', effect: 'blocked', message: 'Again?', needs_user_input: true })],
-])('after the commitment %s ends the task with an unknown outcome', async (_, next) => {
+  [
+    'a question',
+    () => ({ status: 'blocked', effect: 'blocked', message: 'Again?', needs_user_input: true }),
+    'Again?',
+  ],
+])('after the commitment %s ends the task with an unknown outcome', async (_, next, told = '') => {
   await using task = await openTask(FORM, [click('commit', 'Send'), next], () => ({
     needs_user_input: true,
     input_question: 'Again?',
   }));
   const ended = await task.approve(await task.run());
   expect(ended).toMatchObject({
+    message: expect.stringContaining(told),
     reason: 'browser_commit_unverified',
     outcomeUnknown: true,
     retryable: false,
