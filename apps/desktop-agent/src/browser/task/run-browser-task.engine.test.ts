@@ -651,13 +651,13 @@ test('the pages of a form lead on, and the last one asks for all of it as it was
 test('an order is seen through although its site answers late', async () => {
   const to = tabs.serve((_, response) => {
     response.setHeader('content-type', 'text/html');
-    setTimeout(() => response.end('<p>Thank you'), 4000);
+    setTimeout(() => response.end('<p>Thank you'), 7000);
   });
   const html = `<form method="post" action="${to}"><input aria-label="Name"></form>`;
   const press: Move = () => act('commit', 'browser_press_key', { key: 'Enter' });
   await using task = await openTask(html, [type('Name', 'Ada'), press, done('Thank you')]);
   const paused = await task.run({ requiresCommit: true });
-  const options = { approvedPlan: paused.sandboxPlan?.data, protectionInspectionTimeoutMs: 500 };
+  const options = { approvedPlan: paused.sandboxPlan?.data, protectionInspectionTimeoutMs: 3000 };
   expect(await task.run(options)).toMatchObject({ ok: true });
 });
 
