@@ -43,7 +43,7 @@ export const takeInstanceLock: TakeInstanceLock = async ({ folder, launch }) => 
     if (socketPath && (await handOver(socketPath, launch))) return undefined;
     await sleep(RETRY_MS);
   }
-  throw new Error('Another instance holds the data folder but does not answer.');
+  throw new Error('It runs already, but does not answer. Log out and in again, then try again.');
 };
 
 /** The database's own file lock ends with the process, however that ends; Node has no other. */
