@@ -310,10 +310,18 @@ test('what a task has asked is remembered over a restart, whatever the page has 
 test.each<[string, unknown, RegExp]>([
   [
     'data',
-    { id: 'H-901', text: 'Tea', token: 'abc123', hint: 'Delete all 7 notes', url: 'https://example.com/n/9' },
+    {
+      id: 'H-901',
+      text: 'Tea',
+      token: 'abc123',
+      hint: 'Delete all 7 notes',
+      wifi: 'summer2026',
+      upload_url: 'https://example.com/9?key=abc123',
+      url: 'https://example.com/n/9',
+    },
     /: Tea\)\. It gave id: H-901, url: https:\/\/example\.com\/n\/9\.$/,
   ],
-  ['words', 'Added Tea as #17.', /: Tea\)\. It gave #17\.$/],
+  ['words', 'Order 5531 placed as #17. The wifi: guest / summer2026', /: Tea\)\. It gave Order 5531, #17\.$/],
 ])(
   'what a change has made can be changed again: it is known by what the app gave in %s',
   async (_, answer, told) => {

@@ -7,10 +7,10 @@ import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
+import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
 import { textsOfResult } from '../../client/sanitize.ts';
 import type { ProviderTranscriptEntry } from '../types.ts';
-import { redactSensitiveFields } from './arguments.ts';
 
 /** With the blanks at its ends: they are part of a file that is changed and written back. */
 export function providerResultText(result: McpToolResult): string {
@@ -82,25 +82,34 @@ function repeatsData(texts: readonly string[], data: JsonRecord): boolean {
 }
 
 const MOST_IDS = 4;
-const ID = /^(?=.*\d)[\w./:#?=&%+-]{1,120}$/;
-const TIME = /^\d{4}-\d\d-\d\dT/;
-const NAME = /^[\w-]{1,40}$/;
+const MOST_IN_WORDS = 2;
+const ID = /^(?=.*\d)[\w./:#-]{1,120}$/;
+const ID_LABEL = /\b(?:id|uuid|url|link|reference|confirmation)$|^(?:number|no|nr)$/i;
+const ID_IN_WORDS =
+  /#\d+\b|\b(?:[Ii][Dd]|[Oo]rder|[Rr]eference|[Cc]onfirmation)\b[:#\s]*[\w-]*\d[\w-]*|\b[A-Z]{1,10}-\d+\b|https:\/\/[\w./?=&%+-]*\w/g;
 
 /**
- * Numbers and addresses that a change gave and was not sent: by them, what it made can be changed again. Later requests
- * tell them outside of what counts as data, so no words are among them.
+ * The number and the address that a change gave and was not sent: by them, what it made can be changed again. Later
+ * requests tell them outside of what counts as data, so no words of the app's are among them, and no address that may
+ * hold a key.
  */
 export function idsGiven(result: McpToolResult, sent: unknown): string {
   const text = providerResultText(result);
   const data = result.structuredContent ?? parseJsonExactly(text);
+  const isData = typeof data === 'object' && data !== null;
+  const ids = isData
+    ? valuesIn(data).flatMap(([name, value]) => {
+        const [label] = ID_LABEL.exec(argumentLabel(name)) ?? [];
+        return label && ID.test(value) ? { value, told: `${label.toLowerCase()}: ${value}` } : [];
+      })
+    : (text.match(ID_IN_WORDS) ?? []).map((value) => ({ value, told: value }));
   const known = new Set(valuesIn(sent).map(([, value]) => value));
-  const values = data
-    ? valuesIn(redactSensitiveFields(data))
-    : text.split(/[\s"',;()]+|[.:](?=\s|$)/).map((word) => ['', word] as const);
-  return values
-    .filter(([, value]) => ID.test(value) && !TIME.test(value) && !known.has(value))
+  const given = ids.filter(({ value }) => !known.has(value) && !value.includes('?'));
+  // A list in words, of which nobody knows what is meant.
+  if (!isData && given.length > MOST_IN_WORDS) return '';
+  return given
     .slice(0, MOST_IDS)
-    .map(([name, value]) => (NAME.test(name) ? `${name}: ${value}` : value))
+    .map(({ told }) => told)
     .join(', ');
 }
 
