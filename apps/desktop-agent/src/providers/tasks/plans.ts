@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { cutWords } from '#shared/ai/told-words.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { providerDisplayLabel } from '../display-label.ts';
@@ -184,7 +185,7 @@ export async function tellResult(
   if (!ok || !result) return execution;
   const kept = keptResult(result, '');
   const content = typeof kept === 'string' ? kept : JSON.stringify(kept);
-  const output = { kind: 'document', title: tool.title || tool.name, content };
+  const output: WrittenSource = { kind: 'document', title: tool.title || tool.name, content };
   const fallback = cutWords(message, 4000);
   // Neither "yes" nor a task of several steps says what this call was to find out.
   const extractedData = { goal: goal?.outcome, ...(aboutApp && { aboutApp }) };

@@ -140,7 +140,7 @@ const isWithinParts = ({ control }: RecordedTarget, key: unknown) =>
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));
 
 function sanitizeFormat(value: unknown): TextFormat[] {
-  const { as, from, to } = membersOf(value);
+  const { as, from, to } = membersOf(value as Unread<TextFormat>);
   return Number.isInteger(from) && Number.isInteger(to)
     ? [{ as: cut(as, 20), from: Number(from), to: Number(to) }]
     : [];

@@ -18,10 +18,9 @@ export interface BrokerRequestError extends Error {
 
 /** Makes the failure out of an error reply, whose `error` is a text or a record. */
 export function brokerError(
-  body: unknown,
+  reply: { readonly error?: unknown; readonly code?: unknown },
   { status, headers }: { readonly status: unknown; readonly headers: Headers },
 ): BrokerRequestError {
-  const reply = membersOf(body);
   const { error } = reply;
   const { message, cost, retryable, scope, limit, code } = membersOf(error as Unread<CallFailure>);
   const text = typeof error === 'string' ? error : textOf(message);

@@ -1,6 +1,6 @@
 import type { CapabilityReply, UnreadSnapshots } from '#shared/ai/replies/capability-reply.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isRecord, type UnreadMembers } from '#shared/checks.ts';
+import { isRecord, membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { brokerError } from './broker-error.ts';
@@ -30,7 +30,7 @@ export async function readCapabilityReply(
     logFailure('capability returned an invalid response', about);
     throw new Error(`${BRAND_NAME} AI broker returned an invalid response.`);
   }
-  const refusal = brokerError(payload, response);
+  const refusal = brokerError(membersOf(payload), response);
   logFailure('capability request failed', { ...about, message: errorMessage(refusal) });
   throw refusal;
 }
