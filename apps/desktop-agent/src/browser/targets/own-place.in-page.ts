@@ -26,9 +26,12 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
   const last = scope[PLACE];
   last?.end();
 
+  // Many editors write in a frame of their own.
+  const innerFocus = (element: Element) =>
+    (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
   const focused = () => {
     let active = document.activeElement;
-    while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
+    for (let inner = active; inner; inner = innerFocus(inner) ?? null) active = inner;
     return active as HTMLElement | null;
   };
   const isPersons = (at: unknown) =>
@@ -38,7 +41,7 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
   const isHere = times.some(isPersons);
   const field = isHere ? active : last?.field;
   if (!field?.isConnected) return;
-  const selection = getSelection();
+  const selection = field.ownerDocument.getSelection();
   const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
   const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
 
@@ -88,7 +91,12 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
         caret.endOffset,
       );
     // The task's field must not take it for a key of its own.
-    if (focused() === field) event.stopImmediatePropagation();
+    if (focused() !== field) return;
+    event.stopImmediatePropagation();
+    // The engine takes it along only within a document.
+    if (field.ownerDocument === document || isShortcut || key.length > 1) return;
+    event.preventDefault();
+    field.ownerDocument.execCommand('insertText', false, key);
   });
 }
 

@@ -458,6 +458,7 @@ test('what the person writes while the agent waits is theirs', async () => {
 test.each([
   ['<textarea aria-label="Letter">Dear all,</textarea>', 'value'],
   ['<div role="textbox" aria-label="Letter" contenteditable><p>Dear all,</p></div>', 'textContent'],
+  [`<iframe srcdoc="<body aria-label='Letter' contenteditable>Dear all,</body>"></iframe>`, 'textContent'],
 ])('whoever writes in %s goes on there, though the task takes the caret to its own', async (letter, text) => {
   const after =
     (letters: string, move: Move): Move =>
@@ -468,10 +469,11 @@ test.each([
   const slowly: Move = (ref) =>
     act('prepare', 'browser_type', { target: ref('Town'), text: 'Graz', slowly: true });
   const enter: Move = async (...seen) => {
-    await task.page.getByLabel('Letter').click();
+    await letterField().click();
     await task.page.keyboard.press('End');
     return type('Name', 'Ada')(...seen);
   };
+  const letterField = () => task.page.frames().at(-1)!.getByLabel('Letter');
   // What was planned for the page before is planned again.
   await using task = await openTask(`${letter}${FORM}`, [
     enter,
@@ -481,10 +483,13 @@ test.each([
     done('Not sent'),
   ]);
   await task.run();
-  const read = (name: string, member: string) =>
-    task.page.getByLabel(name).evaluate((field, key) => Reflect.get(field, key) as string, member);
-  const written = await Promise.all([read('Letter', text), read('Name', 'value'), read('Town', 'value')]);
-  expect(written.map((each) => each.replaceAll('\u00a0', ' '))).toEqual(['Dear all, here is', 'Ada', 'Graz']);
+  const written = await letterField().evaluate((field, key) => String(Reflect.get(field, key)), text);
+  const filledIn = ['Name', 'Town'].map((name) => task.page.getByLabel(name).inputValue());
+  expect([written.replaceAll('\u00a0', ' '), ...(await Promise.all(filledIn))]).toEqual([
+    'Dear all, here is',
+    'Ada',
+    'Graz',
+  ]);
 });
 
 test('an approval sends nothing once the person has chosen something else on the page', async () => {
