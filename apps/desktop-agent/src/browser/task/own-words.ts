@@ -75,7 +75,8 @@ export async function keepingPlace<Result>(
   try {
     return await work();
   } finally {
-    if (!session.dialogOpen) await inFrames(page, (frame) => frame.evaluate(returnPlace, PLACE_LIMIT_MS));
+    // Not waited for: where the work has led to another page, that would answer only once it is there.
+    if (!session.dialogOpen) void inFrames(page, (frame) => frame.evaluate(returnPlace, PLACE_LIMIT_MS));
   }
 }
 
