@@ -38,7 +38,10 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
     typeof at === 'number' && !ownInputs.some(({ from, to }) => at >= from && at <= to);
   const active = focused();
   const times = SEEN.map((key) => (active as object as Record<symbol, unknown> | null)?.[key]);
-  const isHere = times.some(isPersons);
+  // Whoever was in it before the task began was not seen to enter it.
+  const isTasks = !active || Symbol.for('orvan.taken') in active;
+  const isField = active?.isContentEditable || active?.matches('input, textarea');
+  const isHere = times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive);
   const field = isHere ? active : last?.field;
   if (!field?.isConnected) return;
   const selection = field.ownerDocument.getSelection();
@@ -105,4 +108,7 @@ export function returnPlace(limitMs: number): void {
   const PLACE = Symbol.for('orvan.place');
   const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
   if (place) Object.assign(place, { isTasksTurn: false, isOver: true, until: Date.now() + limitMs });
+  let active = document.activeElement;
+  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
+  if (active && active !== place?.field) Object.assign(active, { [Symbol.for('orvan.taken')]: true });
 }

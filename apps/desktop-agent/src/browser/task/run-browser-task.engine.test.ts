@@ -468,20 +468,17 @@ test.each([
     };
   const slowly: Move = (ref) =>
     act('prepare', 'browser_type', { target: ref('Town'), text: 'Graz', slowly: true });
-  const enter: Move = async (...seen) => {
-    await letterField().click();
-    await task.page.keyboard.press('End');
-    return type('Name', 'Ada')(...seen);
-  };
   const letterField = () => task.page.frames().at(-1)!.getByLabel('Letter');
   // What was planned for the page before is planned again.
   await using task = await openTask(`${letter}${FORM}`, [
-    enter,
+    type('Name', 'Ada'),
     after(' here', slowly),
     slowly,
     after(' is', done('Not sent')),
     done('Not sent'),
   ]);
+  await letterField().click();
+  await task.page.keyboard.press('End');
   await task.run();
   const written = await letterField().evaluate((field, key) => String(Reflect.get(field, key)), text);
   const filledIn = ['Name', 'Town'].map((name) => task.page.getByLabel(name).inputValue());
