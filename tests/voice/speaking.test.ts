@@ -275,7 +275,8 @@ test('an automation that was asked for by voice can be refused by the next words
   const speaker = await speakTo(page);
   await page.evaluate(async () => {
     await window.OrvanApi.json('/api/config/request', { method: 'POST' });
-    const inputs = { connectionId: 'none', documentId: 'none' };
+    const nowhere = { connectionId: 'none', connectionRevision: 'none' };
+    const inputs = { ...nowhere, documentId: 'none', revision: 'none' };
     const steps = [{ id: 'post', name: 'Publish', skillId: 'wordpress.post.publish', inputs }];
     await window.OrvanApi.json('/api/workflows', {
       method: 'POST',

@@ -138,7 +138,8 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   expect(service.requestsTo('/ai/operations/generateMarketIntelligenceReportWithAI')).toEqual([]);
 
   await shell.evaluate(async () => {
-    const inputs = { connectionId: 'none', documentId: 'none' };
+    const nowhere = { connectionId: 'none', connectionRevision: 'none' };
+    const inputs = { ...nowhere, documentId: 'none', revision: 'none' };
     const steps = [{ id: 'post', name: 'Publish', skillId: 'wordpress.post.publish', inputs }];
     const body = { name: 'Post it', command: 'Post it', steps };
     const { workflow } = await window.OrvanApi.json('/api/workflows', { method: 'POST', body });
@@ -190,10 +191,12 @@ test('a run that a kill of the runtime interrupts goes on from its to-do', async
   service.interfere(RESEARCH_PATH, { after: new Promise(() => undefined), times: 2 });
   await shell.evaluate(async (skillId) => {
     await window.OrvanApi.json('/api/config/request', { method: 'POST' });
+    const nowhere = { connectionId: 'none', connectionRevision: 'none' };
+    const nothing = { documentId: 'none', revision: 'none' };
     const steps = [
       { id: 'age', skillId, inputs: { target: '$inputs.topic' } },
       { id: 'size', skillId, inputs: { target: 'its size' } },
-      { id: 'post', skillId: 'wordpress.post.publish', inputs: { connectionId: 'none', documentId: 'none' } },
+      { id: 'post', skillId: 'wordpress.post.publish', inputs: { ...nowhere, ...nothing } },
     ];
     const inputs = {
       type: 'object',

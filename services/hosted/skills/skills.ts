@@ -310,9 +310,12 @@ export const nativeSkills = [
     ...WORDPRESS,
     risk: 'state_change',
     inputSchema: fields(
-      { ...post, connectionRevision: text('Revision of the blog') },
+      { ...post, connectionRevision: text('Revision of the blog, from the preview') },
       'connectionId',
       'documentId',
+      // Without what the preview showed, nothing is ever published.
+      'revision',
+      'connectionRevision',
     ),
   }),
 ];

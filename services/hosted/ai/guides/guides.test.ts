@@ -695,8 +695,9 @@ test('browsing time is told in hours, so that no model has to divide', () => {
   });
 });
 
-test('an automation that uses what nobody is asked for gives the model another try', () => {
+test('an automation that could not run gives the model another try', () => {
   const step = { id: 'find', skillId: 'news.search', name: 'Find', inputs: { query: '$inputs.company' } };
+  const skills = [{ id: 'news.search', inputSchema: { required: ['query'] } }];
   const author = (workflow: object) =>
     workflowGuides.authorWorkflowWithAI.finish(
       {
@@ -704,10 +705,13 @@ test('an automation that uses what nobody is asked for gives the model another t
         message: '',
         workflow: { name: 'News', steps: [step], risk: 'read_only', ...workflow },
       },
-      {},
+      { skills },
     );
   expect(() => author({})).toThrow('workflow.inputs.properties has no company');
   const asked = { properties: { company: { type: 'string' } } };
+  const finding = (inputs: object) => () => author({ inputs: asked, steps: [{ ...step, inputs }] });
+  expect(finding({ query: 'News of "$inputs.company"' })).toThrow('"$inputs.company" within a text');
+  expect(finding({})).toThrow('Step find lacks what news.search requires: query.');
   expect(author({ inputs: asked })).toMatchObject({ result: { workflow: { inputs: { type: 'object' } } } });
 });
 

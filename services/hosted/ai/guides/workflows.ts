@@ -1,4 +1,5 @@
 import type { WorkflowInputField } from '#shared/catalog/workflow-input-display.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import {
   anyRecord,
   choice,
@@ -22,7 +23,7 @@ const step = record({
   name: text,
   inputs: told(
     details,
-    'Values, or "$inputs.NAME" and "$steps.ID.MEMBER" for what the run was given and what a step gave.',
+    'All that the skill requires: values, or "$inputs.NAME" and "$steps.ID.MEMBER" for what the run was given and what a step gave. Such a name is the whole value, never a part of a text.',
   ),
   'forEach?': told(
     text,
@@ -96,7 +97,7 @@ time or on an occasion, plan what it does then, and say in message that they hav
         reply: { status: 'needs_input', message: 'Who should get the report?' },
       },
     ],
-    finish(written) {
+    finish(written, { skills }) {
       const { workflow } = written;
       if (!workflow) return { result: { ...written, compilationVersion: 1 } };
       const schema = {
@@ -104,7 +105,9 @@ time or on an occasion, plan what it does then, and say in message that they hav
         type: 'object' as const,
         properties: workflow.inputs?.properties ?? {},
       };
+      requireWholeNames(workflow.steps);
       requireKnownNames(workflow.steps, Object.keys(schema.properties));
+      requireNeededInputs(workflow.steps, skills);
       return { result: { ...written, workflow: { ...workflow, inputs: schema }, compilationVersion: 1 } };
     },
   }),
@@ -128,7 +131,10 @@ time or on an occasion, plan what it does then, and say in message that they hav
         },
       },
     ],
-    finish: asData,
+    finish(written) {
+      requireWholeNames(written.workflow.steps);
+      return asData(written);
+    },
   }),
   analyzeRecordedWorkflowWithAI: guide({
     purpose: `Judge the recorded steps: how many of them, from the first on, can be repeated without changing anything, whether
@@ -239,6 +245,33 @@ function requireKnownNames(steps: readonly Written<typeof step>[], asked: readon
       if ((from === 'inputs' ? asked : earlier).includes(name)) continue;
       const where = from === 'inputs' ? 'workflow.inputs.properties has no' : 'no earlier step is called';
       throw new UnfitReply(`A step uses "$${from}.${name}", but ${where} ${name}.`);
+    }
+  }
+}
+
+/** Nothing takes the place of a name that stands within a text. */
+function requireWholeNames(steps: readonly Written<typeof step>[]): void {
+  for (const { id, inputs } of steps) {
+    const [name] = JSON.stringify(inputs).match(/(?<!(?<!\\)")\$(?:inputs|steps)\.[\w.-]*\w/) ?? [];
+    if (!name) continue;
+    throw new UnfitReply(
+      `Step ${id} has "${name}" within a text, where it stays as it is. Give it alone, as the whole value of another input, and let the text speak of that: "Write about what the title names."`,
+    );
+  }
+}
+
+/** The application takes up no step that lacks what its skill requires. */
+function requireNeededInputs(steps: readonly Written<typeof step>[], skills: unknown): void {
+  for (const { id, skillId, inputs } of steps) {
+    const skill = listOf(skills)
+      .map(membersOf)
+      .find((one) => one.id === skillId);
+    const { required, properties } = membersOf(skill?.inputSchema);
+    const lacks = (name: string) =>
+      !Object.hasOwn(inputs, name) && membersOf(membersOf(properties)[name]).default === undefined;
+    const missing = listOf(required).map(textOf).filter(lacks);
+    if (missing.length > 0) {
+      throw new UnfitReply(`Step ${id} lacks what ${skillId} requires: ${missing.join(', ')}.`);
     }
   }
 }

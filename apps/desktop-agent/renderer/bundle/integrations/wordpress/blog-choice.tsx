@@ -7,6 +7,7 @@ import type { ConnectionSelection } from '#shared/turns/request.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { unsentForms } from '../../core/unsent-fields.ts';
+import { broadcastConnectionsChanged } from '../connections-changed.ts';
 import { Alert } from '../form-parts.tsx';
 import { UNSENT_BLOG, WordpressConnectionForm } from './blog-form.tsx';
 import { taskTurnDedupeKey, useConnectionSetupDraft } from './setup-draft.ts';
@@ -60,6 +61,7 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
   }
 
   async function connected({ id }: WordpressConnection): Promise<void> {
+    broadcastConnectionsChanged();
     if (!isCurrent()) return;
     await load();
     choice.update({ selected: id, hosting: '' });

@@ -2,6 +2,7 @@ import { render } from 'preact';
 import { act } from 'preact/test-utils';
 import { expect, test, vi } from 'vitest';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
+import { WordpressBlogChoice } from './blog-choice.tsx';
 import { WordpressConnectionForm } from './blog-form.tsx';
 
 test('the password, which WordPress shows once, outlives a look at another tab until the blog is connected', async () => {
@@ -28,4 +29,28 @@ test('the password, which WordPress shows once, outlives a look at another tab u
   await act(() => render(null, document.body));
   await open();
   expect(password().value).toBe('');
+});
+
+test('the Connections page, open in another tab, hears of a blog that is connected in a task', async () => {
+  const notifyConnectionsChanged = vi.fn(async () => {});
+  vi.stubGlobal('orvanBrowser', { notifyConnectionsChanged, readUnsentFields: async () => ({ fields: {} }) });
+  const reply = { connection: { id: 'blog' }, connections: [] };
+  vi.stubGlobal('OrvanApi', { json: async () => reply });
+  const work = {
+    isBusy: false,
+    isCurrent: () => true,
+    perform: () => {},
+    resume: () => {},
+    renderAction: () => null,
+  };
+  const owner = { taskId: 'task', turnId: 'turn' };
+  await act(() =>
+    render(<WordpressBlogChoice {...work} owner={owner} requestedStatus="draft" />, document.body),
+  );
+  const own = [...document.querySelectorAll('button')].find((button) => /own/.test(button.textContent));
+  await act(() => own?.click());
+  await act(
+    () => void document.querySelector('form')?.dispatchEvent(new Event('submit', { cancelable: true })),
+  );
+  await vi.waitFor(() => expect(notifyConnectionsChanged).toHaveBeenCalledOnce());
 });
