@@ -31,6 +31,8 @@ const step = record({
   ),
 });
 
+type AuthoredStep = Written<typeof step>;
+
 const inputs = record({
   properties: told(
     recordWith<Readonly<Record<string, Partial<WorkflowInputField>>>>(),
@@ -105,9 +107,11 @@ time or on an occasion, plan what it does then, and say in message that they hav
         type: 'object' as const,
         properties: workflow.inputs?.properties ?? {},
       };
-      requireWholeNames(workflow.steps);
-      requireKnownNames(workflow.steps, Object.keys(schema.properties));
-      requireNeededInputs(workflow.steps, skills);
+      refuseFaults([
+        ...unknownNames(workflow.steps, Object.keys(schema.properties)),
+        ...namesWithinTexts(workflow.steps),
+        ...missingInputs(workflow.steps, skills),
+      ]);
       return { result: { ...written, workflow: { ...workflow, inputs: schema }, compilationVersion: 1 } };
     },
   }),
@@ -132,7 +136,7 @@ time or on an occasion, plan what it does then, and say in message that they hav
       },
     ],
     finish(written) {
-      requireWholeNames(written.workflow.steps);
+      refuseFaults(namesWithinTexts(written.workflow.steps));
       return asData(written);
     },
   }),
@@ -236,33 +240,37 @@ members, with those that profile holds.`,
   }),
 } satisfies OperationGuides;
 
+/** Says all that is wrong with the steps at once: the model has one more try. */
+function refuseFaults(faults: readonly string[]): void {
+  if (faults.length > 0) throw new UnfitReply(faults.join(' '));
+}
+
 /** A step can use what the person is asked for, and what a step before it gave. */
-function requireKnownNames(steps: readonly Written<typeof step>[], asked: readonly string[]): void {
-  for (const [place, { inputs, forEach = '' }] of steps.entries()) {
+function unknownNames(steps: readonly AuthoredStep[], asked: readonly string[]): string[] {
+  return steps.flatMap(({ inputs, forEach = '' }, place) => {
     const earlier = steps.slice(0, place).map(({ id }) => id);
-    const used = `${JSON.stringify(inputs)} "${forEach}"`.matchAll(/"\$(inputs|steps)\.([^."]+)/g);
-    for (const [, from, name = ''] of used) {
-      if ((from === 'inputs' ? asked : earlier).includes(name)) continue;
+    const used = `${JSON.stringify(inputs)} "${forEach}"`.matchAll(/(?<!\\)"\$(inputs|steps)\.([^."]+)/g);
+    return [...used].flatMap(([, from, name = '']) => {
+      if ((from === 'inputs' ? asked : earlier).includes(name)) return [];
       const where = from === 'inputs' ? 'workflow.inputs.properties has no' : 'no earlier step is called';
-      throw new UnfitReply(`A step uses "$${from}.${name}", but ${where} ${name}.`);
-    }
-  }
+      return `A step uses "$${from}.${name}", but ${where} ${name}.`;
+    });
+  });
 }
 
 /** Nothing takes the place of a name that stands within a text. */
-function requireWholeNames(steps: readonly Written<typeof step>[]): void {
-  for (const { id, inputs } of steps) {
+function namesWithinTexts(steps: readonly AuthoredStep[]): string[] {
+  return steps.flatMap(({ id, inputs }) => {
     const [name] = JSON.stringify(inputs).match(/(?<!(?<!\\)")\$(?:inputs|steps)\.[\w.-]*\w/) ?? [];
-    if (!name) continue;
-    throw new UnfitReply(
-      `Step ${id} has "${name}" within a text, where it stays as it is. Give it alone, as the whole value of another input, and let the text speak of that: "Write about what the title names."`,
-    );
-  }
+    return name
+      ? `Step ${id} has "${name}" within a text, where it stays as it is. Give it alone, as the whole value of another input, and let the text speak of that: "Write about what the title names."`
+      : [];
+  });
 }
 
 /** The application takes up no step that lacks what its skill requires. */
-function requireNeededInputs(steps: readonly Written<typeof step>[], skills: unknown): void {
-  for (const { id, skillId, inputs } of steps) {
+function missingInputs(steps: readonly AuthoredStep[], skills: unknown): string[] {
+  return steps.flatMap(({ id, skillId, inputs }) => {
     const skill = listOf(skills)
       .map(membersOf)
       .find((one) => one.id === skillId);
@@ -270,8 +278,6 @@ function requireNeededInputs(steps: readonly Written<typeof step>[], skills: unk
     const lacks = (name: string) =>
       !Object.hasOwn(inputs, name) && membersOf(membersOf(properties)[name]).default === undefined;
     const missing = listOf(required).map(textOf).filter(lacks);
-    if (missing.length > 0) {
-      throw new UnfitReply(`Step ${id} lacks what ${skillId} requires: ${missing.join(', ')}.`);
-    }
-  }
+    return missing.length > 0 ? `Step ${id} lacks what ${skillId} requires: ${missing.join(', ')}.` : [];
+  });
 }
