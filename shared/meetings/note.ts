@@ -1,3 +1,6 @@
+/** Who says what was heard, in a transcript. */
+export const MEETING_SOUND = 'Meeting audio';
+
 export interface MeetingCaption {
   readonly speaker: string;
   readonly text: string;

@@ -36,7 +36,7 @@ export function readCaptions(): MeetingCaption[] {
   const TEXT = '.ygicle.VbkSUe, [jsname="YSxPC"], [data-caption-text]';
   const plain = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim();
   const capturedAt = new Date().toISOString();
-  const seen = new Set<string>();
+  const seen = new Map<string, Element>();
   const captions: MeetingCaption[] = [];
   for (const row of document.querySelectorAll(ROWS)) {
     const { visibility, display } = getComputedStyle(row);
@@ -46,8 +46,9 @@ export function readCaptions(): MeetingCaption[] {
     const text = plain(row.querySelector(TEXT) ?? row);
     const isWord = /^(?:captions?|microphone|camera)$/i.test(text);
     const key = `${speaker}\n${text}`;
-    if (!text || text.length > 1200 || isWord || seen.has(key)) continue;
-    seen.add(key);
+    // A row may be found again inside of another. Somebody's second "Yes" is a row of its own.
+    if (!text || text.length > 1200 || isWord || seen.get(key)?.contains(row)) continue;
+    seen.set(key, row);
     captions.push({ speaker, text, capturedAt });
   }
   return captions.slice(-40);

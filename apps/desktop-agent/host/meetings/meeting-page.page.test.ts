@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
-import { showCaptions } from './meeting-page.in-page.ts';
+import { readCaptions, showCaptions } from './meeting-page.in-page.ts';
 
 test('captions are turned on as soon as the call offers them, and stay off once the person turned them off until the next recording', () => {
   showCaptions(false);
@@ -18,4 +18,12 @@ test('captions are turned on as soon as the call offers them, and stay off once 
   expect(button.getAttribute('aria-label')).toBe('Turn on captions');
   showCaptions(true);
   expect(button.getAttribute('aria-label')).toBe('Turn off captions');
+});
+
+test('an answer that is given twice is read twice, and one that is found inside of another row once', () => {
+  vi.spyOn(Element.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 9, 9));
+  const row = (speaker: string, text: string) =>
+    `<p data-caption-index><b class="speaker">${speaker}</b> <i data-caption-text>${text}</i></p>`;
+  document.body.innerHTML = `<div jsname="dsyhDe"><div>${row('Bob', 'Yes')}</div>${row('Ada', 'And June?')}${row('Bob', 'Yes')}</div>`;
+  expect(readCaptions().map(({ text }) => text)).toEqual(['Yes', 'And June?', 'Yes']);
 });

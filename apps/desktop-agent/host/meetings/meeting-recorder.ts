@@ -1,7 +1,7 @@
 // Has the sound of a meeting's tab written down in pieces, one after the other, and adds each to its note.
 import type { MeetingRecording, WrittenSound } from '#shared/meetings/contract.ts';
 import { meetingOf } from '#shared/meetings/meeting-page.ts';
-import type { MeetingCaption } from '#shared/meetings/note.ts';
+import { MEETING_SOUND, type MeetingCaption } from '#shared/meetings/note.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { PageView, SoundRecording, SoundSlice } from '#shell/types/index.ts';
 
@@ -36,7 +36,7 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
     try {
       const text = (await transcribe(noteId, bytes)).trim();
       const capturedAt = new Date(from).toISOString();
-      if (text) await append(noteId, { speaker: 'Meeting audio', text, capturedAt });
+      if (text) await append(noteId, { speaker: MEETING_SOUND, text, capturedAt });
       unwritten.delete(piece);
       if (state) state = { noteId: state.noteId, ended: state.ended };
       return true;

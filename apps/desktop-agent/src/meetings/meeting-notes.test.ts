@@ -3,29 +3,45 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
-import { compactCaptions } from './captions.ts';
+import type { MeetingCaption } from '#shared/meetings/note.ts';
+import { addCaptions } from './captions.ts';
 import { createMeetingNotes, type SummarizeMeeting } from './meeting-notes.ts';
 
-const said = (...texts: string[]) =>
-  texts.map((text) => {
-    const [speaker = '', words = ''] = text.split(': ');
-    return { speaker, text: words, capturedAt: '' };
-  });
+const said = (line: string) => {
+  const [speaker = '', text = ''] = line.split(': ');
+  return { speaker, text, capturedAt: '' };
+};
 
-test.for<[captions: string[], kept: string[]]>([
-  [['A: we open', 'A: We open in May.', 'A: we open'], ['We open in May.']],
+test.for<[screens: string[][], transcript: string[]]>([
+  [[['A: we open'], ['A: We open in May.'], ['A: we open']], ['A: We open in May.']],
   [
+    [['A: No'], ['A: Nobody came']],
     ['A: No', 'A: Nobody came'],
-    ['No', 'Nobody came'],
   ],
   [
-    ['A: Yes', 'B: Yes', 'A: Yes'],
-    ['Yes', 'Yes'],
+    [['A: Yes'], ['A: Yes', 'B: Yes']],
+    ['A: Yes', 'B: Yes'],
   ],
-  [['A: Well', 'A: …'], ['Well']],
-  [['A: 予算', 'A: 予算は三百万', 'A: 予算は三百万円です。'], ['予算は三百万円です。']],
-])('%j is kept as %j', ([captions, kept]) => {
-  expect(compactCaptions(said(...captions)).map(({ text }) => text)).toEqual(kept);
+  [[['A: Well'], ['A: …']], ['A: Well']],
+  [[['A: 予算'], ['A: 予算は三百万'], ['A: 予算は三百万円です。']], ['A: 予算は三百万円です。']],
+  [
+    [
+      ['A: May?', 'B: Yes'],
+      ['A: May?', 'B: Yes', 'A: And June?'],
+      ['B: Yes', 'A: And June?', 'B: Yes'],
+      ['A: And June?', 'B: Yes but late', 'A: Paid?'],
+      // The screen was empty for a while.
+      ['B: Yes'],
+    ],
+    ['A: May?', 'B: Yes', 'A: And June?', 'B: Yes but late', 'A: Paid?', 'B: Yes'],
+  ],
+  [
+    [['Meeting audio: Yes'], ['A: May?'], ['A: May?'], ['Meeting audio: Yes we do']],
+    ['Meeting audio: Yes', 'A: May?', 'Meeting audio: Yes we do'],
+  ],
+])('%j is kept as %j', ([screens, transcript]) => {
+  const kept = screens.reduce<MeetingCaption[]>((before, shown) => addCaptions(before, shown.map(said)), []);
+  expect(kept.map(({ speaker, text }) => `${speaker}: ${text}`)).toEqual(transcript);
 });
 
 async function openNotes(summarize: SummarizeMeeting) {

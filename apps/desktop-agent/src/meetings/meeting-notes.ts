@@ -21,7 +21,7 @@ import {
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption, MeetingNote, MeetingSection } from '#shared/meetings/note.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
-import { addCaption, compactCaptions, plainText, readCaption } from './captions.ts';
+import { addCaptions, plainText, readCaption } from './captions.ts';
 
 export type SummarizeMeeting = (meeting: Pick<MeetingNote, 'role' | 'transcript'>) => Promise<unknown>;
 
@@ -107,7 +107,7 @@ export function createMeetingNotes(rootDir: string, summarize: SummarizeMeeting)
         const added = listOf(captions as Unread<readonly MeetingCaption[]>)
           .map(membersOf)
           .flatMap(readCaption);
-        return { transcript: compactCaptions(added.reduce(addCaption, [...transcript])) };
+        return { transcript: addCaptions(transcript, added) };
       }),
 
     /** Who comes while the summary is made gets the same one. */
@@ -170,7 +170,7 @@ function readNote(value: unknown): MeetingNote[] {
       id: note.id,
       ...titleAndRole(note),
       ...{ meetingUrl: textOf(note.meetingUrl), startedAt, endedAt },
-      transcript: compactCaptions(listOf(note.transcript).map(membersOf).flatMap(readCaption)),
+      transcript: listOf(note.transcript).map(membersOf).flatMap(readCaption),
       summaryStatus: isOneOf(note.summaryStatus, SUMMARY_STATES)
         ? note.summaryStatus
         : endedAt

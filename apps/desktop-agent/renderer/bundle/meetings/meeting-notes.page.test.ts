@@ -194,6 +194,15 @@ test('whoever is in a call is offered notes, and nothing is recorded until they 
   vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting });
   await vi.advanceTimersByTimeAsync(2_000);
   expect(snapshot().offer).toMatchObject({ url: call.url });
+  await answerOffer(true);
+  await meetingNotes.stop();
+  // They have left by closing the tab.
+  const another = { ...call, id: 'another' };
+  const inAnother = async () => ({ ...another, ok: true, inMeeting: true });
+  vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting: inAnother });
+  show(another);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(snapshot().offer).toMatchObject({ url: call.url });
   await answerOffer(false);
   vi.stubGlobal('orvanBrowser', { ...window.orvanBrowser, inspectMeeting: async () => away });
   await vi.advanceTimersByTimeAsync(2_000);

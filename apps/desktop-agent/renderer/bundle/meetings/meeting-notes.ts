@@ -4,7 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { MeetingInspection, WrittenSound } from '#shared/meetings/contract.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
-import type { MeetingNote } from '#shared/meetings/note.ts';
+import { MEETING_SOUND, type MeetingNote } from '#shared/meetings/note.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 import { flushSync } from '../core/flush-sync.ts';
@@ -61,8 +61,6 @@ const OFFER_DELAY_MS = 1800;
 const ABSENCES_THAT_END = 3;
 const RECORDING = 'Recording and transcribing this meeting tab’s audio…';
 const FINISHING = 'Finishing your notes…';
-/** Who says what was heard, in a note. */
-const AUDIO = 'Meeting audio';
 const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
@@ -129,7 +127,7 @@ const startOnce = createSingleFlight(async (agreed?: MeetingPage): Promise<void>
     tell(`First open the meeting you want to capture in ${BRAND_NAME}.`);
     return;
   }
-  recorded.add(page.url ?? '');
+  recorded.set(page.id, page.url);
   await record(page, agreed !== undefined);
 });
 
@@ -258,7 +256,7 @@ async function writeRest(noteId: string, sound: WrittenSound | undefined): Promi
   if (!sound?.canTryAgain) return sound?.error;
   await reload().catch(() => undefined);
   const { transcript = [] } = store.snapshot().notes.find(({ id }) => id === noteId) ?? {};
-  if (transcript.some(({ speaker }) => speaker !== AUDIO)) return sound.error;
+  if (transcript.some(({ speaker }) => speaker !== MEETING_SOUND)) return sound.error;
   if (!(await askWhetherAgain(noteId, sentence(sound.error)))) return sound.error;
   const next = await host()
     ?.writeMeetingAudioAgain?.()
@@ -288,7 +286,7 @@ async function finishNote(noteId: string, error?: string): Promise<string> {
     method: 'POST',
     body: { failed: Boolean(error) },
   });
-  const captions = note.transcript.filter(({ speaker }) => speaker !== AUDIO).length;
+  const captions = note.transcript.filter(({ speaker }) => speaker !== MEETING_SOUND).length;
   if (error && note.transcript.length === 0) {
     return `Meeting ended without a transcript. Direct audio transcription was unavailable: ${error}`;
   }
@@ -310,8 +308,8 @@ const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not 
 
 /** Meetings of which the person wants no notes. */
 const declined = new Set<string>();
-/** The next meeting may be at the same address: this holds until they have left the call. */
-const recorded = new Set<string>();
+/** By tab. The next meeting may be at the same address: this holds until they have left the call. */
+const recorded = new Map<string | undefined, string | undefined>();
 let offerTimer: ReturnType<typeof setTimeout> | undefined;
 
 function lookSoon(): void {
@@ -324,13 +322,14 @@ const offerNotes = createSingleFlight(async (): Promise<void> => {
   const seen = await inspect();
   const { activeId, offer } = store.snapshot();
   const url = seen?.url ?? '';
-  if (seen?.ok && !seen.inMeeting) recorded.delete(url);
-  const call = seen?.ok && !activeId && !declined.has(url) && !recorded.has(url) ? seen : null;
+  if (seen?.ok && !seen.inMeeting) recorded.delete(seen.id);
+  const isRecorded = recorded.get(seen?.id) === url;
+  const call = seen?.ok && !activeId && !declined.has(url) && !isRecorded ? seen : null;
   // Another window may be taking notes, perhaps of this very meeting.
   const isFree = seen?.recording?.ended !== false;
   const isOffered = isFree && call?.inMeeting === true && offer?.url === call.url;
   if (!isOffered) store.patch({ offer: null });
-  if (!call) return recorded.has(url) && !activeId ? lookSoon() : undefined;
+  if (!call) return isRecorded && !activeId ? lookSoon() : undefined;
   // The meeting's own question, whether it may use the microphone, comes first.
   if (call.inMeeting && isFree && !isOffered && openPopovers.size === 0) {
     if (!(await loadAgent()).enabled) return;
@@ -376,8 +375,9 @@ export const meetingNotes = Object.freeze({
   },
 
   /** Called with every page that comes on screen. */
-  schedulePermissionPrompt({ url = '', incognito }: ShownPage): void {
+  schedulePermissionPrompt({ id, url = '', incognito }: ShownPage): void {
     clearTimeout(offerTimer);
+    if (recorded.get(id) !== url) recorded.delete(id);
     if (!incognito && supportedMeetingPageUrl(url)) lookSoon();
     else store.patch({ offer: null });
   },
@@ -385,7 +385,7 @@ export const meetingNotes = Object.freeze({
   async answerOffer(isAgreed: boolean): Promise<void> {
     const { offer } = store.snapshot();
     if (!offer) return;
-    (isAgreed ? recorded : declined).add(offer.url ?? '');
+    if (!isAgreed) declined.add(offer.url ?? '');
     store.patch({ offer: null });
     if (!isAgreed) return;
     await start(offer);
