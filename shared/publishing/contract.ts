@@ -61,6 +61,13 @@ export interface SavedDraft {
   readonly html: string;
 }
 
+/** What a conversation keeps of the post that it was last about. */
+export interface PostFacts {
+  readonly document: Pick<SavedDraft, 'id' | 'revision' | 'path' | 'title'>;
+  /** What it last put on a blog: `document` may have been refused since. */
+  readonly published?: Pick<SavedDraft, 'title' | 'body'>;
+}
+
 /** A post that was prepared: what it says, and where it goes. */
 export interface PreparedPost {
   readonly documentId: string;

@@ -1,6 +1,6 @@
 // The three steps with which an automation writes a document and puts it on a blog.
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { PreparedPost } from '#shared/publishing/contract.ts';
+import type { PostFacts, PreparedPost } from '#shared/publishing/contract.ts';
 import type { SkillInputs, SkillOutputs } from '#shared/skills/skill-values.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -175,7 +175,7 @@ export async function executeWordpressPublish(
     if (news) return waiting('publish_review_changed', `${news} Ask again if you want both.`);
   }
   const done = await publishWordpressDocument(blogs, blog, draft, inputs.status);
-  if (done.ok) return { ...done, evidenceCache: publishedEvidence(draft, textOf(done.message)) };
+  if (done.ok) return { ...done, evidenceCache: postEvidence(draft, textOf(done.message), draft) };
   if (done.reason !== 'integration_setup_required') return done;
   const nativeSetup = {
     integration: 'wordpress',
@@ -185,13 +185,22 @@ export async function executeWordpressPublish(
   return { ...done, reason: 'provider_connection_required', provider: 'WordPress', nativeSetup };
 }
 
-/** What the conversation knows of a post from then on: "publish it now" means this document. */
-export function publishedEvidence(
+/**
+ * What the conversation knows of a post from then on: "publish it now" means this document. The text that stands on the
+ * blog is kept beside one that was only put forward.
+ */
+export function postEvidence(
   { id, revision, path, title, body }: Omit<SavedContentDocument, 'format' | 'html' | 'excerpt'>,
   summary: string,
+  published: { readonly title?: unknown; readonly body?: unknown },
 ): EvidenceCache {
-  const document = { id, revision, path, title };
-  return { action: PUBLISH, title, summary, visibleText: body, extractedData: { document } };
+  const extractedData: PostFacts = {
+    document: { id, revision, path, title },
+    ...(published.body !== undefined && {
+      published: { title: textOf(published.title), body: textOf(published.body) },
+    }),
+  };
+  return { action: PUBLISH, title, summary, visibleText: body, extractedData };
 }
 
 /** A reference to one of our images means nothing to a blog. */

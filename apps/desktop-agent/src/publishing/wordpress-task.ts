@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 
 import { isOneOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
-import type { WordpressConnection, WrittenSource } from '#shared/publishing/contract.ts';
+import type { PostFacts, WordpressConnection, WrittenSource } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import {
@@ -16,7 +16,7 @@ import {
   imagesRefused,
   PUBLISH,
   type PublishingTools,
-  publishedEvidence,
+  postEvidence,
   waiting,
 } from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
@@ -104,7 +104,11 @@ export async function prepareWordpressTask(
     ...waiting('permission_required', message),
     ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed, toldOf } },
     // Whatever becomes of this review, "try again" means the same text.
-    evidenceCache: publishedEvidence({ ...draft, id: documentId, path: textOf(saved.path) }, message),
+    evidenceCache: postEvidence(
+      { ...draft, id: documentId, path: textOf(saved.path) },
+      message,
+      membersOf(factsOf(evidence).published),
+    ),
     permission: {
       ...{ action, risk: 'state_change', domain: new URL(descriptor.apiBase).hostname },
       // Whoever is asked again about the same post is told so, also when its text was saved as another draft.
@@ -130,8 +134,12 @@ function publishedBefore(source: unknown, evidence: EvidenceCache | null): unkno
   const { title, answer, body, content, document } = membersOf(source as Unread<WrittenSource>);
   const isNamed = !title || title === evidence?.title;
   const isText = Array.isArray(source) || Boolean(answer || body || content || document);
-  return evidence?.action === action && isNamed && !isText ? evidence.extractedData : undefined;
+  const { document: last } = factsOf(evidence);
+  return last && isNamed && !isText ? { document: last } : undefined;
 }
+
+const factsOf = (evidence: EvidenceCache | null) =>
+  membersOf((evidence?.action === action ? evidence.extractedData : undefined) as Unread<PostFacts>);
 
 const addressOf = ({ siteUrl, siteId }: WordpressConnection) => siteUrl ?? `https://${siteId}`;
 

@@ -227,6 +227,11 @@ test('a draft is published as it stands, also when the conversation only calls i
     output: { postId: 1 },
   });
   expect(posts).toMatchObject([{ status: 'publish' }]);
+  const other = { source: { title: 'Other', body: 'Another text.' }, status: 'publish' };
+  const changed = await prepareWordpressTask(tools, content, other, evidenceCache);
+  // What was published can still be asked about.
+  const published = { title: evidenceCache?.title, body: evidenceCache?.visibleText };
+  expect(changed.evidenceCache).toMatchObject({ visibleText: 'Another text.', extractedData: { published } });
   const once = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
   expect(once.approvalPreview).not.toHaveProperty('isAnother');
   expect(await publish(plan)).toMatchObject({

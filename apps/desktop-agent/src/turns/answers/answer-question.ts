@@ -1,7 +1,8 @@
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import { parseReply } from '#shared/ai/replies/replies.ts';
-import { isOneOf, type JsonRecord } from '#shared/checks.ts';
+import { isOneOf, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import type { PostFacts } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -141,9 +142,14 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
 
 /** The conversation names the post that it was last about, but does not hold its text, which may be wanted otherwise. */
 function postOf(evidence: EvidenceCache | null | undefined) {
-  const { action, title, visibleText } = evidence ?? {};
-  const isPost = action === 'publish_wordpress_document' && visibleText;
-  return isPost ? { currentResult: `The post “${title}”:\n\n${visibleText}` } : {};
+  const { action, title, visibleText, extractedData } = evidence ?? {};
+  if (action !== 'publish_wordpress_document' || !visibleText) return {};
+  const { published } = membersOf(extractedData as Unread<PostFacts>);
+  const { title: standing, body } = membersOf(published);
+  const post = `The post “${title}”:\n\n${visibleText}`;
+  if (!body || body === visibleText) return { currentResult: post };
+  const onBlog = `What stands on the blog, “${standing}”:\n\n${body}`;
+  return { currentResult: `${onBlog}\n\nWhat was put forward since then. ${post}` };
 }
 
 const UNUSABLE_ANSWERS = ['AI_RESPONSE_INVALID', 'SOURCE_VERIFICATION_FAILED'];

@@ -51,9 +51,15 @@ test('who wants the last post changed need not repeat its text', async () => {
   const read = { title: 'Bread', visibleText: 'A loaf costs 5.90.' };
   await say('Make it 6.20', { evidenceCache: { ...read, action: 'publish_wordpress_document' } });
   await say('Make it 6.20', { evidenceCache: { ...read, action: 'read_google_doc' } });
-  const [post, document] = told('answerWithOpenAI');
+  const extractedData = { published: { title: 'Bread', body: 'A loaf costs 4.10.' } };
+  const refused = { ...read, extractedData, action: 'publish_wordpress_document' } as const;
+  await say('In the published post, make it 4.20', { evidenceCache: refused });
+  const [post, document, published] = told('answerWithOpenAI');
   expect(post).toMatchObject({ currentResult: expect.stringContaining('A loaf costs 5.90.') });
   expect(document).not.toHaveProperty('currentResult');
+  expect(published).toMatchObject({
+    currentResult: expect.stringMatching(/^What stands on the blog, “Bread”:\n\nA loaf costs 4\.10\./),
+  });
 });
 
 test('who asks for an app in an incognito tab is told that none can be used there', async () => {
