@@ -379,7 +379,11 @@ export function createVaultController(api: PasswordVaultApi) {
     window.addEventListener('blur', () => (snapshot().pending ? clearSecrets() : lockRevealSession()));
     window.addEventListener('focus', finishRevealOnFocus);
     document.addEventListener('visibilitychange', () => {
-      if (!document.hidden) return;
+      if (!document.hidden) {
+        // Passwords may have been saved or imported meanwhile.
+        const { editor, pending } = snapshot();
+        return void (editor || pending || refresh());
+      }
       revision += 1;
       lockRevealSession();
     });
