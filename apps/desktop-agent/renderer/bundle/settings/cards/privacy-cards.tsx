@@ -62,7 +62,7 @@ export function DiagnosticsCard() {
     >
       <AgentEnabledControl
         label="Crash diagnostics sharing"
-        onLabel="On after restart"
+        onLabel={status ? 'On after restart' : 'On'}
         enabled={host?.getDiagnosticsEnabled?.() === true}
         onChange={save}
       />

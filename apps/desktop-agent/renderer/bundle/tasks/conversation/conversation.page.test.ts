@@ -243,3 +243,8 @@ test('a conversation that ended stays empty', () => {
   expect([host.childElementCount, conversation.getMessages().length]).toEqual([0, 0]);
   expect(conversation.setWorkingActivity('Late')).toBe(false);
 });
+
+test('how jobs were searched for stays folded away in an answer from the history', () => {
+  conversation.setMessages([answer('One job.\n\n### Search details\n\nSearched: Lists')]);
+  expect(host.querySelector('details')?.textContent).toContain('Searched: Lists');
+});

@@ -3,7 +3,7 @@ import { answerContent } from '../../answers/answer-content.ts';
 import { CalendarInvitationCard } from '../../answers/invitations/calendar-invitation-card.tsx';
 import { RevenueSummary } from '../../answers/revenue-summary.tsx';
 import { StructuredResultContent } from '../../answers/structured/structured-result-content.tsx';
-import { JobSearchResultsBody } from './job-search-results.tsx';
+import { isJobSearchResult, JobSearchResultsBody } from './job-search-results.tsx';
 import { MarkdownBody } from './markdown-body.tsx';
 import { ResponseIndicator } from './response-indicator.tsx';
 import { UserMessageText } from './user-message-text.tsx';
@@ -35,6 +35,8 @@ export function MessageBody({ message, shownText }: MessageBodyProps) {
       </div>
     );
   }
-  if (message.resultLayout === 'job_search_results') return <JobSearchResultsBody text={shownText} />;
+  if (message.resultLayout === 'job_search_results' || isJobSearchResult(shownText)) {
+    return <JobSearchResultsBody text={shownText} />;
+  }
   return <MarkdownBody text={shownText} isGrowing={shownText !== text} />;
 }
