@@ -135,6 +135,7 @@ test.each([
     for (let round = 0; round < times; round += 1) {
       await vi.advanceTimersByTimeAsync(0);
       const [sound, ...others] = meetingNotes.snapshot().unwritten;
+      expect(sound).toMatchObject({ title: 'Launch' });
       expect(others).toEqual([]);
       sound?.answer(true);
     }

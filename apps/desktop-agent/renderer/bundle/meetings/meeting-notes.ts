@@ -37,6 +37,8 @@ export interface MeetingNotesState {
 
 export interface UnwrittenSound {
   readonly noteId: string;
+  /** The meeting's: the person may be in the next one already. */
+  readonly title: string;
   readonly reason: string;
   answer(isAgain: boolean): void;
 }
@@ -240,8 +242,9 @@ async function finish(): Promise<void> {
 /** Nobody has pressed anything, and the person may be writing elsewhere: it stands there until they turn to it. */
 function askWhetherAgain(noteId: string, reason: string): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
+  const { title = '' } = store.snapshot().notes.find(({ id }) => id === noteId) ?? {};
   const question: UnwrittenSound = {
-    ...{ noteId, reason },
+    ...{ noteId, title, reason },
     answer(isAgain) {
       store.patch({ unwritten: store.snapshot().unwritten.filter((other) => other !== question) });
       resolve(isAgain);

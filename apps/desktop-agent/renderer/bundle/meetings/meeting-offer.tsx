@@ -33,7 +33,8 @@ export function MeetingOffer() {
   );
 }
 
-const UNWRITTEN = 'Some of this meeting is not written down yet';
+const unwritten = (title: string) =>
+  `Some of ${title ? `“${title}”` : 'this meeting'} is not written down yet`;
 
 /** Comes by itself, too. Only its buttons end it: without an answer the recording is kept. */
 export function UnwrittenSoundPopover(sound: UnwrittenSound) {
@@ -44,7 +45,7 @@ export function UnwrittenSoundPopover(sound: UnwrittenSound) {
       placement="bottom-end"
       opensItself="unasked"
       role="dialog"
-      aria-label={UNWRITTEN}
+      aria-label={unwritten(sound.title)}
       className="meeting-offer"
     >
       <UnwrittenSoundQuestion {...sound} />
@@ -52,11 +53,11 @@ export function UnwrittenSoundPopover(sound: UnwrittenSound) {
   );
 }
 
-export function UnwrittenSoundQuestion({ reason, answer }: UnwrittenSound) {
+export function UnwrittenSoundQuestion({ title, reason, answer }: UnwrittenSound) {
   return (
     <>
       <div role="alert">
-        <strong>{UNWRITTEN}</strong>
+        <strong>{unwritten(title)}</strong>
         <p>{reason} You can try again with the same recording, or finish the notes without it.</p>
       </div>
       <ActionButtons
