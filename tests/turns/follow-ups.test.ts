@@ -140,6 +140,33 @@ test('a queued message that is answered out of sight can be gone to, also before
   expect(await second.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight)).toBe(true);
 });
 
+test('whoever saw the end of a task when they left it finds there what it has begun since', async ({
+  application,
+  service,
+}) => {
+  const answer = holdAnswers(service, 'First', 'Second');
+  const page = await (await application.firstWindow()).page();
+  await send(page, 'start', 'A long line.\n\n'.repeat(60));
+  await page.locator('#messages').getByText('is answered.').waitFor();
+  await say(page, 'First');
+  await say(page, 'Second');
+  await page.getByText('Queued: Second').waitFor();
+  await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  answer('First');
+  await expect.poll(() => service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(3);
+
+  await page.getByRole('tab', { name: 'A long line.' }).click();
+  const second = page.locator('#messages').getByText('Second');
+  await second.waitFor();
+  const composer = page.locator('#command-form');
+  const isInView = async () => {
+    const [asked, field] = await Promise.all([second.boundingBox(), composer.boundingBox()]);
+    return (asked?.y ?? 0) + (asked?.height ?? 0) < (field?.y ?? 0);
+  };
+  await expect.poll(isInView).toBe(true);
+});
+
 test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({
   application,
   service,

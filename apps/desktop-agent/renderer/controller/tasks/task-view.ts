@@ -27,7 +27,7 @@ export function createTaskView(
     return () => layout.resize(field, form, COMPOSER_HEIGHT);
   };
 
-  const viewport = createViewportPosition(page.stores);
+  const viewport = createViewportPosition(page.stores, page.lifetime);
   const resizeFollowup = resizer('command', 'command-form');
 
   return Object.freeze({

@@ -1,11 +1,14 @@
+import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
 import type { PageStores } from '../../contracts/page-stores.ts';
-import { conversationPlace } from '../../page/utilities/conversation-place.ts';
+import { conversationPlace, AT_END as END_SEEN } from '../../page/utilities/conversation-place.ts';
 
 const AT_END = 8;
 
 /** Where the conversation is scrolled to, and where it was when the user left it. */
-export function createViewportPosition({ workspace, tabs, task }: PageStores) {
+export function createViewportPosition({ workspace, tabs, task }: PageStores, lifetime: PageLifetime) {
   const scroller = document.querySelector('.main-surface');
+  const composer = document.getElementById('command-form');
+  if (scroller && composer) keepEndAbove(composer, scroller, lifetime);
 
   return Object.freeze({
     taskViewportScroller: () => scroller,
@@ -35,4 +38,22 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores) {
       if (scroller) scroller.scrollTop = 0;
     },
   });
+}
+
+/**
+ * A queued message, a file or a further line makes the composer higher. Whoever saw the end of the conversation still
+ * sees it then, and finds it when they come back to the task.
+ */
+function keepEndAbove(composer: HTMLElement, scroller: Element, lifetime: PageLifetime): void {
+  let height = composer.offsetHeight;
+  const observer = new ResizeObserver(() => {
+    const grown = composer.offsetHeight - height;
+    const wasHidden = height === 0;
+    height = composer.offsetHeight;
+    if (wasHidden || grown <= 0) return;
+    const { scrollTop, clientHeight, scrollHeight } = scroller;
+    const before = conversationPlace({ scrollTop, clientHeight, scrollHeight: scrollHeight - grown });
+    if (before === END_SEEN) scroller.scrollTop = scrollHeight;
+  });
+  lifetime.observe(observer, composer);
 }

@@ -4,6 +4,10 @@ export const AT_END = Number.MAX_SAFE_INTEGER;
 const UNNOTICED = 24;
 
 /** Where a conversation is scrolled to. Whoever has seen its end wants to see what has come since. */
-export function conversationPlace({ scrollTop, clientHeight, scrollHeight }: Element): number {
+export function conversationPlace({
+  scrollTop,
+  clientHeight,
+  scrollHeight,
+}: Pick<Element, 'scrollTop' | 'clientHeight' | 'scrollHeight'>): number {
   return scrollTop + clientHeight >= scrollHeight - UNNOTICED ? AT_END : scrollTop;
 }
