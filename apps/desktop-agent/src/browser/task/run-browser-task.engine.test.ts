@@ -655,9 +655,8 @@ test('an order is seen through although its site answers late', async () => {
     response.setHeader('content-type', 'text/html');
     setTimeout(() => response.end('<p>Thank you'), 7000);
   });
-  const html = `<form method="post" action="${to}"><input aria-label="Name"></form>`;
-  const press: Move = () => act('commit', 'browser_press_key', { key: 'Enter' });
-  await using task = await openTask(html, [type('Name', 'Ada'), press, done('Thank you')]);
+  const html = `<form method="post" action="${to}"><input aria-label="Name"><button>Order</button></form>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), click('commit', 'Order'), done('Thank you')]);
   const paused = await task.run({ requiresCommit: true });
   const options = { approvedPlan: paused.sandboxPlan?.data, protectionInspectionTimeoutMs: 3000 };
   expect(await task.run(options)).toMatchObject({ ok: true });
