@@ -101,7 +101,8 @@ function growsFrom(text: string, start: string): boolean {
 
 /** What was misheard at first, and may say the opposite: half of its words are still in their places. */
 function isCorrected(text: string, misheard: string): boolean {
-  const [words, first] = [wordsOf(text), wordsOf(misheard)];
+  // "Can’t" is one word here.
+  const [words = [], first = []] = [text, misheard].map((one) => wordsOf(one.replace(/['’]/g, '')));
   return first.length > 2 && first.filter((word, index) => word === words[index]).length >= first.length / 2;
 }
 

@@ -33,10 +33,10 @@ test.for<[screens: string[][], transcript: string[]]>([
   ],
   [
     [
-      ['B: Yes', 'A: We can’t open'],
-      ['B: Yes', 'A: We can open in May'],
+      ['B: Yes', 'A: We can’t raise the'],
+      ['B: Yes', 'A: We can raise the prices'],
     ],
-    ['B: Yes', 'A: We can open in May'],
+    ['B: Yes', 'A: We can raise the prices'],
   ],
   [[['A: 予算'], ['A: 予算は三百万'], ['A: 予算は三百万円です。']], ['A: 予算は三百万円です。']],
   [
