@@ -80,6 +80,16 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
   await page.locator('#command:focus').waitFor();
   expect(await place()).toBe(500);
 
+  // Whoever had seen the end is not taken to the beginning.
+  await page.locator('#main-surface').evaluate((surface) => surface.scrollTo(0, surface.scrollHeight));
+  await page.getByRole('button', { name: 'Go to Home tab' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  await page.locator('#sidebar-tasks').click();
+  await page.locator('#todo-input:focus').waitFor();
+  await page.getByRole('tab', { name: 'How high is Everest?' }).click();
+  await page.locator('#command:focus').waitFor();
+  await expect.poll(place).toBeGreaterThan(100);
+
   // The tab of the conversation beneath the list leads back to its composer.
   await page.locator('#sidebar-tasks').click();
   await page.locator('#todo-input:focus').waitFor();

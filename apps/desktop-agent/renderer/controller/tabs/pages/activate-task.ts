@@ -54,11 +54,14 @@ export async function activateTask(
   return isShown;
 }
 
-function uncover({ navigation, taskView }: PageParts, { viewportScrollTop: place = AT_END }: TaskTabRecord) {
+function uncover(page: PageParts, { viewportScrollTop: place = AT_END }: TaskTabRecord) {
+  const { conversation, navigation, taskView } = page;
   const wasCovered = navigation.hasFullPageWorkspaceSurface();
   navigation.closeFullPageWorkspaceSurfaces();
   // What was hidden could not be scrolled.
-  if (wasCovered && place !== AT_END) taskView.taskViewportScroller()?.scrollTo({ top: place });
+  if (!wasCovered) return;
+  if (place === AT_END) conversation.settleCompletedConversationViewport(true);
+  else taskView.taskViewportScroller()?.scrollTo({ top: place });
 }
 
 /** What people type after they have pressed a task's tab, or came from the list of to-dos, is the next message. */
