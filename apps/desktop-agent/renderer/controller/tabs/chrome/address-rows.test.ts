@@ -47,6 +47,7 @@ test.each([
   ['direct', 'file:///home/%E6%97%A5%E6%9C%AC/100%25.html', 'Open file:///home/日本/100%25.html'],
   ['open tab', 'file:///home/%E6%97%A5%E6%9C%AC/100%25.html', '/home/日本/100%25.html'],
   ['direct', 'https://xn--mnchen-3ya.de/%C3%BC', 'Open https://xn--mnchen-3ya.de/%C3%BC'],
+  ['history', 'https://xn--mnchen-3ya.de/%C3%BC', 'xn--mnchen-3ya.de/ü'],
 ])('the row of a %s for %s says "%s"', (source, url, detail) => {
   expect(suggestionRow({ source, url, highConfidenceNavigation: true }).detail).toBe(detail);
 });

@@ -245,7 +245,7 @@ function machineRows(typed: string, rows: readonly AddressSuggestion[]): Address
 function hostAndPath(address: string): string {
   const url = URL.parse(address);
   if (url?.protocol === 'file:') return readableFile(address).replace('file://', '');
-  return url ? plainHost(url) + (url.pathname === '/' ? '' : url.pathname) : address;
+  return url ? plainHost(url) + (url.pathname === '/' ? '' : readableAddresses(url.pathname)) : address;
 }
 
 /** The address of a file with the names that its folders have. It has no host that could look like another. */
