@@ -321,6 +321,11 @@ test.each<[string, unknown, RegExp]>([
     },
     /: Tea\)\. It gave id: H-901, url: https:\/\/example\.com\/n\/9\.$/,
   ],
+  [
+    'several records',
+    { customer: { id: 5 }, reservation_number: 17 },
+    /: Tea\)\. It gave customer id: 5, reservation number: 17\.$/,
+  ],
   ['words', 'Order 5531 placed as #17. The wifi: guest / summer2026', /: Tea\)\. It gave Order 5531, #17\.$/],
 ])(
   'what a change has made can be changed again: it is known by what the app gave in %s',

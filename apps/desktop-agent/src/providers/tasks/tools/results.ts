@@ -84,9 +84,19 @@ function repeatsData(texts: readonly string[], data: JsonRecord): boolean {
 const MOST_IDS = 4;
 const MOST_IN_WORDS = 2;
 const ID = /^(?=.*\d)[\w./:#-]{1,120}$/;
-const ID_LABEL = /\b(?:id|uuid|url|link|reference|confirmation)$|^(?:number|no|nr)$/i;
-const ID_IN_WORDS =
-  /#\d+\b|\b(?:[Ii][Dd]|[Oo]rder|[Rr]eference|[Cc]onfirmation)\b[:#\s]*[\w-]*\d[\w-]*|\b[A-Z]{1,10}-\d+\b|https:\/\/[\w./?=&%+-]*\w/g;
+const MADE = 'appointment|booking|case|confirmation|invoice|order|reference|reservation|ticket|tracking';
+const ID_LABEL = new RegExp(
+  String.raw`\b(?:id|uuid|url|link|reference|confirmation|(?:${MADE}) (?:code|number|no|nr))$|^(?:number|no|nr)$`,
+  'i',
+);
+/** Also at the beginning of a sentence. */
+const MADE_IN_WORDS = MADE.replace(/\b[a-z]/g, (first) => `[${first}${first.toUpperCase()}]`);
+const ID_IN_WORDS = new RegExp(
+  String.raw`#\d+\b|\b(?:[Ii][Dd]|${MADE_IN_WORDS})\b(?: (?:code|number|no\.?|nr\.?|id))?(?: is)?[:#\s]*[\w-]*\d[\w-]*|\b[A-Z]{1,10}-\d+\b|https:\/\/[\w./?=&%+-]*\w`,
+  'g',
+);
+/** A member's name comes from the app: a few plain words say which number it is, and nothing else. */
+const FEW_WORDS = /^(?:[a-z]{1,20} ){0,3}[a-z]{1,20}$/;
 
 /**
  * The number and the address that a change gave and was not sent: by them, what it made can be changed again. Later
@@ -99,8 +109,11 @@ export function idsGiven(result: McpToolResult, sent: unknown): string {
   const isData = typeof data === 'object' && data !== null;
   const ids = isData
     ? valuesIn(data).flatMap(([name, value]) => {
-        const [label] = ID_LABEL.exec(argumentLabel(name)) ?? [];
-        return label && ID.test(value) ? { value, told: `${label.toLowerCase()}: ${value}` } : [];
+        const label = argumentLabel(name).toLowerCase();
+        const [kind] = ID_LABEL.exec(label) ?? [];
+        return kind && ID.test(value)
+          ? { value, told: `${FEW_WORDS.test(label) ? label : kind}: ${value}` }
+          : [];
       })
     : (text.match(ID_IN_WORDS) ?? []).map((value) => ({ value, told: value }));
   const known = new Set(valuesIn(sent).map(([, value]) => value));
@@ -113,10 +126,11 @@ export function idsGiven(result: McpToolResult, sent: unknown): string {
     .join(', ');
 }
 
-/** Of a list nobody knows which member is meant, unless it has only one. */
-function valuesIn(data: unknown, name = ''): (readonly [name: string, value: string])[] {
-  if (Array.isArray(data)) return data.length === 1 ? valuesIn(data[0], name) : [];
-  if (isRecord(data)) return Object.entries(data).flatMap(([key, member]) => valuesIn(member, key));
+/** With the name of the record that each stands in. Of a list nobody knows which member is meant, unless it has only one. */
+function valuesIn(data: unknown, name = '', record = ''): (readonly [name: string, value: string])[] {
+  if (Array.isArray(data)) return data.length === 1 ? valuesIn(data[0], name, record) : [];
+  if (isRecord(data)) return Object.entries(data).flatMap(([key, member]) => valuesIn(member, key, name));
+  if (record && /^(?:id|number|no|nr)$/i.test(name)) return [[`${record}_${name}`, String(data ?? '')]];
   return [[name, String(data ?? '')]];
 }
 

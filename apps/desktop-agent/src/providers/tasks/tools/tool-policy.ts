@@ -11,12 +11,22 @@ import type { ProviderRisk } from '../types.ts';
 export type ToolPolicy = ReturnType<typeof toolPolicyOf>;
 
 const READING_NAME = /^(?:get|list|search|fetch)(?:_[a-z0-9]+)+$/i;
-/**
- * The first verb of a name, in a group when it reads. Many put the app's name in front, as in `chat_post_message`;
- * there, some of these words are mostly nouns.
- */
-const FIRST_VERB =
-  /(?:^(?:buy|move|pay|post|purchase|reply|upload)|(?:^|_)(?:add|approve|assign|cancel|create|delete|edit|insert|invite|modify|publish|remove|rename|send|submit|update|write|post(?=_(?:comment|message|reply))|(check|count|describe|fetch|find|get|list|read|search)))(?=_|$)/;
+/** What a tool does wherever the word stands: many names begin with the app's, as `chat_post_message` does. */
+const CHANGES = [
+  'add|approve|archive|assign|buy|cancel|create|delete|edit|forward|insert|invite|merge|modify|pay|publish|purchase',
+  'remove|rename|reply|reserve|respond|save|send|submit|subscribe|unsubscribe|update|upload|write',
+  'place(?=_(?:an?_)?(?:bid|order))|post(?=_(?:comment|message|reply))',
+  'book(?=_(?:an?_)?(?:appointment|flight|hotel|room|seat|slot|table|ticket|trip))',
+  'schedule(?=_(?:an?_)?(?:call|event|job|meeting|message|post))|transfer(?=_(?:funds|money|to))',
+].join('|');
+/** Elsewhere these are mostly nouns, and also at the beginning of `order_status`. */
+const CHANGES_FIRST =
+  'accept|apply|book|change|charge|checkout|close|complete|confirm|decline|deploy|disable|enable|mark|move|order|place|post|put|refund|register|reject|replace|reset|restart|schedule|set|share|start|stop|transfer';
+const TELLS = 'counts?|details?|history|info|list|lookup|prices?|search|status|summary|times?';
+/** The first verb of a name, in a group when it reads. */
+const FIRST_VERB = new RegExp(
+  `(?:^(?:${CHANGES_FIRST})(?!_(?:${TELLS})$)|(?:^|_)(?:${CHANGES}|(check|count|describe|fetch|find|get|list|read|search|show)))(?=_|$)`,
+);
 
 /** Such as `add_to_basket`, `sendMail` or `delete-note`. A calculator may `add`. */
 function soundsLikeChange({ name }: Tool): boolean {
