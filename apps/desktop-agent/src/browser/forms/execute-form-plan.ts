@@ -6,6 +6,7 @@ import { pauseUnlessCancelled, readBrowserContext } from '../safety/bounded-read
 import { SELECT_ALL } from '../session/owned-page.ts';
 import { editorKind } from '../session/targets.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { fillBeside } from '../targets/own-place.in-page.ts';
 import type { PlannedField, PlannedOption } from './form-plan.ts';
 import type { ControlState, Widget } from './widget.in-page.ts';
 
@@ -131,7 +132,7 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   if (field.kind === 'fill') {
     return dispatch(element, async (limits) => {
       if ((await element.evaluate(editorKind)) === 'drawn') await element.press(SELECT_ALL, limits);
-      return element.fill(value, limits);
+      if (!(await element.evaluate(fillBeside, value))) await element.fill(value, limits);
     });
   }
   if (!(await widget.evaluate((own, wanted) => own.hasOneOption(wanted), value))) {

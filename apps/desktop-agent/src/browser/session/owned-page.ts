@@ -3,6 +3,7 @@ import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf } from '../evidence/action-error.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { fillBeside } from '../targets/own-place.in-page.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import {
   editorKind,
@@ -134,6 +135,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     async fill(value, options) {
       const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
       if ((await kindOfEditor(options)) === 'drawn') await locator.press(SELECT_ALL, brief(options));
+      if (await locator.evaluate(fillBeside, value, brief(options))) return;
       return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.

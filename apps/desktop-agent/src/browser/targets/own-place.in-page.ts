@@ -22,9 +22,11 @@ export interface PlaceTaking {
 export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
   const PLACE = Symbol.for('orvan.place');
   const SEEN = [Symbol.for('orvan.writtenAt'), Symbol.for('orvan.enteredAt')];
-  const scope: { [PLACE]?: Place } = window as object;
+  const PERSONS = Symbol.for('orvan.personsField');
+  const scope: { [PLACE]?: Place; [PERSONS]?: HTMLElement | undefined } = window as object;
   const last = scope[PLACE];
   last?.end();
+  scope[PERSONS] = undefined;
 
   // Many editors write in a frame of their own.
   const innerFocus = (element: Element) =>
@@ -44,6 +46,7 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
   const isHere = times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive);
   const field = isHere ? active : last?.field;
   if (!field?.isConnected) return;
+  scope[PERSONS] = field;
   const selection = field.ownerDocument.getSelection();
   const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
   const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
@@ -111,4 +114,34 @@ export function returnPlace(limitMs: number): void {
   let active = document.activeElement;
   while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
   if (active && active !== place?.field) Object.assign(active, { [Symbol.for('orvan.taken')]: true });
+}
+
+/**
+ * Replaces the text of a field without a moment in which the person, who writes in another one, could write there. False
+ * where nobody does, or where it can't be done: then it takes the caret.
+ */
+export function fillBeside(field: Element, text: string): boolean {
+  const { [Symbol.for('orvan.personsField')]: own } = window as object as Record<
+    symbol,
+    HTMLElement | undefined
+  >;
+  const { activeElement } = field.getRootNode() as Document | ShadowRoot;
+  const isText =
+    field instanceof HTMLTextAreaElement ||
+    (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
+  if (!own || own !== activeElement || own === field || !isText) return false;
+  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return false;
+  const selection = getSelection();
+  const range = own.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  const place =
+    range && ([range.startContainer, range.startOffset, range.endContainer, range.endOffset] as const);
+  const before = field.value;
+  field.focus({ preventScroll: true });
+  field.select();
+  if (text) document.execCommand('insertText', false, text);
+  else if (before) document.execCommand('delete');
+  const isTaken = field.value !== before || before === text;
+  own.focus({ preventScroll: true });
+  if (place) selection?.setBaseAndExtent(...place);
+  return isTaken;
 }
