@@ -55,7 +55,6 @@ export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
 const noGoogleApps = {
   calendarService: {},
   pageCaptureFor: () => undefined,
-  drawnPageCapture: () => undefined,
   prepareCalendarInviteSourcePlan: async (planned: unknown) => ({ planned }),
 } as unknown as GoogleApps;
 

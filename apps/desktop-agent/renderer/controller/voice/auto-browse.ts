@@ -8,7 +8,6 @@ import { brandText } from '../../page/utilities/brand-text.ts';
 import { normalizeBrowserUrl } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { openInItsSpace } from '../tabs/contract.ts';
 import { waitForAutoBrowseTabReady } from './tab-readiness.ts';
 
 const MUSIC_HOME = `https://${mediaProviderHosts.youtube_music}/`;
@@ -117,7 +116,7 @@ function createActions(page: PageParts): AutoBrowseActions {
       const players = openBrowserPageState.filter(({ url }) => mediaProviderForUrl(url) === 'youtube_music');
       const player = players.find(({ id }) => id === activeBrowserViewId) ?? players.at(-1);
       if (!player) return navigateAutoBrowse({ destination: MUSIC_HOME, pageRequest });
-      await openInItsSpace(page, player);
+      await page.browser.openExistingBrowserPage(player.id);
       checkNotStopped();
       return handOver(player.id, pageRequest);
     },
@@ -129,9 +128,8 @@ function createActions(page: PageParts): AutoBrowseActions {
       return page.turns.startNewTask(pageRequest);
     },
     async activateOpenTab({ tabId }) {
-      const tab = browser.listedPage(tabId);
-      if (!tab) return false;
-      await openInItsSpace(page, tab);
+      if (!browser.snapshot().openBrowserPageState.some(({ id }) => id === tabId)) return false;
+      await page.browser.openExistingBrowserPage(tabId);
       return browser.snapshot().activeBrowserViewId === tabId;
     },
     navigateHome: () => page.navigation.handleHomeNavigation(),

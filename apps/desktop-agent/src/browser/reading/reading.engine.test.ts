@@ -43,7 +43,6 @@ function openReading(critique = {}) {
     operations: createBrowserOperationCoordinator(),
     productPolicy: openTestPolicy(),
     captureFor: () => undefined,
-    drawnCaptureFor: () => undefined,
   });
 }
 

@@ -23,7 +23,6 @@ import {
   type BrowserRun,
   type CacheReceipt,
   type Observation,
-  type SentPage,
   type TaskRecord,
 } from './run-state.ts';
 import { type PageAfterRefusal, tellVoidApproval } from './void-approvals.ts';
@@ -87,9 +86,10 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const before = run.lastInput?.seen.document === observation.document ? run.lastInput : null;
   const fields = reviewedContent(step, seen, step.seen ? '' : openedOn(step, seen, before));
   const sentBefore = task.sentBefore.filter(
-    (page) => (page.isSent || page.document === observation.document) && !isStillShown(page, observation),
+    (page) => (page.isSent || page.document === observation.document) && !page.isShown,
   );
-  const isNew = ({ label }: { label: string }) => !fields.some((field) => field.label === label);
+  const isNew = ({ label, value }: (typeof fields)[number]) =>
+    !fields.some((field) => field.label === label && field.value === value);
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {
     ...{
@@ -190,11 +190,6 @@ export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step
   ];
   return shown.every((text, index) => text !== before[index] || isSame(text, is[index]!));
 }
-
-/** A "Next" may also turn the pages of a calendar. */
-const isStillShown = ({ document, fieldState }: SentPage, now: Observation) =>
-  document === now.document &&
-  fieldState.some(({ target }) => now.fieldState.some((field) => field.target === target));
 
 /** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */
 export function takeApproval({ mcpApproval = '' }: PausedPlan): BrowserApproval | null {

@@ -135,6 +135,13 @@ export function wordsBeside(snapshot: string, field: string): string {
   return '';
 }
 
+/** What one of several round buttons answers, where the page says so of all of them: "Are you a member?" */
+export function questionOf(snapshot: string, radio: string): string {
+  let part = partsOf(snapshot).find(({ reference }) => reference === radio)?.above;
+  while (part && !(part.role === 'radiogroup' || (part.role === 'group' && part.name))) part = part.above;
+  return part?.name?.trim() ?? '';
+}
+
 /** What a list shows that the page draws itself: the option that is chosen there. */
 export function shownIn(snapshot: string, reference: string): string {
   const textOf = ({ held, inside }: Part): string => [held ?? '', ...inside.map(textOf)].join(' ').trim();

@@ -79,8 +79,9 @@ test('a field without a name is called by the words beside it', () => {
         - textbox [ref=e14]: "8"
         - text: –
         - textbox [ref=e15]: "12"
-  - radio "Mon" [ref=e19]
-  - radio "Tue" [checked] [ref=e20]
+  - group "Which day?" [ref=e21]:
+    - radio "Mon" [ref=e19]
+    - radio "Tue" [checked] [ref=e20]
   - heading "Remarks" [ref=e16]
   - textbox [ref=e17]: None
   - button "Send" [ref=e18]`;
@@ -114,7 +115,7 @@ test('a field without a name is called by the words beside it', () => {
     'Surname: Lund',
     'From: 8',
     'From: 12',
-    'Tue: Yes',
+    'Which day?: Tue',
     'Field: None',
   ]);
 });

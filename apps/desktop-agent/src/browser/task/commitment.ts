@@ -20,6 +20,7 @@ import {
   itemBeside,
   popupAround,
   pressSummary,
+  questionOf,
   shownIn,
   wordsBeside,
 } from './around-control.ts';
@@ -183,14 +184,17 @@ export function filledFields(
     const called = node?.name || field.calledBefore || field.displayText;
     const unnamed = () =>
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
-    const label = called || unnamed();
-    return [{ label: label.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME), value }];
+    const label = inOneLine(called || unnamed());
+    const question = role === 'radio' && value === 'Yes' && inOneLine(questionOf(snapshot, field.target));
+    return [question ? { label: question, value: label } : { label, value }];
   });
   const more = filled.length - MOST_VALUES;
   return more > 0
     ? [...filled.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
     : filled;
 }
+
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
 
 /** The text of a field without a name is what it holds, and no label. */
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);

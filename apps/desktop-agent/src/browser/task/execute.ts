@@ -24,7 +24,7 @@ import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
 import { isPartOfField, pressedOpener } from './forms.in-page.ts';
-import { leadsOn, noteLeft } from './next-page.ts';
+import { leadsOn, noteLeft, noteWritten } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
@@ -120,7 +120,10 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
         throw error;
       });
     }
-    if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
+    if (TYPING_TOOLS.has(tool)) {
+      for (const target of targets) run.ownTexts.add(target);
+      noteWritten(run, targets);
+    }
     if (step.requests) await sendHeld(run);
     entry.ok = true;
     // It may have taken along what was held before.

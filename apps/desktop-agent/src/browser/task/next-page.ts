@@ -2,7 +2,7 @@ import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { findNode } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
-import type { BrowserRun, SentPage } from './run-state.ts';
+import type { BrowserRun, Observation, SentPage } from './run-state.ts';
 
 const NEXT =
   /^(?:next(?: (?:step|page))?|weiter|nächster schritt|suivant|étape suivante|siguiente|avanti|seguinte|próximo|volgende|nästa|næste|neste|dalej|další|seuraava|далее|次へ|下一步)$/i;
@@ -27,20 +27,48 @@ export function leadsOn({ task, page, observation }: BrowserRun, { target, text 
 }
 
 /**
- * Keeps what a part of a form holds as it is left, for the approval of the last one. Refused by the site, or gone back to,
- * it is left once more: what it held before is no longer sent.
+ * Keeps what a part of a form holds as it is left, for the approval of the last one. One that stood there again, refused
+ * by the site or gone back to, is left once more: what it held before is no longer sent.
  */
-export function noteLeft({ task, ownTexts }: Pick<BrowserRun, 'task' | 'ownTexts'>, left: SentPage): void {
+export function noteLeft(
+  { task, ownTexts }: Pick<BrowserRun, 'task' | 'ownTexts'>,
+  left: Omit<SentPage, 'texts' | 'isShown'>,
+): void {
   if (left.fields.length === 0) return;
-  const texts = ({ fieldState }: SentPage) => fieldState.filter((field) => holdsText(field) && field.value);
-  // What was typed anew may be for somebody else, such as the next traveller.
-  const isSame = (earlier: SentPage) =>
-    earlier.fields.every(({ label }) => left.fields.some((field) => field.label === label)) &&
-    texts(left).some(({ target, firstTarget = target, value }) => {
-      const stays = (was: { target: string }) => earlier.document === left.document && was.target === target;
-      return texts(earlier).some((was) => was.value === value && (stays(was) || !ownTexts.has(firstTarget)));
-    });
-  const before = task.sentBefore.findIndex(isSame);
-  if (before < 0) task.sentBefore.push(left);
-  else task.sentBefore[before] = left;
+  const written = left.fieldState.filter((field) => {
+    const { target, firstTarget = target, value, changedByPerson } = field;
+    return holdsText(field) && value && (changedByPerson || ownTexts.has(firstTarget));
+  });
+  const texts = new Map(written.map(({ target, firstTarget = target, value }) => [firstTarget, value]));
+  const isLeftAgain = ({ isShown, fields }: SentPage) =>
+    isShown && fields.every(({ label }) => left.fields.some((field) => field.label === label));
+  const others = task.sentBefore.filter((earlier) => !isLeftAgain(earlier));
+  task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, { ...left, texts, isShown: true });
+}
+
+/** What is written anew no longer tells whether a part of the form still stands there. */
+export function noteWritten({ task, observation }: BrowserRun, targets: readonly string[]): void {
+  for (const { document, texts } of task.sentBefore)
+    if (document === observation.document) for (const target of targets) texts.delete(target);
+}
+
+/**
+ * Looks which parts of a form stand on the page, with most of what was written in them. The same fields may as well be
+ * there for somebody else, such as the next traveller.
+ */
+export function findShownParts(sentBefore: readonly SentPage[], before: Observation, now: Observation): void {
+  const textOf = new Map(now.fieldState.map((field) => [field.firstTarget ?? field.target, field.value]));
+  const values = new Set(now.fieldState.filter(holdsText).map(({ value }) => value));
+  for (const part of sentBefore) {
+    const isHere = part.document === now.document;
+    // In another document this shows only before anything is written there.
+    if (!isHere && before.document === now.document) continue;
+    const texts = [...part.texts].filter(([target]) => !isHere || textOf.has(target));
+    const standing = texts.filter(([target, text]) =>
+      isHere ? textOf.get(target) === text : values.has(text),
+    );
+    if (texts.length > 0) part.isShown = standing.length > texts.length / 2;
+    // A "Next" may also turn the pages of a calendar.
+    else part.isShown &&= isHere && part.fieldState.some(({ target }) => textOf.has(target));
+  }
 }

@@ -6,6 +6,7 @@ import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState, toldFieldState } from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { findShownParts } from './next-page.ts';
 import { markOwnWords } from './own-words.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
 
@@ -31,9 +32,11 @@ export async function observe(run: BrowserRun): Promise<Observation> {
     JSON.stringify(surfaceStates(view.surfaces)),
   ].join('\n');
   if (run.visited.at(-1) !== run.page.url()) run.visited.push(run.page.url());
-  const { id, snapshot, forms, at } = run.observation;
+  const before = run.observation;
+  const { id, snapshot, forms, at } = before;
   const earlier = { snapshot, forms, at };
   run.observation = { ...view, id: id + 1, url: run.page.url(), at: Date.now(), text, earlier };
+  findShownParts(run.task.sentBefore, before, run.observation);
   return run.observation;
 }
 

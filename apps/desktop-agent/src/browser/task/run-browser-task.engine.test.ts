@@ -489,6 +489,19 @@ test.each([
   ]);
 });
 
+test('whoever writes in a field has the keyboard at each moment in which the task fills in another', async () => {
+  const letter = `<textarea aria-label="Letter"></textarea><script>
+    const keyboard = [];
+    addEventListener('focusin', () => setTimeout(() => keyboard.push(document.activeElement.ariaLabel)));
+  </script>`;
+  await using task = await openTask(`${letter}${FORM}`, [type('Name', 'Ada'), done('Not sent')]);
+  await task.page.getByLabel('Letter').click();
+  await task.page.keyboard.type('Dear');
+  await task.run();
+  expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
+  expect(new Set(await task.page.evaluate<string[]>('keyboard'))).toEqual(new Set(['Letter']));
+});
+
 test('an approval sends nothing once the person has chosen something else on the page', async () => {
   const html = `<p>People</p><output id="people">3</output><button onclick="people.textContent++">More</button>${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);
@@ -649,6 +662,34 @@ test('the pages of a form lead on, and the last one asks for all of it as it was
   await careful.run();
   expect(sent).toHaveLength(2);
 });
+
+test.each<[string, (to: string) => string]>([
+  [
+    'in the same fields',
+    () => `<form onsubmit="return false"><p id="who">Traveller 1</p><input aria-label="First name"><input aria-label="Last name">
+      <button onclick="for (const field of document.querySelectorAll('input')) field.value = ''; who.textContent = 'Traveller 2'">Next</button>
+      <button>Book</button></form>`,
+  ],
+  [
+    'on a page of their own',
+    (to) => `<form method="post" action="${to}"><input aria-label="First name"><input aria-label="Last name">
+      <input aria-label="Country" value="Austria"><button>Next</button><button type="button">Book</button></form>`,
+  ],
+])(
+  'two people of one family who are entered one after the other, %s, are both asked for',
+  async (_, pageOf) => {
+    const to: string = tabs.serve((_request, response) => {
+      response.setHeader('content-type', 'text/html');
+      response.end(pageOf(to));
+    });
+    const enter = (name: string) => [type('First name', name), type('Last name', 'Lee')];
+    const moves = [...enter('Ann'), click('prepare', 'Next'), ...enter('Bob'), click('commit', 'Book')];
+    await using task = await openTask(pageOf(to), moves);
+    const { approvalPreview } = await task.run({ requiresCommit: true });
+    for (const value of ['Ann', 'Bob'])
+      expect(approvalPreview?.fields).toContainEqual({ label: 'First name', value });
+  },
+);
 
 test('an order is seen through although its site answers late', async () => {
   const to = tabs.serve((_, response) => {

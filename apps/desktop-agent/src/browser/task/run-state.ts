@@ -143,6 +143,10 @@ export interface SentPage extends Pick<Observation, 'document' | 'fieldState'> {
   /** Else it waits on the page until the rest is filled in. */
   readonly isSent: boolean;
   readonly fields: readonly { readonly label: string; readonly value: string }[];
+  /** What was written there, by field, but for what has been written anew since. */
+  readonly texts: Map<string, string>;
+  /** It stands on the page, still or again. */
+  isShown: boolean;
 }
 
 export interface Observation {

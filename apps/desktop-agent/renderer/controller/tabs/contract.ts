@@ -1,1 +1,0 @@
-export { openInItsSpace } from './chrome/closed-tabs.ts';
