@@ -8,7 +8,8 @@ export interface TaskResume {
   state(): 'waiting' | 'elsewhere' | 'over';
   /** Whether a tab is open in which the user signs in for it. */
   isSigningIn(): boolean;
-  resume(): void;
+  /** With the account that is connected now: what waits may have been reviewed for another one. */
+  resume(account?: string): void;
 }
 
 export interface CalendarSources {

@@ -37,13 +37,19 @@ function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | 
       const { browserLinkReturnTasks } = page.stores.browser.resources;
       return [...browserLinkReturnTasks.values()].includes(currentTaskId);
     },
-    resume: () => (command ? void askNext(page, command, options).catch(reportError) : offerSending()),
+    resume: (account) =>
+      command ? void askNext(page, command, options).catch(reportError) : offerSending(account),
   };
 }
 
 /** It waits as the person approved it, and nothing but their press sends it. */
 const isApprovedStep = ({ reason }: Partial<TaskExecution>) => reason === 'permission_required';
-const offerSending = () => feature('toast').show('Google is connected. You can send it now.');
+const offerSending = (account = '') =>
+  feature('toast').show(
+    account
+      ? `Google is connected as ${account}. You can send it now, if it is meant to come from there.`
+      : 'Google is connected. You can send it now.',
+  );
 
 function captureAskResume({ pageChat }: PageParts): TaskResume | null {
   const asked = pageChat.askTask();
@@ -56,9 +62,9 @@ function captureAskResume({ pageChat }: PageParts): TaskResume | null {
       return now.lastTurnId === asked.lastTurnId ? 'waiting' : 'over';
     },
     isSigningIn: () => false,
-    resume: () =>
+    resume: (account) =>
       isApprovedStep(asked.result?.execution ?? {})
-        ? offerSending()
+        ? offerSending(account)
         : void pageChat.runAssistantTask(asked.command, options).catch(reportError),
   };
 }

@@ -266,9 +266,9 @@ export function createCalendar(sources: CalendarSources): Calendar {
     },
     connectGoogle(control, permissions) {
       const task = sources.captureTaskResume(control);
-      function onGranted(): void {
+      function onGranted(account: string): void {
         if (!task) sources.onTaskConnectionComplete(control);
-        else if (task.state() === 'waiting') task.resume();
+        else if (task.state() === 'waiting') task.resume(account);
       }
       return authorization.authorize({ control, permissions, task, onGranted });
     },

@@ -15,7 +15,7 @@ export interface AuthorizationWish {
   readonly permissions: readonly GooglePermission[];
   /** The task that waits. Google's tab takes its place on screen meanwhile. */
   readonly task?: TaskResume | null;
-  readonly onGranted: () => void;
+  readonly onGranted: (account: string) => void;
 }
 
 const POLL_MS = 1500;
@@ -43,7 +43,7 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
     try {
       const status = await readStatus();
       if (isOvertaken()) return show(control, label);
-      if (task && status && isGranted(status, wish)) return granted(wish);
+      if (task && status && isGranted(status, wish)) return granted(wish, status);
       if (!(await agreesToDataUse()) || isOvertaken()) return show(control, label);
 
       const start = apiRequest('/api/connections/google-workspace/start', {
@@ -94,7 +94,7 @@ export function createGoogleAuthorization({ apiRequest, openExternalAuthorizatio
             `Google is now connected as ${email}. Your calendar, mail, Drive and Sheets come from there too.`,
           );
         }
-        if (isGranted(status, wish)) granted(wish);
+        if (isGranted(status, wish)) granted(wish, status);
         // Google's answer comes while the person may be writing, so no question takes the keyboard.
         else feature('toast').show(LEFT_OUT);
       } else if (
@@ -130,9 +130,9 @@ function isOvertakenAtGoogle(status: GoogleStatus, wish: AuthorizationWish): boo
   );
 }
 
-function granted({ control, onGranted }: AuthorizationWish): void {
+function granted({ control, onGranted }: AuthorizationWish, { email }: GoogleStatus): void {
   show(control, 'Connected', true);
-  onGranted();
+  onGranted(email ?? '');
 }
 
 async function agreesToDataUse(): Promise<boolean> {
