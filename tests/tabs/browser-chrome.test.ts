@@ -70,6 +70,9 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await box.press('Escape');
   await expect.poll(() => box.inputValue()).toBe(`http://${host}/cheese`);
 
+  // A tab of another Space is shown among its own.
+  await page.getByRole('button', { name: 'Switch to Personal' }).click();
+  await expect.poll(() => titles(page)).toEqual(['New tab']);
   await box.fill('appl');
   // Enter would search for the word, though a tab's title begins with it.
   await page.getByRole('option', { name: /Search Google for “appl”/, selected: true }).waitFor();
@@ -79,6 +82,7 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await page.getByRole('option', { name: /Switch to existing tab.*apples/, selected: true }).waitFor();
   await box.press('Enter');
   await shown(page, 'apples');
+  expect(await titles(page)).toEqual(['New tab', 'apples', 'bread', 'cheese']);
 
   // Home's field doesn't end the way along the strip.
   await page.getByRole('tab', { name: 'apples' }).press('ArrowLeft');

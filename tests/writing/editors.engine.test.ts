@@ -406,6 +406,26 @@ test.each(withOwnMarkup)(
   },
 );
 
+test.skipIf(!names.includes('tinymce in the page'))(
+  'an editor that keeps several steps of each word takes a translated letter back with its formats',
+  async () => {
+    const draft = `<p>Dear Ms Tanaka,</p><p>thank you for your letter of 3 May. We have looked at <a href="https://a.example/">the plan</a> and <strong>it looks good</strong> to us.</p><p>Please note:</p><ul><li>The price is fixed until June.</li><li>Delivery takes <em>two</em> weeks.</li></ul><p>Kind regards,</p><p>Bo</p>`;
+    const { view, openEditor, rewrite, markup } = await openDraft('tinymce in the page', draft);
+    await view.evaluate(`${select('note')} getSelection().collapseToEnd()`);
+    const editor = await openEditor();
+    const answer = `Sehr geehrte Frau Tanaka,
+vielen Dank für Ihren Brief vom 3. Mai. Wir haben uns den Plan angesehen, und er gefällt uns.
+Bitte beachten Sie:
+Der Preis gilt bis Juni.
+Die Lieferung dauert zwei Wochen.
+Mit freundlichen Grüßen
+Bo`;
+    expect(await rewrite(editor, () => answer, 'draft')).toMatchObject({ ok: true });
+    expect(await editor.ask({ type: 'undo' })).toEqual({ ok: true });
+    expect(await markup()).toBe(draft);
+  },
+);
+
 test.skipIf(!names.includes('codemirror'))(
   'of a text that an editor draws in part only what is drawn is rewritten',
   async () => {

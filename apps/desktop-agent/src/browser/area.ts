@@ -35,8 +35,11 @@ export function create(runtime: Runtime): RuntimeArea {
     beginApplicationDraft: (page) => runtime.areas.documents.beginApplicationDraft(page),
     appSteps,
   });
-  const captureFor = (url: string) => runtime.services().googleApps.pageCaptureFor(url);
-  const pages = createPageReading({ ai, browser, operations, productPolicy, captureFor });
+  const captures = {
+    captureFor: (url: string) => runtime.services().googleApps.pageCaptureFor(url),
+    drawnCaptureFor: (url: string) => runtime.services().googleApps.drawnPageCapture(url),
+  };
+  const pages = createPageReading({ ai, browser, operations, productPolicy, ...captures });
   const browserAutomation = createBrowserAutomation(steps, pages.reading, operations);
   if (!browser.available) return { turn: { browserAutomation, browserWork: null } };
 

@@ -22,8 +22,10 @@ export interface GoogleApps {
   readonly calendarInvites: CalendarInvites;
   /** Reads the open document as its source holds it. */
   readonly readGoogleDocSource: ReadBrowserPageSource;
-  /** Reads a Gmail conversation or a sheet as what it is. Any other address is read like any page. */
+  /** Reads a Gmail conversation, a document or a sheet as what it is. Any other address is read like any page. */
   pageCaptureFor(url: string): CapturePage | undefined;
+  /** The same only for what is no part of its page's own text. */
+  drawnPageCapture(url: string): CapturePage | undefined;
   /** The steps of browser plans that only Google's pages need, by their operation. */
   readonly planSteps: Readonly<Record<string, RunPlanStep>>;
   /** Completes a freshly planned invitation. Any other plan is given back as it came. */

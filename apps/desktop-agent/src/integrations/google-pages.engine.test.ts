@@ -10,6 +10,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { whileRendering } from '../browser/contract.ts';
 import { createBrowserOperationCoordinator } from '../browser/locks/coordinator.ts';
+import { createPageReading } from '../browser/reading/page-reading.ts';
 import { createBrowserSteps } from '../browser/steps/browser-steps.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import { noPageReading } from '../testing/fake-browser.ts';
@@ -17,7 +18,7 @@ import { addCalendarInviteGuests, submitCalendarInvite } from './calendar/invite
 import { createCalendarPage } from './calendar/page-meetings.ts';
 import { createSendInvite } from './calendar/send-invite.ts';
 import { createGoogleDocs } from './docs/documents.ts';
-import { readGoogleDocText, readGoogleSheetRows } from './docs/page-exports.ts';
+import { drawnPageCapture, readGoogleDocText, readGoogleSheetRows } from './docs/page-exports.ts';
 import { captureGmailMessagePage } from './gmail/capture.ts';
 import { openTestPages } from './testing/open-test-pages.ts';
 import { CALENDAR_DAY, CONVERSATION, documentEditor, EVENT_FORM } from './testing/sample-pages.ts';
@@ -158,6 +159,26 @@ test('a sheet that refuses its export is copied, and what the user had on the cl
     `addEventListener('copy', (event) => event.clipboardData.setData('text/plain', 'a\\tb'))`,
   );
   expect(await readGoogleSheetRows(page)).toEqual({ rows: [['a', 'b']], source: 'clipboard' });
+});
+
+test('a question about an open document or sheet is answered from what is drawn there', async () => {
+  serveDocument('We launch in April.');
+  const sheet = 'https://docs.google.com/spreadsheets/d/guests/';
+  google.answer(sheet, '<title>Guests</title><h1>File Edit View</h1><canvas></canvas>');
+  google.answer(`${sheet}export`, 'Name,Comes\r\nBob,yes\r\n');
+  const { readPageForQuestion } = createPageReading({
+    browser: { currentRuntime: async () => null },
+    productPolicy: openTestPolicy(),
+    drawnCaptureFor: drawnPageCapture,
+  } as never).reading;
+  for (const [url, text] of [
+    [`${DOC}edit`, /^We launch in April\.$/],
+    [`${sheet}edit#gid=0`, /Bob.*yes/],
+  ] as const) {
+    const page = await google.visit(url);
+    const asked = await readPageForQuestion(page, url, 'What does it say?');
+    expect(asked).toMatchObject({ ok: true, evidence: { visibleText: expect.stringMatching(text) } });
+  }
 });
 
 test('a document gets the edits and the picture that were approved, unless it has changed since', async () => {

@@ -49,7 +49,7 @@ function addShown(
   const again = pairUp(told, shown);
   const captions = transcript.map((caption) => {
     const now = again.get(caption);
-    return now && now.text !== caption.text && growsFrom(now.text, caption.text) ? now : caption;
+    return now && (growsFrom(now.text, caption.text) || !growsFrom(caption.text, now.text)) ? now : caption;
   });
   const known = new Set(again.values());
   return shown.filter((caption) => !known.has(caption)).reduce(addInTime, captions);
@@ -62,7 +62,12 @@ function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[
     if (before?.speaker !== now?.speaker || !before || !now) return false;
     // Nothing can have been said after the last one on screen.
     if (row === shown.length - 1 && at !== told.length - 1) return false;
-    return growsFrom(now.text, before.text) || growsFrom(before.text, now.text);
+    return (
+      growsFrom(now.text, before.text) ||
+      growsFrom(before.text, now.text) ||
+      // Captions leave the screen from the top: what follows one that is still there has not gone.
+      (row > 0 && isCorrected(now.text, before.text) && isAgain(at - 1, row - 1))
+    );
   };
   const most = Array.from({ length: told.length + 1 }, () => new Array<number>(shown.length + 1).fill(0));
   const count = (at: number, row: number) => most[at]?.[row] ?? 0;
@@ -75,8 +80,9 @@ function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[
   const pairs = new Map<MeetingCaption, MeetingCaption>();
   for (let [at, row] = [0, 0]; count(at, row) > 0; ) {
     if (count(at + 1, row) === count(at, row)) at += 1;
-    else if (count(at, row + 1) === count(at, row)) row += 1;
-    else pairs.set(told[at++] as MeetingCaption, shown[row++] as MeetingCaption);
+    else if (isAgain(at, row) && count(at, row) === 1 + count(at + 1, row + 1)) {
+      pairs.set(told[at++] as MeetingCaption, shown[row++] as MeetingCaption);
+    } else row += 1;
   }
   return pairs;
 }
@@ -91,6 +97,13 @@ function addInTime(captions: readonly MeetingCaption[], added: MeetingCaption): 
 function growsFrom(text: string, start: string): boolean {
   const [words, first] = [wordsOf(text), wordsOf(start)];
   return first.every((word, index) => word === words[index]);
+}
+
+/** What was misheard at first, and may say the opposite: half of its words are still in their places. */
+function isCorrected(text: string, misheard: string): boolean {
+  // "Can’t" is one word here.
+  const [words = [], first = []] = [text, misheard].map((one) => wordsOf(one.replace(/['’]/g, '')));
+  return first.length > 2 && first.filter((word, index) => word === words[index]).length >= first.length / 2;
 }
 
 const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]/gu;

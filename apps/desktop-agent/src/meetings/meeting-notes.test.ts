@@ -23,6 +23,21 @@ test.for<[screens: string[][], transcript: string[]]>([
     ['A: Yes', 'B: Yes'],
   ],
   [[['A: Well'], ['A: …']], ['A: Well']],
+  [
+    [['A: Yes'], ['A: Yes', 'A: Yes but late']],
+    ['A: Yes', 'A: Yes but late'],
+  ],
+  [
+    [['A: We need ten chairs'], ['A: We need ten tables']],
+    ['A: We need ten chairs', 'A: We need ten tables'],
+  ],
+  [
+    [
+      ['B: Yes', 'A: We can’t raise the'],
+      ['B: Yes', 'A: We can raise the prices'],
+    ],
+    ['B: Yes', 'A: We can raise the prices'],
+  ],
   [[['A: 予算'], ['A: 予算は三百万'], ['A: 予算は三百万円です。']], ['A: 予算は三百万円です。']],
   [
     [

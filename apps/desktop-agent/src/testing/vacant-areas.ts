@@ -55,6 +55,7 @@ export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
 const noGoogleApps = {
   calendarService: {},
   pageCaptureFor: () => undefined,
+  drawnPageCapture: () => undefined,
   prepareCalendarInviteSourcePlan: async (planned: unknown) => ({ planned }),
 } as unknown as GoogleApps;
 

@@ -26,7 +26,8 @@ export function createTextHistory(
   { differences }: Pick<TextMeasures, 'differences'>,
 ) {
   const MOST_ATTEMPTS = 3;
-  /** An editor may have made more steps of a change than we did. */
+  /** An editor may have made more steps of a change than we did: some keep several for each word. */
+  const MOST_STEPS_OF_ONE = 3;
   const MOST_STEPS_BESIDES = 4;
   /** These editors undo by themselves, and the browser doesn't. */
   const withOwnHistory = new WeakSet<Element>();
@@ -62,8 +63,9 @@ export function createTextHistory(
       // An editor may also have kept a step in which nothing changed.
       if (!gone.isChanged && !(gone.isTaken && wasChanged)) break;
       wasChanged = gone.isChanged;
-      if (gone.isTaken) most = steps.count + MOST_STEPS_BESIDES;
       if (hasWords()) stepOfWords ??= step + 1;
+      const likely = Math.max(steps.count, stepOfWords ?? steps.count * MOST_STEPS_OF_ONE);
+      if (gone.isTaken) most = likely + MOST_STEPS_BESIDES;
     }
     if (isBack()) return 'all';
     // What the person did before that is theirs.

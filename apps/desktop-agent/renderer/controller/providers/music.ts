@@ -4,6 +4,7 @@ import { type MediaProvider, mediaProviderHosts } from '#shared/tabs/pages.ts';
 import type { MusicWidget } from '../../contracts/providers/music.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { openInItsSpace } from '../tabs/contract.ts';
 
 const PROBE_TIMEOUT_MS = 1500;
 
@@ -14,7 +15,7 @@ export function createPageMusic(page: PageParts): MusicWidget {
   async function showPlayer(service: MediaProvider): Promise<unknown> {
     const found = await host?.revealMediaPage?.(service).catch(() => undefined);
     if (found) page.browser.handleOpenBrowserPages(found.pages);
-    if (found?.ok) return page.browser.openExistingBrowserPage(found.page.id);
+    if (found?.ok) return openInItsSpace(page, found.page);
     const options = { taskContext: false, reuseExactUrl: true, backgroundRetention: 'media' } as const;
     return page.browser.openShortcutUrl(`https://${mediaProviderHosts[service]}/`, options);
   }

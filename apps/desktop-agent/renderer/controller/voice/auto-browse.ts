@@ -8,6 +8,7 @@ import { brandText } from '../../page/utilities/brand-text.ts';
 import { normalizeBrowserUrl } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { openInItsSpace } from '../tabs/contract.ts';
 import { waitForAutoBrowseTabReady } from './tab-readiness.ts';
 
 const MUSIC_HOME = `https://${mediaProviderHosts.youtube_music}/`;
@@ -116,7 +117,7 @@ function createActions(page: PageParts): AutoBrowseActions {
       const players = openBrowserPageState.filter(({ url }) => mediaProviderForUrl(url) === 'youtube_music');
       const player = players.find(({ id }) => id === activeBrowserViewId) ?? players.at(-1);
       if (!player) return navigateAutoBrowse({ destination: MUSIC_HOME, pageRequest });
-      await page.browser.openExistingBrowserPage(player.id);
+      await openInItsSpace(page, player);
       checkNotStopped();
       return handOver(player.id, pageRequest);
     },
@@ -128,8 +129,9 @@ function createActions(page: PageParts): AutoBrowseActions {
       return page.turns.startNewTask(pageRequest);
     },
     async activateOpenTab({ tabId }) {
-      if (!browser.snapshot().openBrowserPageState.some(({ id }) => id === tabId)) return false;
-      await page.browser.openExistingBrowserPage(tabId);
+      const tab = browser.listedPage(tabId);
+      if (!tab) return false;
+      await openInItsSpace(page, tab);
       return browser.snapshot().activeBrowserViewId === tabId;
     },
     navigateHome: () => page.navigation.handleHomeNavigation(),

@@ -3,12 +3,14 @@ import type { Page } from 'playwright-core';
 
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import { compactAskPageEvidence } from '#shared/policy/context/compact-page.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
+import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
@@ -46,9 +48,13 @@ export interface PageReadingTools {
   readonly productPolicy: PolicyReader;
   /** What reads the page of an app that is more than its text, such as a mailbox or a sheet. */
   readonly captureFor: (url: string) => CapturePage | undefined;
+  /** The same only for an app that draws its content, so that the page's text holds none of it. */
+  readonly drawnCaptureFor: (url: string) => CapturePage | undefined;
 }
 
-export function createPageReading({ ai, browser, operations, productPolicy, captureFor }: PageReadingTools) {
+export function createPageReading(tools: PageReadingTools) {
+  const { ai, browser, operations, productPolicy, captureFor, drawnCaptureFor } = tools;
+
   function readBrowserPageSource(request: PageSourceRequest) {
     const capture = captureFor(sourceAddress(request));
     return readOpenPageSource(request, capture ?? ((page) => captureRenderedPage(page, productPolicy)));
@@ -61,7 +67,7 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
     readShownPage(page, url, async () => (await askedDocument(page, question)) ?? askedWebPage(page));
 
   const readPageText: PageReading['readPageText'] = (page, url) =>
-    readShownPage(page, url, () => collectAskPageContent(page, productPolicy));
+    readShownPage(page, url, () => collectContent(page));
 
   async function readShownPage(
     page: Page,
@@ -103,9 +109,16 @@ export function createPageReading({ ai, browser, operations, productPolicy, capt
     };
   }
 
+  async function collectContent(page: Page): Promise<EvidenceCache> {
+    const drawn = await drawnCaptureFor(page.url())?.(page);
+    if (!drawn?.content) return collectAskPageContent(page, productPolicy);
+    const limits = requireFeatureContext(productPolicy, 'askPage');
+    return compactAskPageEvidence({ visibleText: drawn.content }, limits);
+  }
+
   async function askedWebPage(page: Page): Promise<EvidenceCache> {
     const [content, devTools] = await Promise.all([
-      collectAskPageContent(page, productPolicy),
+      collectContent(page),
       browser.currentRuntime().then((runtime) => collectAskDevToolsContext(runtime, page)),
     ]);
     return appendDevToolsEvidence(content, devTools);

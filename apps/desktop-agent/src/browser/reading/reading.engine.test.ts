@@ -43,6 +43,7 @@ function openReading(critique = {}) {
     operations: createBrowserOperationCoordinator(),
     productPolicy: openTestPolicy(),
     captureFor: () => undefined,
+    drawnCaptureFor: () => undefined,
   });
 }
 

@@ -168,7 +168,9 @@ test('a mail about the day holds its meetings, and none that the person has decl
   const task_plan = { schemaVersion: 1, goal: 'Mail the day', steps };
   const review = await turn({ action: 'task_plan', details: { task_plan } });
   expect(review).toMatchObject({ reason: 'permission_required' });
-  expect(JSON.stringify(review.approvalPreview)).toContain('"- 3:00 PM – 4:00 PM: Call"');
+  expect(JSON.stringify(review.approvalPreview)).toMatch(
+    /"\w+day, \w+ \d+:(?:\\n)+- 3:00 PM – 4:00 PM: Call"/,
+  );
 });
 
 test('the calendar may be the first thing that a person uses', async () => {

@@ -90,10 +90,23 @@ export function nextMeetingTomorrow(
 
 /** What later steps of a task go by: to the person, the meetings themselves are shown. */
 export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResult {
-  const { ok, scope, meetings = [] } = result;
-  if (!ok || scope !== 'day' || meetings.length === 0) return result;
-  return { ...result, output: { message: meetings.map(agendaLine).join('\n') } };
+  const { ok, scope, meetings = [], date } = result;
+  if (!ok || scope !== 'day' || (meetings.length === 0 && !date)) return result;
+  // Two days may be asked for at once, and stand one after the other in the answer.
+  const lines = [
+    date && `${dayLabel(date)}:`,
+    ...(meetings.length > 0 ? meetings.map(agendaLine) : ['No meetings']),
+  ];
+  return { ...result, output: { message: lines.filter(Boolean).join('\n') } };
 }
+
+const dayLabel = (date: string) =>
+  new Date(date).toLocaleDateString('en-US', {
+    timeZone: 'UTC',
+    weekday: 'long',
+    month: 'long',
+    day: 'numeric',
+  });
 
 /** Without its place, which may be a link that lets anybody in: the text may go to others. */
 function agendaLine({ time, startMinutes, endMinutes, title }: CalendarMeeting): string {

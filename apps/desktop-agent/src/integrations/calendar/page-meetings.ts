@@ -95,6 +95,7 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
       title: 'Google Calendar',
       source: 'browser',
       accountCount: days.length,
+      date,
     };
     return scope === 'next' ? nextMeetingResultFromDay(result, { dayOffset, now: Date.now() }) : result;
   }

@@ -1,7 +1,7 @@
 // Gets the content of a document or a sheet out of the tab that shows it, in the user's own session.
 import type { Page } from 'playwright-core';
 
-import { googleDocsExportUrl } from '#shared/integrations/google-docs-url.ts';
+import { googleDocsExportUrl, isGoogleDocsDocumentUrl } from '#shared/integrations/google-docs-url.ts';
 import { type CapturePage, readBrowserContext, whileRendering } from '../../browser/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { fetchExportText, useOwnClipboard } from './editor.in-page.ts';
@@ -125,8 +125,20 @@ export async function readGoogleSheetRows(page: Page): Promise<{ rows: SheetRows
   return copied ? { rows: parseDelimited(copied, '\t'), source: 'clipboard' } : { rows: [], source: null };
 }
 
-/** A sheet is drawn on a canvas, so the page's own text holds none of its cells. */
-export const captureGoogleSheetPage: CapturePage = async (page) => {
+/** What reads a document or a sheet: both are drawn on a canvas, so the page's own text holds none of them. */
+export function drawnPageCapture(url: string): CapturePage | undefined {
+  if (googleSheetsSpreadsheetReference(url)) return captureGoogleSheetPage;
+  return isGoogleDocsDocumentUrl(url) ? captureGoogleDocPage : undefined;
+}
+
+/** It leaves the caret where the person has it. */
+const captureGoogleDocPage: CapturePage = async (page) => ({
+  url: page.url(),
+  title: await page.title(),
+  content: await readGoogleDocText(page, { allowClipboard: false }),
+});
+
+const captureGoogleSheetPage: CapturePage = async (page) => {
   const url = page.url();
   const { rows, source } = await readGoogleSheetRows(page);
   const content = source ? googleSheetTextFromRows(rows, source) : '';

@@ -7,8 +7,7 @@ import { createCalendar } from '../calendar/calendar.ts';
 import type { CalendarService } from '../calendar/service.ts';
 import type { CalendarInvites } from '../calendar-invites.ts';
 import { createGoogleDocs } from '../docs/documents.ts';
-import { captureGoogleSheetPage } from '../docs/page-exports.ts';
-import { googleSheetsSpreadsheetReference } from '../docs/sheet-text.ts';
+import { drawnPageCapture } from '../docs/page-exports.ts';
 import { createSheetsApi } from '../docs/sheets-api.ts';
 import { captureGmailMessagePage } from '../gmail/capture.ts';
 import { inspectGmailOneClick, sendGmailOneClick } from '../gmail/one-click.ts';
@@ -81,10 +80,8 @@ export function createGoogle(
       ...calendar.forTurns,
       sendReviewedMail: (plan) => sendReviewedMail(sending, plan),
       readGoogleDocSource: docs.readGoogleDocSource,
-      pageCaptureFor(url) {
-        if (isGmailSourceUrl(url)) return captureGmailMessagePage;
-        return googleSheetsSpreadsheetReference(url) ? captureGoogleSheetPage : undefined;
-      },
+      pageCaptureFor: (url) => (isGmailSourceUrl(url) ? captureGmailMessagePage : drawnPageCapture(url)),
+      drawnPageCapture,
       planSteps: { ...calendar.planSteps, ...docs.planSteps },
     },
     executors: {

@@ -49,9 +49,7 @@ export function GoogleConnections({ children }: { readonly children?: ComponentC
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
-    // Its own change is known here already, with the words that tell of it.
-    const reload = () => !workspace.state.snapshot().message && workspace.load();
-    onPageEvent('connections-changed', reload, { signal });
+    onPageEvent('connections-changed', workspace.load, { signal });
     onPageEvent('beta-features-changed', workspace.load, { signal });
     void workspace.load();
     void cloud.load();
@@ -195,9 +193,10 @@ function appsOf({ permissions }: GoogleStatus): string {
   const granted = Object.entries(permissions).flatMap(([permission, isGranted]) =>
     isGranted ? permission : [],
   );
-  return ['Calendar', 'Drive', 'Sheets', 'Gmail']
-    .filter((app) => granted.some((permission) => permission.startsWith(app.toLowerCase())))
-    .join(' and ');
+  const apps = ['Calendar', 'Drive', 'Sheets', 'Gmail'];
+  return new Intl.ListFormat('en').format(
+    apps.filter((app) => granted.some((permission) => permission.startsWith(app.toLowerCase()))),
+  );
 }
 
 /** The page does not offer it yet: Google Cloud is connected from the task that needs it. */

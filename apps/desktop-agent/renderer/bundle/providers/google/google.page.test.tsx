@@ -3,6 +3,7 @@ import { act } from 'preact/test-utils';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
+import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { registerFeature } from '../../core/registry.ts';
 import { createGoogleAuthorization } from './google-authorization.ts';
 import { GoogleConnections } from './google-connections.tsx';
@@ -74,6 +75,24 @@ test('more access is asked for with what was granted before, and a grant in part
   await pass(2000);
   expect(said()).toMatch(/some requested permissions were not granted/);
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('what a card says after a disconnect is over once a task has connected the account again', async () => {
+  const account = { configured: true, mode: 'oauth', email: 'ada@example.com' };
+  const connected = { ...account, connected: true, hasGrant: true, permissions: { gmail: true } };
+  status = connected;
+  const root = document.body.appendChild(document.createElement('div'));
+  await act(() => render(<GoogleConnections />, root));
+  await pass();
+  status = { ...account, email: null, connected: false, hasGrant: false, permissions: {} };
+  await click('#google-workspace-oauth-row footer button:nth-child(2)');
+  await pass();
+  expect(said()).toBe('Disconnected from this device.');
+
+  status = connected;
+  sendPageEvent('connections-changed');
+  await pass();
+  expect(said()).toBe('ada@example.com · Gmail');
 });
 
 test('where no access can be asked for, the browser’s sign-in is used, and nothing is offered that leads nowhere', async () => {

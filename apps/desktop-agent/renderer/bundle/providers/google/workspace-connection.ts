@@ -25,6 +25,7 @@ export type WorkspaceConnection = ReturnType<typeof createGoogleWorkspaceConnect
 const PATH = '/api/connections/google-workspace';
 const POLL_MS = 2000;
 const NOT_UPDATED = 'Google access could not be updated.';
+const NOT_CHECKED = 'Could not check Google access. Try again or cancel the connection.';
 
 export function createGoogleWorkspaceConnection(apiRequest: ApiRequest) {
   const state = createObservableStore<WorkspaceState>({
@@ -51,14 +52,14 @@ export function createGoogleWorkspaceConnection(apiRequest: ApiRequest) {
     const answer = await answerOf(apiRequest(PATH), '').catch(() => null);
     if (began !== generation) return null;
     if (!answer) {
-      state.patch({
-        checking: false,
-        message: 'Could not check Google access. Try again or cancel the connection.',
-      });
+      state.patch({ checking: false, message: NOT_CHECKED });
       return null;
     }
     const status = answer as unknown as GoogleStatus;
-    state.patch({ status, checking: false, message: '' });
+    const { message } = state.snapshot();
+    // The words that tell of a change are true until access changes again, here or elsewhere.
+    const isStillTrue = message !== NOT_CHECKED && grantOf(status) === grantOf(before);
+    state.patch({ status, checking: false, message: isStillTrue ? message : '' });
     if (requested && status.mode === 'disabled') await cancel();
     return status;
   }
@@ -169,6 +170,9 @@ export function createGoogleWorkspaceConnection(apiRequest: ApiRequest) {
     dispose: () => endRequest(),
   });
 }
+
+const grantOf = (status: GoogleStatus | null) =>
+  status && JSON.stringify([status.connected, status.hasGrant, status.email, status.permissions]);
 
 /** What is ticked. What was granted stays so: a new sign-in never narrows it. */
 export function chosenPermissions({ selected, status }: WorkspaceState): GooglePermission[] {

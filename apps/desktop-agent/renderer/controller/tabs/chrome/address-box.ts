@@ -24,6 +24,7 @@ import {
   suggestionRow,
   withActionRows,
 } from './address-rows.ts';
+import { openInItsSpace } from './closed-tabs.ts';
 
 const BLUR_CLOSE_MS = 120;
 /** Until the menu of a right click is there, at the latest. */
@@ -231,7 +232,7 @@ export function createAddressBox(page: PageParts) {
     if (openAnother || row.tabAction === 'open-another')
       return navigate(tab.url, tab.title, { inNewTab: true, reuseBlank: true });
     box.blur();
-    return page.browser.openExistingBrowserPage(tab.id);
+    return openInItsSpace(page, tab);
   }
 
   async function openTypedText({ inNewTab = false } = {}): Promise<unknown> {

@@ -4,7 +4,7 @@ import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
-import type { ClosedTabSnapshot } from '#shared/tabs/pages.ts';
+import { type ClosedTabSnapshot, type PageListEntry, spaceOfPage } from '#shared/tabs/pages.ts';
 import type { BrowserTabView, RecentlyClosedTab } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -178,6 +178,15 @@ export async function returnToSpace({ stores, chromeSources }: PageParts, spaceI
   const isThere = () => stores.workspace.snapshot().activeSpaceId === spaceId;
   if (!isThere()) await chromeSources.activateSpace(spaceId);
   return isThere();
+}
+
+/** Among the tabs of another Space it would be gone at the next choice. */
+export async function openInItsSpace(
+  page: PageParts,
+  tab: Pick<PageListEntry, 'id' | 'incognito' | 'spaceId' | 'launchContextSpaceId'>,
+): Promise<unknown> {
+  if (!tab.incognito) await returnToSpace(page, spaceOfPage(tab));
+  return page.browser.openExistingBrowserPage(tab.id);
 }
 
 /** False for a tab that the host doesn't remember, such as that of a task without a page. */

@@ -12,7 +12,7 @@ import { shortcutText } from '../../../page/utilities/platform.ts';
 import { HOME_ADDRESS, HOME_TAB_ID, tabCount } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import type { ClosedTabs } from './closed-tabs.ts';
+import { type ClosedTabs, openInItsSpace } from './closed-tabs.ts';
 import { homeTabView, tabIcons, taskTabView } from './tab-views.ts';
 
 type Row = Omit<TabListEntry, 'spaceName' | 'currentSpace'>;
@@ -91,10 +91,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     dismiss({ returnFocus: false });
     try {
       if (entry.state === 'closed') await closedTabs.reopenClosedTab(entry);
-      else {
-        if (!entry.currentSpace && !entry.incognito) await page.chromeSources.activateSpace(entry.spaceId);
-        await page.browser.openExistingBrowserPage(entry.id);
-      }
+      else await openInItsSpace(page, { ...entry, launchContextSpaceId: null });
       await page.browser.refreshOpenBrowserPages();
     } catch {
       list.announce('Could not open this tab. Please try again.');

@@ -1,0 +1,1 @@
+export { openInItsSpace } from './chrome/closed-tabs.ts';
