@@ -62,7 +62,14 @@ export interface BrowserContract extends AreaContract {
       service?: string | null;
     };
     preserveCurrentPage?: boolean;
-    extraction?: JsonRecord;
+    extraction?: {
+      readonly ok?: unknown;
+      readonly data?: unknown;
+      readonly error?: unknown;
+      readonly source?: unknown;
+      readonly method?: string;
+      readonly accountCount?: number;
+    };
     cache?: JsonRecord;
     playback?: { started?: boolean; engaged?: boolean; strategy?: string; reason?: string | null };
   };

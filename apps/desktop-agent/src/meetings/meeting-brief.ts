@@ -1,6 +1,14 @@
 // What stands around the AI when a meeting is prepared: who is from outside, what may be sent out, how the brief reads.
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import type { ReportSection } from '#shared/policy/report-presentation.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { requireReportPresentation } from '../hosted/policy/report-presentation.ts';
@@ -95,7 +103,7 @@ const SECTION_LINES: Readonly<Record<ReportSection['kind'], (value: unknown) => 
   list: (list) => entries(list).map((entry) => `- ${entry}`),
   ordered: (list) => entries(list).map((entry, place) => `${place + 1}. ${entry}`),
   sources: (list) =>
-    listOf(list)
+    listOf(list as Unread<readonly { title: string; url: string; supports?: string }[]>)
       .map(membersOf)
       .filter(({ url }) => /^https:\/\//i.test(textOf(url)))
       .map(({ url, title, supports }) => {

@@ -173,7 +173,10 @@ const stepForm = alsoCalled(
     reason: told(thought, 'One sentence: what is done, and what is missing.'),
     status: status('action', 'complete', 'blocked'),
     'tool?': told(remark, 'For an action: the name of one of tools.'),
-    'arguments?': told(details, 'For an action: as the tool lists them, and no others.'),
+    'arguments?': told(
+      details as unknown as Form<ToolArguments & Partial<ActionBatch>>,
+      'For an action: as the tool lists them, and no others.',
+    ),
     'effect?': told(effect, 'For an action.'),
     message: told(thought, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
     'proof?': told(

@@ -56,7 +56,9 @@ export function createSafeAnswers(ask: AskOperation): SafeAnswers {
     operation: Operation,
     facts: AIOperationFacts<Operation>,
   ): Promise<unknown> {
-    const { ok, data } = membersOf<unknown>(await ask(operation, facts).catch(() => null));
+    const { ok, data } = membersOf(
+      (await ask(operation, facts).catch(() => null)) as { ok?: unknown; data?: unknown } | null,
+    );
     return ok === true ? (data ?? null) : null;
   }
 }

@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import type { AIOperation } from '#shared/ai/operations.ts';
 import type { CallCost } from '#shared/ai/replies/capability-reply.ts';
+import type { Refusal } from '#shared/ai/replies/forms.ts';
 import { isIntegerWithin, isNumberWithin, matches, membersOf, type Unread } from '#shared/checks.ts';
 
 interface SharedRequest {
@@ -125,7 +126,7 @@ export async function reuseAITaskRequest(
     const result = await shared.result;
     shared.guard();
     guard();
-    if (membersOf(result).ok === false) forget();
+    if (membersOf(result as Unread<Refusal>).ok === false) forget();
     return structuredClone(result);
   } catch (error) {
     forget();
