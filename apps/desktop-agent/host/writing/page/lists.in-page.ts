@@ -127,6 +127,7 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
 
   const isItem = (line: OldLine | undefined) => line !== undefined && line.depth > 0;
   const isHeading = (line: Line | undefined) => /[:：]\s*$/.test(line?.text ?? '');
+  const isSentence = (line: Line | undefined) => /[.!?。！？]\s*$/.test(line?.text ?? '');
 
   /**
    * Which old line has become which new one, in order; the others went or came. Those that have nothing in common belong
@@ -172,8 +173,9 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
           const rest = best[match.to]?.[match.newTo];
           if (!rest) continue;
           const worth = worthOf(match) + rest.worth;
-          // What came below a list stands before what was there.
-          const isPreferred = worth === found.worth && lines === 0 && isBelowList(from);
+          // What came below a list stands before what was there, as one more item, unless it is a sentence and they aren't.
+          const isLikeItems = !isSentence(fresh[newFrom]) || isSentence(old[from - 1]);
+          const isPreferred = worth === found.worth && lines === 0 && isBelowList(from) && isLikeItems;
           if (worth > found.worth || isPreferred) found = { worth, match };
         }
         row[newFrom] = found.match ? found : { worth: 0 };

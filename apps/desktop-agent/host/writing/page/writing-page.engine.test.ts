@@ -732,6 +732,13 @@ test('an answer with marks or blank lines of its own leaves a list one list', as
   const longer = spaced.replace('numbers', 'numbers\nNo heading');
   expect(await rewrite(editor, () => longer, 'draft')).toMatchObject({ ok: true });
   expect(await view.evaluate('field.innerHTML')).toBe(list('No page numbers</li><li>No heading'));
+  // The line below it may become two.
+  const warmer = longer.replace(/\n\nPlease.*/, '\nCould you correct these?\nI need it by Monday.');
+  expect(await rewrite(editor, () => warmer, 'draft')).toMatchObject({ ok: true });
+  const closing = '<p>Could you correct these?</p><p>I need it by Monday.</p>';
+  expect(await view.evaluate('field.innerHTML')).toBe(
+    list('No page numbers</li><li>No heading').replace(/<p>Please.*/, closing),
+  );
 });
 
 test('in plain text, too, nobody’s words are rewritten but the person’s own', async () => {
