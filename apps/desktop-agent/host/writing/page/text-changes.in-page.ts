@@ -35,6 +35,11 @@ interface Change {
   readonly subject?: { readonly field: HTMLInputElement; readonly text: string } | undefined;
 }
 
+interface UndoneChange extends Change {
+  /** What the text was like with it, besides its words. */
+  readonly shape: string;
+}
+
 /** Words that the person had selected, though they no longer are, with the text and the caret as that left them. */
 interface Chosen extends Selected {
   readonly caret: number;
@@ -57,6 +62,7 @@ export function createTextChanges(
     crossesExcluded,
     write,
     undoTo,
+    redoTo,
     besidePerson,
     returnTo,
     rewind,
@@ -81,7 +87,7 @@ export function createTextChanges(
   /** In their order, as far as they still stand. */
   const made: Change[] = [];
   /** Those that were taken back, the next to be done again at the end. */
-  const takenBack: Change[] = [];
+  const takenBack: UndoneChange[] = [];
   /** The person has written since. An undo is of their words then, even where those have gone again. */
   let isCovered = false;
   let chosen: Chosen | undefined;
@@ -289,6 +295,7 @@ export function createTextChanges(
     if (!change) return refuse(made.length === 0 || isCovered ? 'nothing' : 'changed');
     text.forgetScan();
     const { before, steps, selection, scope, subject } = change;
+    const shape = text.shapeOf(field);
     const restored = await besidePerson(field, async (person) => {
       field.element.focus();
       const found = await undoTo(field, before, steps);
@@ -298,7 +305,7 @@ export function createTextChanges(
     if (!restored) return refuse('failed');
     if (subject?.field.isConnected && subject.field.value === subject.text) setValue(subject.field, '');
     made.pop();
-    takenBack.push(change);
+    takenBack.push({ ...change, shape });
     const caret = text.selected(field) ? undefined : text.caret(field);
     chosen = scope && caret !== undefined ? { ...scope, caret, whole: text.read(field) } : undefined;
     return {
@@ -306,6 +313,25 @@ export function createTextChanges(
       ...(made.length > 0 && { isRewritten: true }),
       ...(restored === 'words' && { formatsLost: true }),
     };
+  }
+
+  /** What the person's own redo does again now. */
+  function nextChange(field: FieldHandle): UndoneChange | undefined {
+    const next = takenBack.at(-1);
+    return next && text.isAlike(next.before, text.read(field)) ? next : undefined;
+  }
+
+  /** In one go, too. */
+  async function redoByHand(field: ChangingField): Promise<void> {
+    const next = nextChange(field);
+    if (!next) return;
+    text.forgetScan();
+    await besidePerson(field, async (person) => {
+      await redoTo(field, next.after, next.shape, next.steps);
+      await returnTo(field, person, undefined);
+    });
+    takenBack.pop();
+    if (text.isAlike(next.after, text.read(field))) made.push(next);
   }
 
   /** The person undoes or redoes something by themselves. */
@@ -365,9 +391,11 @@ export function createTextChanges(
     apply,
     undo,
     undoByHand,
+    redoByHand,
     followHistory,
     dictate,
     canUndo: (field: FieldHandle) => lastChange(field) !== undefined,
+    canRedo: (field: FieldHandle) => nextChange(field) !== undefined,
     /** A text was captured, and its answer hasn't come. */
     isAwaited: () => capture !== undefined,
     /** None will come any more. */

@@ -44,15 +44,7 @@ export function createTextHistory(
   async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<Restored | undefined> {
     const hasWords = () => text.isAlike(text.read(field), before);
     const isBack = () => hasWords() && text.shapeOf(field) === steps.shape;
-    const look = () => text.read(field) + text.shapeOf(field);
-    async function go(way: HistoryWay): Promise<{ isTaken: boolean; isChanged: boolean }> {
-      const now = look();
-      const isTaken = goInHistory(field, way, steps.areInBrowserHistory);
-      const isChanged = await becomes(field, () => look() !== now);
-      // Some draw it in more than one go.
-      if (isChanged && !isBack() && isTaken) await settled();
-      return { isTaken, isChanged };
-    }
+    const go = (way: HistoryWay) => goOneStep(field, way, steps, isBack);
 
     let step = 0;
     let stepOfWords: number | undefined;
@@ -73,6 +65,33 @@ export function createTextHistory(
       if (!(await go('historyRedo')).isChanged) break;
     if (!hasWords() && !(await putBack(field, before))) return undefined;
     return isBack() ? 'all' : 'words';
+  }
+
+  /** An undone change again, as far as the editor's own history goes. `shape` is what the text was like with it. */
+  async function redoTo(field: ChangingField, after: string, shape: string, steps: Steps): Promise<void> {
+    const isThere = () => text.isAlike(text.read(field), after) && text.shapeOf(field) === shape;
+    const most = steps.count * MOST_STEPS_OF_ONE + MOST_STEPS_BESIDES;
+    let wasChanged = true;
+    for (let step = 0; step < most && !isThere(); step++) {
+      const gone = await goOneStep(field, 'historyRedo', steps, isThere);
+      if (!gone.isChanged && !(gone.isTaken && wasChanged)) break;
+      wasChanged = gone.isChanged;
+    }
+  }
+
+  async function goOneStep(
+    field: ChangingField,
+    way: HistoryWay,
+    { areInBrowserHistory }: Steps,
+    isThere: () => boolean,
+  ): Promise<{ isTaken: boolean; isChanged: boolean }> {
+    const look = () => text.read(field) + text.shapeOf(field);
+    const now = look();
+    const isTaken = goInHistory(field, way, areInBrowserHistory);
+    const isChanged = await becomes(field, () => look() !== now);
+    // Some draw it in more than one go.
+    if (isChanged && !isThere() && isTaken) await settled();
+    return { isTaken, isChanged };
   }
 
   /** As the person would. An editor that keeps a history itself takes the keys, or says that it does: then true. */
@@ -156,5 +175,5 @@ export function createTextHistory(
     }
   }
 
-  return { follow, undoTo, returnTo, rewind };
+  return { follow, undoTo, redoTo, returnTo, rewind };
 }

@@ -138,6 +138,10 @@ test('a rewrite keeps links, formats and lists, and no next key takes anything a
       expect(await editor.ask({ type: 'summary', choice: 'auto' })).toMatchObject({ canUndo: true }),
     );
     await undo(correct(before));
+    // A redo brings all of it again.
+    await view.press({ key: 'Z', control: true, shift: true });
+    await vi.waitFor(async () => expect(await content()).toBe(change(correct(before))));
+    await undo(correct(before));
     await view.insertText('!');
     expect(await content()).toBe(typed(correct(before)));
     await view.press({ key: 'Backspace' });

@@ -211,12 +211,14 @@ export function runWritingPage(
     function rewind(event: Event): void {
       const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
       if (!way || !event.isTrusted || field.applying) return;
-      const isOurs = way === 'historyUndo' && changes.canUndo(field);
+      const isUndo = way === 'historyUndo';
+      const isOurs = isUndo ? changes.canUndo(field) : changes.canRedo(field);
       if (isOurs) {
         event.preventDefault();
         event.stopImmediatePropagation();
       }
-      const done = isOurs ? changes.undoByHand(field) : changes.followHistory(field);
+      const goByHand = isUndo ? changes.undoByHand : changes.redoByHand;
+      const done = isOurs ? goByHand(field) : changes.followHistory(field);
       void done.then(() => schedule('render', 'changed'));
     }
     for (const type of ['keydown', 'beforeinput'])
