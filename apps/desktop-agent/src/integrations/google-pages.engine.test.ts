@@ -179,6 +179,13 @@ test('a question about an open document or sheet is answered from what is drawn 
     const asked = await readPageForQuestion(page, url, 'What does it say?');
     expect(asked).toMatchObject({ ok: true, evidence: { visibleText: expect.stringMatching(text) } });
   }
+
+  google.answer(`${sheet}export`, 403);
+  const url = `${sheet}edit#gid=0`;
+  const page = await google.visit(url);
+  await page.evaluate(`addEventListener('keydown', () => { document.title = 'Moved'; })`);
+  expect(await readPageForQuestion(page, url, 'Who comes?')).toMatchObject({ ok: true });
+  expect(await page.title()).toBe('Guests');
 });
 
 test('a document gets the edits and the picture that were approved, unless it has changed since', async () => {

@@ -117,30 +117,32 @@ async function copyAll(page: Page): Promise<string> {
   }
 }
 
-export async function readGoogleSheetRows(page: Page): Promise<{ rows: SheetRows; source: string | null }> {
+export async function readGoogleSheetRows(
+  page: Page,
+  { allowClipboard = true } = {},
+): Promise<{ rows: SheetRows; source: string | null }> {
   const url = googleSheetsSpreadsheetReference(page.url())?.exportUrl;
   const csv = url && (await exportedText(page, url, 10_000));
   if (typeof csv === 'string') return { rows: parseDelimited(csv, ','), source: 'export' };
-  const copied = url && (await whileRendering(page, copyAll).catch(nothing));
+  const copied = url && allowClipboard && (await whileRendering(page, copyAll).catch(nothing));
   return copied ? { rows: parseDelimited(copied, '\t'), source: 'clipboard' } : { rows: [], source: null };
 }
 
-/** What reads a document or a sheet: both are drawn on a canvas, so the page's own text holds none of them. */
-export function drawnPageCapture(url: string): CapturePage | undefined {
-  if (googleSheetsSpreadsheetReference(url)) return captureGoogleSheetPage;
-  return isGoogleDocsDocumentUrl(url) ? captureGoogleDocPage : undefined;
+/**
+ * What reads a document or a sheet: both are drawn on a canvas, so the page's own text holds none of them. Where the
+ * export is refused, copying would still do, but it moves the caret of whoever works there.
+ */
+export function drawnPageCapture(address: string, { allowClipboard = false } = {}): CapturePage | undefined {
+  const isSheet = googleSheetsSpreadsheetReference(address) !== null;
+  if (!isSheet && !isGoogleDocsDocumentUrl(address)) return undefined;
+  return async (page) => {
+    const url = page.url();
+    const content = await (isSheet ? readSheetText : readGoogleDocText)(page, { allowClipboard });
+    return { url, title: await page.title(), content, truncated: content.length > 256 * 1024 };
+  };
 }
 
-/** It leaves the caret where the person has it. */
-const captureGoogleDocPage: CapturePage = async (page) => ({
-  url: page.url(),
-  title: await page.title(),
-  content: await readGoogleDocText(page, { allowClipboard: false }),
-});
-
-const captureGoogleSheetPage: CapturePage = async (page) => {
-  const url = page.url();
-  const { rows, source } = await readGoogleSheetRows(page);
-  const content = source ? googleSheetTextFromRows(rows, source) : '';
-  return { url, title: await page.title(), content, truncated: content.length > 256 * 1024 };
-};
+async function readSheetText(page: Page, options: { allowClipboard: boolean }): Promise<string> {
+  const { rows, source } = await readGoogleSheetRows(page, options);
+  return source ? googleSheetTextFromRows(rows, source) : '';
+}

@@ -80,7 +80,8 @@ export function createGoogle(
       ...calendar.forTurns,
       sendReviewedMail: (plan) => sendReviewedMail(sending, plan),
       readGoogleDocSource: docs.readGoogleDocSource,
-      pageCaptureFor: (url) => (isGmailSourceUrl(url) ? captureGmailMessagePage : drawnPageCapture(url)),
+      pageCaptureFor: (url) =>
+        isGmailSourceUrl(url) ? captureGmailMessagePage : drawnPageCapture(url, { allowClipboard: true }),
       drawnPageCapture,
       planSteps: { ...calendar.planSteps, ...docs.planSteps },
     },
