@@ -215,9 +215,16 @@ export function createFieldText(
     return shape.join('\n');
   }
 
-  /** Editors often store a space beside a link or a chip as one that doesn't break. */
-  const isAlike = (one: string, other: string) =>
-    one.replaceAll('\u00a0', ' ') === other.replaceAll('\u00a0', ' ');
+  /**
+   * Editors often store a space beside a link or a chip as one that doesn't break, and some keep a place for the caret
+   * with one that has no width.
+   */
+  function isAlike(one: string, other: string): boolean {
+    const [plain, otherPlain] = [one, other].map((each) =>
+      each.replaceAll('\u00a0', ' ').replaceAll('\u200b', ''),
+    );
+    return plain === otherPlain;
+  }
 
   const placeIn = ({ from, to }: TextPart, offset: number) => Math.min(from + offset, to);
 

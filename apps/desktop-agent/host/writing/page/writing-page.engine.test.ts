@@ -287,6 +287,23 @@ test('what was written into an editor that takes it in by itself is missed when 
   expect(await isMissed()).toBe(true);
 });
 
+test('an editor may keep a place for the caret beside new words', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': `${rich('<p>Me and him goes.</p>')}<script>
+      field.onpaste = (event) => {
+        event.preventDefault();
+        document.execCommand('insertText', false, event.clipboardData.getData('text/plain') + '\u200b');
+      };
+    </script>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  expect(await rewrite(editor, () => 'He and I go.', 'draft')).toMatchObject({ ok: true });
+  expect(await view.evaluate('field.innerText.replaceAll("\u200b", "")')).toBe('He and I go.');
+});
+
 test('a field is written in while the person fills in another one, and no further than it takes', async () => {
   const { site, view, heard, openEditor } = await openWritingPage({
     '/': `${STYLE}<input id="name" onfocus="this.select()"><textarea id="field" maxlength="30">Hi.</textarea>`,
