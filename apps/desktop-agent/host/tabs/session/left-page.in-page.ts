@@ -534,6 +534,13 @@ export function tellWhatIsLeft(
     return named.length === 0 || named.every(({ selected }) => selected);
   }
 
+  /** With Back and Forward the engine chooses the same again, without any event. */
+  function isBroughtBack(field: Field, left: LeftField): boolean {
+    const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+    const isBack = navigation?.type === 'back_forward';
+    return isBack && isChoice(field) && isAsBefore(field, { ...left, before: left.value });
+  }
+
   /** Nothing until the list offers all of them. */
   function optionsIn(
     { options }: HTMLSelectElement,
@@ -830,13 +837,14 @@ export function tellWhatIsLeft(
         // The page may write there only when the person does something.
         if (left.scripted && !left.quiet && isOver) starts.push({ ...left, before: '' });
         const start = starts.find((one) => isAsBefore(field, one));
-        if (!start)
+        const isChosen = !start && isBroughtBack(field, left);
+        if (!start && !isChosen)
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && !isOver;
         const isKnown = pressedAt > 0 || isEditor(field) || !left.quiet;
         if (!isKnown && show(field, left.value)) return true;
-        const former = stateOf(field);
-        fill(field, start);
+        const former = isChosen ? (left.before ?? '') : stateOf(field);
+        fill(field, start ?? left);
         if (isChoice(field) && !takenBack.has(left)) chosenAgain.set(field, { left, former });
         return false;
       });

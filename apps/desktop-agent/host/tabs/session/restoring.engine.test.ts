@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { pause } from '#common/schedule.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Tab } from '../contract.ts';
-import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
+import { crash, openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
 
 const sessionFile = ({ profile }: TestTabs) =>
@@ -203,6 +203,42 @@ test('a text comes back however often its page loads at first, and not with a la
     await stage.loaded(next);
   }
   expect(await text()).toBe('');
+});
+
+test('choices that were corrected after Back come back so', async () => {
+  const form = `<!doctype html><form action="/next"><select><option>None<option>East<option>West</select>
+    <input type="checkbox" id="tea"><input type="checkbox" id="milk"><button>Next</button></form>`;
+  await using site = await startTestSite({ '/order': form });
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  await stage.openWindow();
+  const url = `${site.origin}/order`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const chosen = () =>
+    view.evaluate('[...document.forms[0].elements].map((one) => one.checked ?? one.value)');
+  const put = async (key: string, field: string) => {
+    await view.evaluate(`document.querySelector('${field}').focus()`);
+    await view.press({ key });
+  };
+  await view.focus();
+  await put('W', 'select');
+  await put(' ', '#tea');
+  await put(' ', '#milk');
+  await expect.poll(stage.leftPages).toContain('West');
+  await put('Enter', 'button');
+  await stage.loaded(`${site.origin}/next?`);
+  await host.navigate({ id: tab.id, action: 'back' });
+  await stage.loaded(url);
+  await expect.poll(chosen).toEqual(['West', true, true, '']);
+  await put('E', 'select');
+  await put(' ', '#tea');
+  await expect.poll(stage.leftPages).toContain('East');
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(chosen).toEqual(['East', false, true, '']);
 });
 
 test('a form’s answer in the past of a tab that came back is loaded only when the person wants that', async () => {
