@@ -1,7 +1,7 @@
 // The calendar of the sidebar and of Home: finds out whether it is connected, connects it, and loads a day.
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { localDateKey } from '#shared/integrations/calendar.ts';
+import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
 import { canReadCalendar, type GoogleStatus } from '#shared/integrations/google.ts';
 import type { Calendar, CalendarSources } from '../../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -35,6 +35,7 @@ interface RunOptions {
 }
 
 const SIGN_IN_CHECK_MS = 2500;
+const CLOCK_MS = 60_000;
 const ALLOW_READING = 'Allow Calendar read access to see your schedule.';
 const UNREADABLE_PAGE = 'calendar_structured_evidence_unavailable';
 
@@ -47,6 +48,8 @@ export function createCalendar(sources: CalendarSources): Calendar {
   /** Only the latest run may change what is shown. */
   let runs = 0;
   let signInChecks: ReturnType<typeof setInterval> | undefined;
+  /** The agenda of today from which the sidebar and Home tell what is next. */
+  let told: { readonly agenda: CalendarMeetingsResult; readonly date: string } | null = null;
 
   const isOpen = () => controls.get('sidebar-calendar-popover').hidden === false;
   const setOpen = (open: boolean) => controls.patch('sidebar-calendar-popover', { hidden: !open });
@@ -55,6 +58,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     if (!connected) {
       runs++;
       days.forget();
+      told = null;
     }
     showConnection(connected, message);
     sources.onConnection(connected, !days.usesGrant());
@@ -157,7 +161,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     shownDay = day;
     showDayChoice(day);
     const isSettled = known && !wish.forceRefresh && !wish.refreshInBackground;
-    if (known) showMeetings(known, day, !isSettled);
+    if (known) tell(known, day, !isSettled);
     else showLoading(day);
     setBusy(!isSettled, !known);
     if (isSettled) return days.prefetch(otherDay);
@@ -190,7 +194,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
           lacksGrant ? ALLOW_READING : 'Your Google session needs to be connected again.',
         );
       }
-      showMeetings(result, day);
+      tell(result, day);
       days.prefetch(otherDay);
     } catch (error) {
       if (run === runs) showLoadFailure(error as CalendarFailure, known !== null, trackUsage);
@@ -222,7 +226,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     setOpen(!isOpen());
     if (!isOpen()) return;
     const known = days.cached(shownDay);
-    if (known) showMeetings(known, shownDay);
+    if (known) tell(known, shownDay);
     else showLoading(shownDay);
     if (await loadConnection({ verifySession: true })) await runWidget({ refreshInBackground: true });
   }
@@ -233,11 +237,29 @@ export function createCalendar(sources: CalendarSources): Calendar {
     if (!isOpen() && shownDay !== 0 && isConnected) void runWidget({ day: 0, trackUsage: false });
   }
 
+  function tell(agenda: CalendarMeetingsResult, day: Day, refreshing = false): void {
+    if (day === 0) told = { agenda, date: localDateKey(Date.now()) };
+    showMeetings(agenda, day, refreshing);
+  }
+
+  /** A meeting ends, and so does the day, while nobody touches anything: what is next is so only for a while. */
+  function followClock(): void {
+    if (!told || isOpen() || controls.get('calendar-refresh')['aria-busy'] === 'true') return;
+    const { agenda, date } = told;
+    if (isUsableAgenda(agenda) && date === localDateKey(Date.now())) {
+      showMeetings(agenda, 0);
+      return;
+    }
+    told = null;
+    void runWidget({ day: 0, refreshInBackground: true, trackUsage: false });
+  }
+
   function openUrl(url: string): void {
     setOpen(false);
     sources.openUrl(url);
   }
 
+  const clock = setInterval(followClock, CLOCK_MS);
   const listening = new AbortController();
   const { signal } = listening;
   onPageEvent('account-access-restored', restoreConnection, { signal });
@@ -261,8 +283,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     restoreConnection,
     renderHome(execution) {
       if (!isUsableAgenda(execution) || execution.cache?.scope !== 'calendar_day') return;
-      if (execution.cache.date.includes(localDateKey(Date.now(), shownDay)))
-        showMeetings(execution, shownDay);
+      if (execution.cache.date.includes(localDateKey(Date.now(), shownDay))) tell(execution, shownDay);
     },
     connectGoogle(control, permissions) {
       const task = sources.captureTaskResume(control);
@@ -276,6 +297,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
       runs++;
       listening.abort();
       clearInterval(signInChecks);
+      clearInterval(clock);
       authorization.dispose();
       for (const stop of stops) stop();
     },

@@ -1,0 +1,51 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import type { CalendarCard } from '../../../contracts/providers/calendar.ts';
+import * as calendarUtils from '../../../page/utilities/calendar-utils.ts';
+import { registerFeature } from '../../core/registry.ts';
+import { createCalendar } from './calendar.ts';
+
+test('what is next moves on when a meeting ends, and with the day', async () => {
+  vi.useFakeTimers({ now: new Date(2030, 0, 1, 9) });
+  vi.stubGlobal('OrvanCalendarUtils', calendarUtils);
+  vi.stubGlobal('OrvanTimeUtils', { formatMeetingDuration: () => '' });
+  let next = '';
+  function renderHome(card: CalendarCard): void {
+    next = card.next.title;
+  }
+  registerFeature('calendarWidget', { renderHome, renderPopover() {}, configure() {} } as never);
+
+  const meeting = (title: string, hour: number) => ({
+    ...{ title, time: `${hour}:00`, raw: title },
+    ...{ startMinutes: hour * 60, endMinutes: hour * 60 + 30 },
+  });
+  const api = {
+    configured: true,
+    connected: true,
+    email: 'ada@example.com',
+    permissions: { calendar_read: true },
+  };
+  const agenda = () => ({
+    action: 'get_calendar_meetings',
+    meetings:
+      new Date().getDate() === 1 ? [meeting('Stand-up', 9), meeting('Review', 15)] : [meeting('Fair', 11)],
+    selection: { policy: { promotionWindowMinutes: 0 }, expiresAt: Date.now() + 1e9 },
+  });
+  const apiRequest = async (path: string) => {
+    const answer = path === '/api/command' ? agenda() : { connected: true, api };
+    return { ok: true, json: async () => ({ ok: true, ...answer }) };
+  };
+  const calendar = createCalendar({ apiRequest, savedAppUrls: () => [], onConnection() {} } as never);
+  onTestFinished(() => {
+    calendar.dispose();
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+
+  await calendar.restoreConnection();
+  expect(next).toBe('Stand-up');
+  await vi.advanceTimersByTimeAsync(32 * 60_000);
+  expect(next).toBe('Review');
+  await vi.advanceTimersByTimeAsync(15 * 60 * 60_000);
+  expect(next).toBe('Fair');
+});
