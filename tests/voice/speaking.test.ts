@@ -83,6 +83,20 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   await page.locator('#assistant-dock-chat').click();
   await page.getByRole('button', { name: 'End voice mode' }).click();
   await expect.poll(speaker.isHeard).toBe(false);
+
+  // The task tells what came of each step once, as after a press on its card.
+  await page.getByRole('button', { name: 'Show recent tasks' }).click();
+  await page.getByRole('button', { name: /^Write a list/ }).click();
+  const asksLeave = expect.stringContaining('approve creating list.txt');
+  const discarded = 'Proposal discarded. No changes were made.';
+  const created = expect.stringContaining('Created list.txt');
+  await expect
+    .poll(() => said(page))
+    .toEqual([
+      ...['Write a list', asksLeave, discarded],
+      ...['Write it after all', asksLeave, created],
+      ...['Yes', 'At noon.'],
+    ]);
 });
 
 test('what is said beside a task that waits for an answer is said to that task', async ({

@@ -39,6 +39,12 @@ export interface VoiceModeTask {
   readonly displayMessage: string;
 }
 
+interface CarriedOut {
+  readonly result: TaskResult;
+  /** The words only decided about a step. What came of it is told below the step, as after a press on its card. */
+  readonly isDecision?: boolean;
+}
+
 const CONTINUE_AFTER_MS = 250;
 const LONGEST_RAW_ERROR = 240;
 const LONGEST_NOTICE = 160;
@@ -75,8 +81,9 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     task = { id, command: utterance, status: 'working', result: null, displayMessage };
     panel.render('working', { command: utterance });
 
-    const result = await carryOut(utterance, isCurrent, decision).catch(failedResult);
-    if (!result || !isCurrent()) return;
+    const carriedOut = await carryOut(utterance, isCurrent, decision).catch(failed);
+    if (!carriedOut || !isCurrent()) return;
+    const { result, isDecision = false } = carriedOut;
     pendingApproval = resultApprovalToken(result) ? result : undefined;
     const { display, speech, written = display } = page.results.texts.voiceModeSpokenResult(result);
     const status = statusOf(result);
@@ -85,7 +92,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     const waitingRunId = runWaitingAfter(result);
     messages = [
       ...history,
-      { role: 'user', text: utterance },
+      ...(isDecision ? [] : [{ role: 'user' as const, text: utterance }]),
       { role: 'assistant', text: written, ...asked, ...(waitingRunId && { waitingRunId }) },
     ];
     const saving = save(result);
@@ -98,7 +105,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     utterance: string,
     isCurrent: () => boolean,
     decision?: 'approve',
-  ): Promise<TaskResult | undefined> {
+  ): Promise<CarriedOut | undefined> {
     const userMessageId = userMessageIdFor({ hasMessage: true });
     const pending = pendingApproval;
     if (pending && (decision || !isUnderWay(tokenOfStep()))) {
@@ -108,9 +115,11 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       if (reply === 'approve') {
         const granted = await grantPendingApproval(window.OrvanApi.request, resultApprovalToken(pending));
         if (!isCurrent()) return undefined;
-        if (!('proposal' in granted)) return approvalTurnResult(reply, pending, granted);
+        if (!('proposal' in granted)) {
+          return { result: approvalTurnResult(reply, pending, granted), isDecision: true };
+        }
       } else if (reply !== 'other' && !(reply === 'expired' && isDecided(tokenOfStep()))) {
-        return approvalTurnResult(reply, pending);
+        return { result: approvalTurnResult(reply, pending), isDecision: reply === 'reject' };
       }
     }
     if (isUnderWay(tokenOfStep())) {
@@ -119,7 +128,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       if (!isCurrent()) return undefined;
     }
     pendingApproval = undefined;
-    return ask(utterance, userMessageId);
+    return { result: await ask(utterance, userMessageId) };
   }
 
   const tokenOfStep = () => (pendingApproval ? resultApprovalToken(pendingApproval) : '');
@@ -147,19 +156,20 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     throw Object.assign(new Error(said), { status, code: membersOf(body).code });
   }
 
-  async function failedResult(error: unknown): Promise<TaskResult> {
+  async function failed(error: unknown): Promise<CarriedOut> {
     const { billing, resultFormat } = page;
     const account = billing.isCreditExhaustionError(error)
       ? await billing.loadAccountIdentity().catch(() => null)
       : null;
     const isUnpaid = membersOf(error).status === PAYMENT_REQUIRED;
-    return {
+    const result: TaskResult = {
       ok: false,
       status: isUnpaid ? PAYMENT_REQUIRED : 'blocked',
       assistantMessage: resultFormat.assistantTurnErrorMessage(error, account),
       ...(isUnpaid && { errorCode: 'CREDITS_INSUFFICIENT' }),
       ...(account && { creditAccountVerified: account.verified === true }),
     };
+    return { result };
   }
 
   /**
