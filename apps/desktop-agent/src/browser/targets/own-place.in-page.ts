@@ -1,7 +1,7 @@
 interface Place {
   readonly field: HTMLElement;
   /** In a rich text: other fields remember it themselves. */
-  readonly caret?: Range | undefined;
+  caret?: Range | undefined;
   /** Whose keys come now can only be told when the task presses none. */
   isTasksTurn: boolean;
   isOver?: boolean;
@@ -12,14 +12,15 @@ interface Place {
 export interface PlaceTaking {
   /** When the task had its hands on the page. */
   readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
-  readonly pressesKeys: boolean;
+  /** With what it comes: between the caret and its text nobody may take the caret from it. */
+  readonly hands: 'keys' | 'text' | 'pointer';
 }
 
 /**
  * The task is about to write in the document, and takes the caret along. Whoever was in another field then goes on
  * there as soon as they write, and not in the task's.
  */
-export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
+export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const PLACE = Symbol.for('orvan.place');
   const SEEN = [Symbol.for('orvan.writtenAt'), Symbol.for('orvan.enteredAt')];
   const PERSONS = Symbol.for('orvan.personsField');
@@ -59,7 +60,7 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
   const place: Place = {
     field,
     caret: caret || undefined,
-    isTasksTurn: true,
+    isTasksTurn: hands !== 'pointer',
     until: Number.POSITIVE_INFINITY,
     end,
   };
@@ -69,13 +70,19 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
       capture: true,
       signal: over.signal,
     });
-  // Between the caret and the text of the task nobody may take the caret from it.
   const noteTurn = (isTasksTurn: boolean) => {
-    if (!pressesKeys && !place.isOver && focused() !== field) place.isTasksTurn = isTasksTurn;
+    if (hands === 'text' && !place.isOver && focused() !== field) place.isTasksTurn = isTasksTurn;
+  };
+  const noteCaret = () => {
+    if (field.isContentEditable && focused() === field && selection?.rangeCount)
+      place.caret = selection.getRangeAt(0).cloneRange();
   };
   // Later somebody else has put the caret there, such as an automation, or the person has come back and sees it.
   hear('focusin', () => (place.isOver ? end() : noteTurn(true)));
-  hear('input', () => noteTurn(false));
+  hear('input', () => {
+    noteTurn(false);
+    noteCaret();
+  });
   hear('pointerdown', () => place.isOver && end());
   hear('keydown', (event) => {
     if (place.isTasksTurn || !(event instanceof KeyboardEvent)) return;
@@ -86,9 +93,11 @@ export function keepPlace({ ownInputs, pressesKeys }: PlaceTaking): void {
       : /^(.|Enter|Backspace|Delete|Dead|Process)$/su.test(key);
     if (!writes && key !== 'Tab') return;
     const isElsewhere = writes && focused() !== field && Date.now() < place.until;
-    end();
+    // Until the task has done its work, it may still take the caret.
+    if (place.isOver) end();
     if (!isElsewhere) return;
     field.focus();
+    const { caret } = place;
     if (caret)
       selection?.setBaseAndExtent(
         caret.startContainer,

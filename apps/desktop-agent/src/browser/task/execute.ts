@@ -113,7 +113,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   try {
     if (!step.isSpent) {
       const work = () => dispatch(run, action);
-      const sending = mcpReadTools.has(tool) ? work() : keepingPlace(run, !fillsAtOnce(step), work);
+      const sending = mcpReadTools.has(tool) ? work() : keepingPlace(run, handsOf(step), work);
       run.lastToolResult = await sending.catch((error) => {
         // The address of a file opens no page.
         if (tool === 'browser_navigate' && traffic.downloads.length > 0) return '';
@@ -246,9 +246,10 @@ export function isFilledForm(
 
 /** What may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
-/** Without a key that could be one of the person's. */
-const fillsAtOnce = ({ proposal: { tool }, args }: Step) =>
-  tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly);
+const handsOf = ({ proposal: { tool }, args }: Step) => {
+  if (tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly)) return 'text';
+  return tool === 'browser_click' || tool === 'browser_hover' ? 'pointer' : 'keys';
+};
 export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_type',
   'browser_fill_form',

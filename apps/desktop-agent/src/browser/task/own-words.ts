@@ -5,7 +5,7 @@ import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
-import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
+import { keepPlace, type PlaceTaking, returnPlace } from '../targets/own-place.in-page.ts';
 import type { ActionArguments } from './execute.ts';
 import type { BrowserRun, RunState } from './run-state.ts';
 
@@ -66,10 +66,10 @@ const PLACE_LIMIT_MS = 60_000;
 /** Does what takes the caret, and lets the person go on where they were writing. */
 export async function keepingPlace<Result>(
   { page, work: { ownInputs }, hold: { session } }: BrowserRun,
-  pressesKeys: boolean,
+  hands: PlaceTaking['hands'],
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const taking = { ownInputs: ownInputs.map(({ from, to }) => ({ from, to })), pressesKeys };
+  const taking = { ownInputs: ownInputs.map(({ from, to }) => ({ from, to })), hands };
   // A page that asks something answers nothing itself.
   if (!session.dialogOpen) await inFrames(page, (frame) => frame.evaluate(keepPlace, taking));
   try {

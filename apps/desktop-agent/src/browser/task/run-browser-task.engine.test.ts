@@ -502,6 +502,21 @@ test('whoever writes in a field has the keyboard at each moment in which the tas
   expect(new Set(await task.page.evaluate<string[]>('keyboard'))).toEqual(new Set(['Letter']));
 });
 
+test('whoever writes in a field goes on there also while the task ticks a box', async () => {
+  const html = `<textarea aria-label="Letter"></textarea><label><input type="checkbox" onchange="isTicked = true">Gift</label>
+    <script>var isTicked = false</script><p>Ready</p>`;
+  await using task = await openTask(html, [click('prepare', 'Gift'), done('Ready')]);
+  const letter = task.page.getByLabel('Letter');
+  await letter.click();
+  await task.page.keyboard.type('Dear');
+  const writing = task.page.waitForFunction('isTicked').then(() => task.page.keyboard.type(' all of you'));
+  await Promise.all([task.run(), writing]);
+  expect([await letter.inputValue(), await task.page.getByLabel('Gift').isChecked()]).toEqual([
+    'Dear all of you',
+    true,
+  ]);
+});
+
 test('an approval sends nothing once the person has chosen something else on the page', async () => {
   const html = `<p>People</p><output id="people">3</output><button onclick="people.textContent++">More</button>${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);
