@@ -142,6 +142,31 @@ export function questionOf(snapshot: string, radio: string): string {
   return part?.name?.trim() ?? '';
 }
 
+/**
+ * What a round button without words of its own means by its place in a table: the head of its column, or else which of its
+ * row it is.
+ */
+export function answerInTable(snapshot: string, radio: string): string {
+  const parts = partsOf(snapshot);
+  let cell = parts.find(({ reference }) => reference === radio);
+  while (cell?.above && cell.above.role !== 'row') cell = cell.above;
+  const row = cell?.above;
+  if (!cell || !row) return '';
+  // The corner above the questions may be left out.
+  const fromEnd = row.inside.length - row.inside.indexOf(cell);
+  const tableOf = (part: Part) => {
+    let table = part.above;
+    while (table && !/^(?:table|grid)$/.test(table.role)) table = table.above;
+    return table;
+  };
+  const head = parts.find((part) => part.role === 'row' && tableOf(part) === tableOf(row));
+  const answer = head !== row && head?.inside.at(-fromEnd)?.text?.trim();
+  if (answer) return answer;
+  const isRadio = (part: Part): boolean => part.role === 'radio' || part.inside.some(isRadio);
+  const choices = row.inside.filter(isRadio);
+  return choices.length > 1 ? `${choices.indexOf(cell) + 1} of ${choices.length}` : '';
+}
+
 /** What a list shows that the page draws itself: the option that is chosen there. */
 export function shownIn(snapshot: string, reference: string): string {
   const textOf = ({ held, inside }: Part): string => [held ?? '', ...inside.map(textOf)].join(' ').trim();

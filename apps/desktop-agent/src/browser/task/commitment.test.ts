@@ -79,6 +79,16 @@ test('a field without a name is called by the words beside it', () => {
         - textbox [ref=e14]: "8"
         - text: –
         - textbox [ref=e15]: "12"
+  - table [ref=e22]:
+    - row "Yes No" [ref=e23]:
+      - columnheader "Yes" [ref=e24]
+      - columnheader "No" [ref=e25]
+    - row "Do you smoke?" [ref=e26]:
+      - cell "Do you smoke?" [ref=e27]
+      - cell [ref=e28]:
+        - radio [ref=e29]
+      - cell [ref=e30]:
+        - radio [checked] [ref=e31]
   - group "Which day?" [ref=e21]:
     - radio "Mon" [ref=e19]
     - radio "Tue" [checked] [ref=e20]
@@ -92,12 +102,14 @@ test('a field without a name is called by the words beside it', () => {
     e11: 'Lund',
     e14: '8',
     e15: '12',
+    e29: '',
+    e31: '',
     e19: 'Mon',
     e20: 'Tue',
     e17: 'None',
   };
   // Those of the days are drawn by the page.
-  const ticked: Record<string, boolean> = { e3: false, e4: true, e6: true };
+  const ticked: Record<string, boolean> = { e3: false, e4: true, e6: true, e29: false, e31: true };
   const fieldState = Object.entries(held).map(([target, value]) => ({
     target,
     value,
@@ -115,6 +127,7 @@ test('a field without a name is called by the words beside it', () => {
     'Surname: Lund',
     'From: 8',
     'From: 12',
+    'Do you smoke?: No',
     'Which day?: Tue',
     'Field: None',
   ]);

@@ -15,6 +15,7 @@ import {
 } from '../session/snapshot-text.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
 import {
+  answerInTable,
   choicesBeside,
   itemAround,
   itemBeside,
@@ -185,8 +186,10 @@ export function filledFields(
     const unnamed = () =>
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
     const label = inOneLine(called || unnamed());
-    const question = role === 'radio' && value === 'Yes' && inOneLine(questionOf(snapshot, field.target));
-    return [question ? { label: question, value: label } : { label, value }];
+    if (role !== 'radio' || value !== 'Yes') return [{ label, value }];
+    const answer = called ? '' : answerInTable(snapshot, field.target);
+    const question = answer ? '' : inOneLine(questionOf(snapshot, field.target));
+    return [question ? { label: question, value: label } : { label, value: answer || value }];
   });
   const more = filled.length - MOST_VALUES;
   return more > 0

@@ -14,24 +14,30 @@ const READING_NAME = /^(?:get|list|search|fetch)(?:_[a-z0-9]+)+$/i;
 /** What a tool does wherever the word stands: many names begin with the app's, as `chat_post_message` does. */
 const CHANGES = [
   'add|approve|archive|assign|buy|cancel|create|delete|edit|forward|insert|invite|merge|modify|pay|publish|purchase',
-  'remove|rename|reply|reserve|respond|save|send|submit|subscribe|unsubscribe|update|upload|write',
+  'remove|rename|reply|reserve|respond|save|send|submit|subscribe|unsubscribe|update|upload|withdraw|write',
+  'make(?=_(?:an?_)?(?:appointment|booking|order|payment|purchase|reservation|transfer))',
+  'process(?=_(?:an?_)?(?:order|payment|refund))|(?:checkout|order)$',
   'place(?=_(?:an?_)?(?:bid|order))|post(?=_(?:comment|message|reply))',
   'book(?=_(?:an?_)?(?:appointment|flight|hotel|room|seat|slot|table|ticket|trip))',
   'schedule(?=_(?:an?_)?(?:call|event|job|meeting|message|post))|transfer(?=_(?:funds|money|to))',
 ].join('|');
 /** Elsewhere these are mostly nouns, and also at the beginning of `order_status`. */
 const CHANGES_FIRST =
-  'accept|apply|book|change|charge|checkout|close|complete|confirm|decline|deploy|disable|enable|mark|move|order|place|post|put|refund|register|reject|replace|reset|restart|schedule|set|share|start|stop|transfer';
-const TELLS = 'counts?|details?|history|info|list|lookup|prices?|search|status|summary|times?';
+  'accept|apply|book|change|charge|checkout|close|complete|confirm|decline|deploy|disable|enable|mark|move|order|place|post|put|refund|register|reject|replace|request|reset|restart|schedule|set|share|start|stop|transfer';
+const TELLS =
+  'counts?|departures?|details?|history|hours|info|items?|list|lookup|options?|photos?|prices?|reviews?|search|status|summary|times?|totals?|tracking';
+/** These say it alone. A calculator may `add`. */
+const CHANGES_ALONE = /^(?:buy|cancel|checkout|delete|order|pay|publish|purchase|reserve|send|subscribe)$/;
 /** The first verb of a name, in a group when it reads. */
 const FIRST_VERB = new RegExp(
   `(?:^(?:${CHANGES_FIRST})(?!_(?:${TELLS})$)|(?:^|_)(?:${CHANGES}|(check|count|describe|fetch|find|get|list|read|search|show)))(?=_|$)`,
 );
 
-/** Such as `add_to_basket`, `sendMail` or `delete-note`. A calculator may `add`. */
+/** Such as `add_to_basket`, `sendMail` or `delete-note`. */
 function soundsLikeChange({ name }: Tool): boolean {
   const words = name.replace(/(?<=[a-z\d])(?=[A-Z])|\W+/g, '_').toLowerCase();
-  const verb = words.includes('_') && FIRST_VERB.exec(words);
+  if (!words.includes('_')) return CHANGES_ALONE.test(words);
+  const verb = FIRST_VERB.exec(words);
   return Boolean(verb && !verb[1]);
 }
 
