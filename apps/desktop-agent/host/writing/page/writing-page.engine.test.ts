@@ -287,9 +287,14 @@ test('what was written into an editor that takes it in by itself is missed when 
   expect(await isMissed()).toBe(true);
 });
 
-test('an editor may keep a place for the caret beside new words', async () => {
+test('an editor may keep a place for the caret beside new words, and hear of keys first', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': `${rich('<p>Me and him goes.</p>')}<script>
+      field.addEventListener('keydown', (event) => {
+        if (event.key !== 'z' || !event.isTrusted) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }, true);
       field.onpaste = (event) => {
         event.preventDefault();
         document.execCommand('insertText', false, event.clipboardData.getData('text/plain') + '\u200b');
@@ -301,7 +306,10 @@ test('an editor may keep a place for the caret beside new words', async () => {
   await view.evaluate('field.focus()');
   const editor = await openEditor();
   expect(await rewrite(editor, () => 'He and I go.', 'draft')).toMatchObject({ ok: true });
-  expect(await view.evaluate('field.innerText.replaceAll("\u200b", "")')).toBe('He and I go.');
+  const words = () => view.evaluate('field.innerText.replaceAll("\u200b", "")');
+  expect(await words()).toBe('He and I go.');
+  await view.press({ key: 'z', control: true });
+  await vi.waitFor(async () => expect(await words()).toBe('Me and him goes.'));
 });
 
 test('a field is written in while the person fills in another one, and no further than it takes', async () => {

@@ -210,7 +210,7 @@ export function runWritingPage(
     /** By its keys, or by a menu. */
     function rewind(event: Event): void {
       const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
-      if (!way || !event.isTrusted || field.applying) return;
+      if (!way || !event.isTrusted || field.applying || !event.composedPath().includes(element)) return;
       const isUndo = way === 'historyUndo';
       const isOurs = isUndo ? changes.canUndo(field) : changes.canRedo(field);
       if (isOurs) {
@@ -221,8 +221,8 @@ export function runWritingPage(
       const done = isOurs ? goByHand(field) : changes.followHistory(field);
       void done.then(() => schedule('render', 'changed'));
     }
-    for (const type of ['keydown', 'beforeinput'])
-      element.addEventListener(type, rewind, { signal, capture: true });
+    // Before an editor that listens at the element in the same way.
+    for (const type of ['keydown', 'beforeinput']) addEventListener(type, rewind, { signal, capture: true });
     document.addEventListener('selectionchange', () => field.applying || schedule('changed'), { signal });
     for (let place: Window = window; ; place = place.parent) {
       place.addEventListener('scroll', moved, { signal, capture: true, passive: true });
