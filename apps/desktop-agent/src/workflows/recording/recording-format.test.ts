@@ -20,8 +20,9 @@ const enter: RecordedStep = {
 test.each<[string, number, RecordedStep[]]>([
   ['a form is sent', 1, [type('Hi'), { action: 'click', selector: '#go', control: post }]],
   ['a chat message is sent', 1, [type('Hi'), enter]],
-  ['a second one is sent', 1, [type('Hi'), enter, type('You there?'), enter]],
+  ['a second one is sent', 1, [type('Hi'), enter, type('You there?\nHello'), enter]],
   ['lines are written', 3, [type('Dear all,'), enter, type('Dear all,\nplease read')]],
+  ['a line is put between two', 3, [type('Tea\nMilk'), enter, type('Tea\nEggs\nMilk')]],
   ['paragraphs are written', 3, [type('Dear all,'), { ...enter, nextLine: true }, type('please read')]],
   [
     'a field is left by Enter, and saves itself in any case',

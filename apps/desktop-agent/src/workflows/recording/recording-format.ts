@@ -286,8 +286,23 @@ export function enterInText(steps: readonly RecordedStep[], place: number): 'sen
     step.action === 'fill' && step.selector === selector && step.frame === frame;
   const typed = steps.slice(0, place).findLast(isOfField)?.value?.trim();
   if (!typed) return null;
-  const next = steps.slice(place + 1).find(isOfField)?.value;
-  return key === 'Enter' && (nextLine || next?.trim().startsWith(typed)) ? 'new line' : 'sent';
+  const next =
+    steps
+      .slice(place + 1)
+      .find(isOfField)
+      ?.value?.trim() ?? '';
+  const goesOn = nextLine || next.startsWith(typed) || hasLineWithin(typed, next);
+  return key === 'Enter' && goesOn ? 'new line' : 'sent';
+}
+
+/** Whether the text stands there still, with a line put into it. */
+function hasLineWithin(text: string, now: string): boolean {
+  const letters = (some: string) => some.replace(/\s/g, '');
+  const whole = letters(text);
+  return [...now.matchAll(/\n+/g)].some(({ index }) => {
+    const above = letters(now.slice(0, index));
+    return whole.startsWith(above) && letters(now.slice(index)).endsWith(whole.slice(above.length));
+  });
 }
 
 /**

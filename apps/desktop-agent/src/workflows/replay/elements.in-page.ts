@@ -75,6 +75,7 @@ export function enteredIn(element: Element): string {
 /** Selects letters of an editor, blanks not counted. */
 export function selectLetters(editor: Element, { from, to }: { from: number; to: number }): void {
   const range = document.createRange();
+  range.selectNodeContents(editor);
   const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
   let letter = 0;
   while (texts.nextNode()) {
@@ -85,6 +86,25 @@ export function selectLetters(editor: Element, { from, to }: { from: number; to:
       if (++letter === to) range.setEnd(node, place + 1);
     }
   }
+  (editor as HTMLElement).focus();
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(range);
+}
+
+/** Selects what stands between a letter and the next one, or puts the caret there. */
+export function selectGap(editor: Element, { after, isCaret }: { after: number; isCaret: boolean }): void {
+  const range = document.createRange();
+  const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+  let letter = 0;
+  while (texts.nextNode()) {
+    const node = texts.currentNode as Text;
+    for (const [place, sign] of node.data.split('').entries()) {
+      if (/[\s\u200b]/.test(sign)) continue;
+      if (letter === after) range.setEnd(node, place);
+      if (++letter === after) range.setStart(node, place + 1);
+    }
+  }
+  if (isCaret) range.collapse(true);
   (editor as HTMLElement).focus();
   getSelection()?.removeAllRanges();
   getSelection()?.addRange(range);

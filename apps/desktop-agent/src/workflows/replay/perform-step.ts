@@ -7,7 +7,7 @@ import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-
 import { readBrowserContext } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
-import { elementLabel, isUsable, selectLetters, takeUpField } from './elements.in-page.ts';
+import { elementLabel, isUsable, selectGap, selectLetters, takeUpField } from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 
 /** A longer text arrives in one piece. */
@@ -62,11 +62,10 @@ async function type(page: Page, target: Locator, value: string): Promise<void> {
     const now = oneBreakPerParagraph(written);
     const wanted = oneBreakPerParagraph(text);
     const rest = wanted.startsWith(now) ? wanted.slice(now.length) : null;
-    // What is written anew loses its bold words and links.
-    if (rest === null) return target.fill(wanted, options);
-    return /\n/.test(rest) || rest.length > MOST_KEYS
-      ? page.keyboard.insertText(rest)
-      : target.pressSequentially(rest, options);
+    if (rest === null) await correct(page, target, now, wanted);
+    else if (/\n/.test(rest) || rest.length > MOST_KEYS) await page.keyboard.insertText(rest);
+    else await target.pressSequentially(rest, options);
+    return restoreEmptyLines(page, target, text);
   }
   const last = text.at(-1) ?? '';
   if (!/[\p{L}\p{N}]/u.test(last)) return target.fill(text, options);
@@ -76,6 +75,62 @@ async function type(page: Page, target: Locator, value: string): Promise<void> {
     .evaluate(takeUpField, null, within(1000))
     .catch(() => ({ written: text }));
   if (!typed.startsWith(text)) await target.fill(text, options);
+}
+
+/** Writes only what differs: what is written anew loses its bold words, links and lists. */
+async function correct(page: Page, editor: Locator, now: string, wanted: string): Promise<void> {
+  const options = within(15_000);
+  let from = 0;
+  while (from < now.length && now[from] === wanted[from]) from += 1;
+  while (from > 0 && /[\s\udc00-\udfff]/.test(now[from] ?? '')) from -= 1;
+  let same = 0;
+  const most = Math.min(now.length, wanted.length) - from;
+  while (same < most && now.at(-1 - same) === wanted.at(-1 - same)) same += 1;
+  // It begins and ends with a letter, as blanks can't be selected.
+  const endsInside = () => /^\s|^[\s\S][\udc00-\udfff]/.test(now.slice(-1 - same));
+  while (same > 0 && (same === most || endsInside())) same -= 1;
+
+  const text = wanted.slice(from, wanted.length - same);
+  const letters = {
+    from: lettersOf(now.slice(0, from)).length,
+    to: same > 0 ? lettersOf(now.slice(0, -same)).length : Number.MAX_SAFE_INTEGER,
+  };
+  const written = lettersOf((await editor.textContent(options)) ?? '');
+  if (!text || written !== lettersOf(now)) return editor.fill(wanted, options);
+  await editor.evaluate(selectLetters, letters, options);
+  await page.keyboard.insertText(text);
+}
+
+/** Gives the lines as many breaks between them as were recorded. Enter would send a message in a chat. */
+async function restoreEmptyLines(page: Page, editor: Locator, recorded: string): Promise<void> {
+  const options = within(5000);
+  const wanted = breaksByLetter(recorded);
+  const joined = new Set<number>();
+  for (let before = ''; ; ) {
+    const written = await editor.innerText(options);
+    const now = breaksByLetter(written);
+    const other = [...wanted].find(([letter, breaks]) => {
+      const there = now.get(letter) ?? breaks;
+      return there < breaks || (there > breaks && !joined.has(letter));
+    });
+    if (!other || written === before || lettersOf(written) !== lettersOf(recorded)) break;
+    before = written;
+    const [after, breaks] = other;
+    const isCaret = (now.get(after) ?? 0) < breaks;
+    if (!isCaret) joined.add(after);
+    await editor.evaluate(selectGap, { after, isCaret }, options);
+    await page.keyboard.insertText('\n');
+  }
+}
+
+const lettersOf = (text: string) => text.replace(/[\s\u200b]/g, '');
+
+/** How many line breaks a browser tells after which letter. */
+function breaksByLetter(text: string): Map<number, number> {
+  const breaks = [...text.trim().matchAll(/\n+/g)];
+  return new Map(
+    breaks.map(({ 0: { length }, index }) => [lettersOf(text.trim().slice(0, index)).length, length]),
+  );
 }
 
 /**

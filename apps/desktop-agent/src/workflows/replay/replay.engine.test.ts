@@ -529,6 +529,7 @@ test('a form in a frame with an address of its own is seen by whoever judges the
 
 test('an editor keeps its lines and its bold words', async () => {
   const editor = `<div id="text" contenteditable></div>
+    <script>document.execCommand('defaultParagraphSeparator', false, 'p')</script>
     <button type="button" onmousedown="event.preventDefault()" onclick="document.execCommand('bold')">Bold</button>`;
   const write = (value: string): RecordedStep => ({ action: 'fill', selector: '#text', value });
   const { replay, page } = await openReplay(editor, [
@@ -541,9 +542,24 @@ test('an editor keeps its lines and its bold words', async () => {
   expect(await replay()).toMatchObject({ stepCount: 5 });
   const text = page.locator('#text');
   expect([await text.innerText(), await text.locator('b').innerText()]).toEqual([
-    'Done,\nplease read',
+    'Done,\n\nplease read',
     'read',
   ]);
+});
+
+test('what is corrected or pasted in an editor leaves its empty lines and its list', async () => {
+  const letter = `<div id="text" contenteditable><div>Done Bob,</div><div><br></div><ul><li>Tea 😀</li><li>Milk</li></ul></div>`;
+  const write = (value: string): RecordedStep => ({ action: 'fill', selector: '#text', value });
+  const { replay, page } = await openReplay(letter, [
+    write('Done dear Eva,\n\n\nTea 😀\nMilk'),
+    write('Done dear Eva,\n\n\nTea 😁\nMilk'),
+    write('Done dear Eva,\n\n\nTea 😁\nMilk, please\n\n\n\n\nBob'),
+    write('Done dear Eva,\n\n\nTea 😁\nMilk, please\n\n\nBob'),
+  ]);
+  const text = page.locator('#text');
+  expect(await replay()).toMatchObject({ stepCount: 4 });
+  expect(await text.innerText()).toBe('Done dear Eva,\n\n\nTea 😁\nMilk, please\n\n\nBob');
+  expect(await text.locator('li').allInnerTexts()).toEqual(expect.arrayContaining(['Tea 😁']));
 });
 
 test('words are made bold as they were recorded, and a format that is lost is told', async () => {
