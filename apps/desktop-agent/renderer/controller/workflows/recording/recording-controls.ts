@@ -1,5 +1,6 @@
 // Leads the user through teaching an automation: start, stop, save and test, all on one button.
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
+import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
 import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
@@ -334,7 +335,12 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       pendingBrowserRecording: phase.name === 'pending' && !mayStartAnew(),
     }),
     async startBrowserWorkflowRecording() {
-      if (isAvailable) await page.turns.startNewTask(TEACHING_TASK.taskTitle, '', TEACHING_TASK);
+      if (!isAvailable) return;
+      await page.turns.startNewTask(TEACHING_TASK.taskTitle, '', TEACHING_TASK);
+      // The first thing to do is to type the website's address.
+      if (browser.snapshot().currentBrowserUrl !== BLANK_URL) return;
+      await page.keyboard.toThisPage();
+      requestAnimationFrame(() => page.stores.view.browserAddress?.focus());
     },
   };
 }
