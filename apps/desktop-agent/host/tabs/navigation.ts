@@ -105,7 +105,7 @@ export function createTabNavigation(parts: {
   readonly partitions: Partitions;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
-  readonly leftPages: Pick<LeftPages, 'movePast'>;
+  readonly leftPages: Pick<LeftPages, 'goesBy' | 'movePast'>;
   /** A secure page of the site has opened before. */
   readonly isKnownSecure: (url: URL) => Promise<boolean>;
 }): TabNavigation {
@@ -311,8 +311,10 @@ export function createTabNavigation(parts: {
     if (!(await mayLeavePage(tab))) return;
     takeRetainedBrowserPage(tab);
     const isCurrent = beginWithinHistory(tab);
+    const step = direction === 'back' ? -1 : 1;
+    parts.leftPages.goesBy(tab, step);
     const isThere = await (direction === 'back' ? view.goBack() : view.goForward());
-    if (!isThere && isCurrent()) await offerFormAnswer(tab, direction === 'back' ? -1 : 1);
+    if (!isThere && isCurrent()) await offerFormAnswer(tab, step);
   }
 
   /** Goes to the page before or after this one, and leaves it to the person whether to load it without its form. */

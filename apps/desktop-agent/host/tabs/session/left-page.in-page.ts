@@ -538,7 +538,7 @@ export function tellWhatIsLeft(
   function isBroughtBack(field: Field, left: LeftField): boolean {
     const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
     const isBack = navigation?.type === 'back_forward';
-    return isBack && isChoice(field) && isAsBefore(field, { ...left, before: left.value });
+    return isBack && isAsBefore(field, { ...left, before: left.value });
   }
 
   /** Nothing until the list offers all of them. */
@@ -837,7 +837,7 @@ export function tellWhatIsLeft(
         // The page may write there only when the person does something.
         if (left.scripted && !left.quiet && isOver) starts.push({ ...left, before: '' });
         const start = starts.find((one) => isAsBefore(field, one));
-        const isChosen = !start && isBroughtBack(field, left);
+        const isChosen = !start && isChoice(field) && isBroughtBack(field, left);
         if (!start && !isChosen)
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && !isOver;
@@ -884,7 +884,8 @@ export function tellWhatIsLeft(
         const { value, before, around } = left;
         const isOffered = !(field instanceof HTMLSelectElement) || optionsIn(field, value);
         const isMade = around && isOutOfReach(field);
-        if (!isOffered || isMade || !isAsBefore(field, left)) return false;
+        const isFree = isAsBefore(field, left) || isBroughtBack(field, left);
+        if (!isOffered || isMade || !isFree) return false;
         surroundings.set(field, around);
         replaced.add(field);
         chosen.set(field, before);

@@ -114,6 +114,8 @@ export interface LeftPages {
   answerPages(ipc: AuthorizedIpcRegistrar): void;
   /** The tab's page is about to be loaded again without being left. */
   losesPage(tab: Tab): void;
+  /** The tab is about to go that many pages on in its history, or back. */
+  goesBy(tab: Tab, step: number): void;
   /** The tab was made for the page of one that was closed. */
   reopens(tab: Tab | MinimizedTabRecord, closedId: string): void;
   /** These may be about to go. */
@@ -192,11 +194,15 @@ export function createLeftPages(parts: {
     if (storage) view.returnSessionStorage(storage).catch(() => {});
   }
 
-  function returnEarly({ id, view }: Tab): void {
-    const [page] = pagesOf.get(id)?.lost ?? [];
-    const left = page && withoutSent(page).documents.get('');
-    const fields = left?.fields.filter(({ replaced }) => replaced) ?? [];
-    if (page && fields.length > 0) view.callFirst(putBackEarly, [page.url, fields]).catch(() => {});
+  function returnEarly(tab: Tab): void {
+    const [lost] = pagesOf.get(tab.id)?.lost ?? [];
+    if (lost) putInEarly(tab, withoutSent(lost));
+  }
+
+  /** The page shows something of its own in place of these as soon as it is made. */
+  function putInEarly({ view }: Tab, { url, documents }: LeftPage): void {
+    const fields = documents.get('')?.fields.filter(({ replaced }) => replaced) ?? [];
+    if (fields.length > 0) view.callFirst(putBackEarly, [url, fields]).catch(() => {});
   }
 
   /** The person may want whatever becomes of the page from now on. */
@@ -430,6 +436,10 @@ export function createLeftPages(parts: {
       });
     },
     losesPage,
+    goesBy(tab, step) {
+      const page = pagesOf.get(tab.id)?.past.get(placeInHistory(tab) + step);
+      if (page) putInEarly(tab, page);
+    },
     reopens(tab, closedId) {
       const [left, storage] = [pagesOf.get(closedId), storages.get(closedId)];
       forget([closedId]);

@@ -27,7 +27,7 @@ test('what was chosen in something that a page shows in place of a field is ther
   const halls = '<option>East<option>West';
   await using site = await startTestSite({
     '/booking': (_, response) =>
-      response.end(`<!doctype html><title>Booking</title><script>${REPLACE}</script><form>
+      response.end(`<!doctype html><title>Booking</title><script>${REPLACE}</script><form method="post" action="/next">
         <select name="hall">${halls}</select><script>replace(document.forms[0].hall, ['East', 'West'])</script>
         <input name="day" value="Monday"><input name="seats" value="${seats}">
         <p hidden><select name="size"><option>Small<option>Large</select></p>
@@ -56,6 +56,14 @@ test('what was chosen in something that a page shows in place of a field is ther
   const chosen = twice('West', 'Friday', 'Two', 'Fish', 'Rice');
   await expect.poll(shown).toEqual(chosen);
   await expect.poll(stage.leftPages).toContain('Rice');
+
+  await view.evaluate('document.querySelector("[type=submit]").focus()');
+  await view.press({ key: 'Enter' });
+  await stage.loaded(`${site.origin}/next`);
+  await stage.host.navigate({ id: tab.id, action: 'back' });
+  await stage.loaded(url);
+  await expect.poll(shown).toEqual(chosen);
+  await expect.poll(stage.leftPages).not.toContain('"awaited": true');
 
   const other = await stage.openWindow();
   await stage.tabs.moveToWindow(tab, other);
