@@ -114,6 +114,9 @@ test('what is said beside a task that waits for an answer is said to that task',
   await speaker.utter();
   const question = expect.stringContaining('approve creating list.txt');
   await expect.poll(() => said(page)).toEqual(['Write a list', question, 'Yes', question]);
+  // Whoever speaks may not be looking.
+  await expect.poll(speaker.answers).toEqual([expect.stringContaining('Press the button below')]);
+  await expect.poll(speaker.isHeard).toBe(false);
 });
 
 test('what is said beside a task is its next message, and a microphone that is open shows everywhere', async ({

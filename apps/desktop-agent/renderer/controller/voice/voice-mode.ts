@@ -47,11 +47,9 @@ export function offerVoiceMode(page: PageParts): void {
   function heed(text: string): void {
     if (!besideTask) return void page.voiceMode.heed(text);
     const { id, draft } = besideTask;
-    const isHere = isBesideTask();
-    if (isHere && !waitsForAnswer(id)) return void askTask(id, text);
+    if (isBesideTask()) return void askTask(id, text);
     page.voiceMode.endVoiceMode();
-    if (isHere) void askNext(page, text);
-    else draft?.((written) => [written, text].filter(Boolean).join(' '));
+    draft?.((written) => [written, text].filter(Boolean).join(' '));
   }
 
   /** Reads the answer out, and listens again. */
