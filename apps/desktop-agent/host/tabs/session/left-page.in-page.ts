@@ -947,8 +947,10 @@ export function putBackWhatWasLeft(left: LeftDocument): void {
   (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
 }
 
-/** For a document that has just begun. */
-export function putBackEarly(url: string, fields: readonly LeftField[]): void {
+/** For a document that has just begun. `onlyBack`: unless it is a new visit. */
+export function putBackEarly(url: string, fields: readonly LeftField[], onlyBack: boolean): void {
+  const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  if (onlyBack && navigation?.type !== 'back_forward') return;
   if (window === window.top && location.href === url)
     (globalThis as LeftPageWorld).__orvantaPutBackEarly?.(fields);
 }

@@ -200,9 +200,14 @@ export function createLeftPages(parts: {
   }
 
   /** The page shows something of its own in place of these as soon as it is made. */
-  function putInEarly({ view }: Tab, { url, documents }: LeftPage): void {
+  function putInEarly({ view }: Tab, { url, documents }: LeftPage, onlyBack = false): void {
     const fields = documents.get('')?.fields.filter(({ replaced }) => replaced) ?? [];
-    if (fields.length > 0) view.callFirst(putBackEarly, [url, fields]).catch(() => {});
+    if (fields.length > 0) view.callFirst(putBackEarly, [url, fields, onlyBack]).catch(() => {});
+  }
+
+  function goesBy(tab: Tab, step: number, maybe = false): void {
+    const page = pagesOf.get(tab.id)?.past.get(placeInHistory(tab) + step);
+    if (page) putInEarly(tab, page, maybe);
   }
 
   /** The person may want whatever becomes of the page from now on. */
@@ -259,6 +264,8 @@ export function createLeftPages(parts: {
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);
+      // A page may go back by itself, and the next one is there before anybody hears of it.
+      for (const step of [-1, 1]) goesBy(tab, step, true);
       if (entry.lost.length === 0 && entry.past.size === 0) pagesOf.delete(tab.id);
       saves.soon();
     });
@@ -436,10 +443,7 @@ export function createLeftPages(parts: {
       });
     },
     losesPage,
-    goesBy(tab, step) {
-      const page = pagesOf.get(tab.id)?.past.get(placeInHistory(tab) + step);
-      if (page) putInEarly(tab, page);
-    },
+    goesBy: (tab, step) => goesBy(tab, step),
     reopens(tab, closedId) {
       const [left, storage] = [pagesOf.get(closedId), storages.get(closedId)];
       forget([closedId]);

@@ -57,13 +57,19 @@ test('what was chosen in something that a page shows in place of a field is ther
   await expect.poll(shown).toEqual(chosen);
   await expect.poll(stage.leftPages).toContain('Rice');
 
-  await view.evaluate('document.querySelector("[type=submit]").focus()');
-  await view.press({ key: 'Enter' });
-  await stage.loaded(`${site.origin}/next`);
-  await stage.host.navigate({ id: tab.id, action: 'back' });
-  await stage.loaded(url);
-  await expect.poll(shown).toEqual(chosen);
-  await expect.poll(stage.leftPages).not.toContain('"awaited": true');
+  const waysBack = [
+    () => view.evaluate('history.back()'),
+    () => stage.host.navigate({ id: tab.id, action: 'back' }),
+  ];
+  for (const goBack of waysBack) {
+    await view.evaluate('document.querySelector("[type=submit]").focus()');
+    await view.press({ key: 'Enter' });
+    await stage.loaded(`${site.origin}/next`);
+    await goBack();
+    await stage.loaded(url);
+    await expect.poll(shown).toEqual(chosen);
+    await expect.poll(stage.leftPages).not.toContain('"awaited": true');
+  }
 
   const other = await stage.openWindow();
   await stage.tabs.moveToWindow(tab, other);
