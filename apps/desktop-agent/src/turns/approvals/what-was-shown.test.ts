@@ -323,8 +323,8 @@ test.each<[string, unknown, RegExp]>([
   ],
   [
     'several records',
-    { customer: { id: 5 }, reservation_number: 17 },
-    /: Tea\)\. It gave customer id: 5, reservation number: 17\.$/,
+    { customer: { id: 5 }, reservation_number: 17, ticket: 88, table: 12 },
+    /: Tea\)\. It gave customer id: 5, reservation number: 17, ticket: 88\.$/,
   ],
   ['words', 'Order 5531 placed as #17. The wifi: guest / summer2026', /: Tea\)\. It gave Order 5531, #17\.$/],
 ])(

@@ -86,7 +86,7 @@ const MOST_IN_WORDS = 2;
 const ID = /^(?=.*\d)[\w./:#-]{1,120}$/;
 const MADE = 'appointment|booking|case|confirmation|invoice|order|reference|reservation|ticket|tracking';
 const ID_LABEL = new RegExp(
-  String.raw`\b(?:id|uuid|url|link|reference|confirmation|(?:${MADE}) (?:code|number|no|nr))$|^(?:number|no|nr)$`,
+  String.raw`\b(?:id|uuid|url|link|reference|confirmation|(?:${MADE}) (?:code|number|no|nr))$|^(?:number|no|nr|${MADE})$`,
   'i',
 );
 /** Also at the beginning of a sentence. */
