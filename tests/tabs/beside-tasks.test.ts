@@ -84,7 +84,7 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.locator('#start-command:focus').waitFor();
   await page.getByRole('tab', { name: 'Thanks' }).press('Enter');
   await page.locator('body:not([data-choosing-tab]) .app.is-browser-task-compact .task-chat').waitFor();
-  expect(await page.locator('#command:focus').count()).toBe(0);
+  await expect.poll(isInPage).toBe(true);
 
   // Whoever reads the conversation goes on where they were, whatever page comes beside it.
   await page.addStyleTag({ content: '.task-chat { min-height: 300vh; }' });

@@ -186,8 +186,8 @@ test('the find bar comes out of full screen, and gives the keyboard back to the 
   // So does one that it lets go of, and the bar may be there by then.
   for (const key of ['Control', 'F']) await ui.keyboard.down(key);
   await expect.poll(whoTypes).toBe(false);
-  await closeBar();
-  await expect.poll(whoTypes).toBe(true);
+  // It may have the keyboard before it can be closed.
+  await expect.poll(() => closeBar().then(whoTypes)).toBe(true);
 });
 
 test('a link opens where it is dropped among the tabs', async ({ desk }) => {

@@ -130,7 +130,7 @@ test('what is said beside a task is its next message, and a microphone that is o
     ({ facts }) => answeredPlan(facts, 'Take 2*3*4 drops.'),
     async ({ facts }) => {
       // Whoever reads along meanwhile has pressed on the conversation.
-      await page.getByText('Take 2*3*4 drops.').click();
+      await page.getByRole('region', { name: 'Conversation' }).getByText('Take 2*3*4 drops.').click();
       return answeredPlan(facts, 'At one.');
     },
   );

@@ -47,8 +47,11 @@ test.each([
     card.innerHTML = '${html}';
     card.querySelector('${place}')?.focus();
   }`);
-  // Whatever was removed has given the keyboard to the field.
-  if (place === 'body') await page.evaluate('document.activeElement.blur()');
+  if (place === 'body') {
+    // Whatever was removed has given the keyboard to the field.
+    await page.locator('#start-command:focus').waitFor();
+    await page.evaluate('document.activeElement.blur()');
+  }
   await page.keyboard.press('Control+b');
   await page.keyboard.press('ArrowDown');
   expect(await page.evaluate('document.activeElement.tagName')).toBe(place.toUpperCase());
