@@ -44,7 +44,7 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
   const call = await checkCall(segment, standing, step);
   if (!call || 'ok' in call) return call;
 
-  const isRead = policy.runsWithoutApproval(call.tool, call.arguments);
+  const isRead = policy.runsWithoutApproval(call.tool, call.arguments, !segment.isRead);
   const mayBeRead = () =>
     policy.isReadOnlyProviderTool(call.tool, call.arguments) ||
     policy.possibleReads(task.tools).includes(call.tool);

@@ -26,6 +26,8 @@ const CHANGES_FIRST =
   'accept|apply|book|change|charge|checkout|close|complete|confirm|decline|deploy|disable|enable|mark|move|order|place|post|put|refund|register|reject|replace|request|reset|restart|schedule|set|share|start|stop|transfer';
 const TELLS =
   'counts?|departures?|details?|history|hours|info|items?|list|lookup|options?|photos?|prices?|reviews?|search|status|summary|times?|totals?|tracking';
+const READS =
+  /(?:^|_)(?:availability|browse|check|count|describe|details|fetch|find|get|info|list|lookup|query|read|resolve|retrieve|search|show|status|view)(?:_|$)/;
 /** These say it alone. A calculator may `add`. */
 const CHANGES_ALONE = /^(?:buy|cancel|checkout|delete|order|pay|publish|purchase|reserve|send|subscribe)$/;
 /** The first verb of a name, in a group when it reads. */
@@ -34,12 +36,14 @@ const FIRST_VERB = new RegExp(
 );
 
 /** Such as `add_to_basket`, `sendMail` or `delete-note`. */
-function soundsLikeChange({ name }: Tool): boolean {
-  const words = name.replace(/(?<=[a-z\d])(?=[A-Z])|\W+/g, '_').toLowerCase();
+function soundsLikeChange(tool: Tool): boolean {
+  const words = wordsOf(tool);
   if (!words.includes('_')) return CHANGES_ALONE.test(words);
   const verb = FIRST_VERB.exec(words);
   return Boolean(verb && !verb[1]);
 }
+
+const wordsOf = ({ name }: Tool) => name.replace(/(?<=[a-z\d])(?=[A-Z])|\W+/g, '_').toLowerCase();
 
 /** The rules for the tools of one connection, as the policy has them at this moment. */
 export function toolPolicyOf(
@@ -82,8 +86,14 @@ export function toolPolicyOf(
   return {
     reviewed,
     isReadOnlyProviderTool,
-    runsWithoutApproval: (tool: Tool, args?: JsonRecord) =>
-      isReadOnlyProviderTool(tool, args) && !needsApproval(tool),
+    /** Where something is to be changed, a mark that many servers put on all of their tools is not enough. */
+    runsWithoutApproval: (tool: Tool, args?: JsonRecord, isForChange = false) =>
+      isReadOnlyProviderTool(tool, args) &&
+      !needsApproval(tool) &&
+      (!isForChange ||
+        Boolean(providerOperationRule(tool)) ||
+        isReviewedRead(tool) ||
+        READS.test(wordsOf(tool))),
     /** Whether nothing can have changed when its answer is lost. */
     leavesNoTrace: (tool: Tool, args?: JsonRecord) =>
       isReadOnlyProviderTool(tool, args) && !isTakenForChange(tool),
