@@ -115,14 +115,22 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   });
 }
 
-/** The task has written: every key is the person's again. */
-export function returnPlace(limitMs: number): void {
+/**
+ * The task has written: every key is the person's again. `since` is when it began, where it has pressed no field itself:
+ * who was clicked into then is the person's.
+ */
+export function returnPlace({ limitMs, since }: { readonly limitMs: number; readonly since: number }): void {
   const PLACE = Symbol.for('orvan.place');
   const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
   if (place) Object.assign(place, { isTasksTurn: false, isOver: true, until: Date.now() + limitMs });
   let active = document.activeElement;
   while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
-  if (active && active !== place?.field) Object.assign(active, { [Symbol.for('orvan.taken')]: true });
+  if (!active || active === place?.field) return;
+  const { [Symbol.for('orvan.enteredAt')]: entered = 0 } = active as object as Record<
+    symbol,
+    number | undefined
+  >;
+  if (entered < since) Object.assign(active, { [Symbol.for('orvan.taken')]: true });
 }
 
 /**

@@ -143,28 +143,53 @@ export function questionOf(snapshot: string, radio: string): string {
 }
 
 /**
- * What a round button without words of its own means by its place in a table: the head of its column, or else which of its
- * row it is.
+ * What a round button without words of its own means: the head of its column, where it surely has one, or else which of
+ * its row it is.
  */
-export function answerInTable(snapshot: string, radio: string): string {
+export function answerByPlace(
+  snapshot: string,
+  radio: string,
+): { readonly label?: string; readonly value: string } {
   const parts = partsOf(snapshot);
-  let cell = parts.find(({ reference }) => reference === radio);
+  const isRadio = (part: Part): boolean => part.role === 'radio' || part.inside.some(isRadio);
+  const own = parts.find(({ reference }) => reference === radio);
+  let cell = own;
   while (cell?.above && cell.above.role !== 'row') cell = cell.above;
   const row = cell?.above;
-  if (!cell || !row) return '';
+  if (!cell || !row) {
+    const beside = own?.above?.inside ?? [];
+    const choices = beside.filter(({ role }) => role === 'radio');
+    const first = choices[0] ? beside.indexOf(choices[0]) : 0;
+    // With words between them, those say it.
+    const isLine = choices.length > 2 && choices.every((one, at) => beside.indexOf(one) === first + at);
+    if (!own || !isLine) return { value: '' };
+    const ends = [beside[first - 1]?.text, beside[first + choices.length]?.text];
+    const label = ends.filter(Boolean).join(' … ');
+    return { ...(label && { label }), value: `${choices.indexOf(own) + 1} of ${choices.length}` };
+  }
+  const choices = row.inside.filter(isRadio);
+  const place = choices.indexOf(cell);
+  const rows = parts.filter((part) => part.role === 'row' && isSameTable(part, row));
+  const head = rows.slice(0, rows.indexOf(row)).findLast((one) => !isRadio(one) && one.inside.length > 1);
+  const heads = head?.inside.map(({ text }) => text?.trim() ?? '') ?? [];
   // The corner above the questions may be left out.
-  const fromEnd = row.inside.length - row.inside.indexOf(cell);
+  const isWhole = rows.every(
+    (one) => one === head || !isRadio(one) || one.inside.length === row.inside.length,
+  );
+  const answer =
+    isWhole && heads.length === row.inside.length
+      ? heads[row.inside.indexOf(cell)]
+      : isWhole && heads.length === choices.length && heads[place];
+  return { value: answer || (choices.length > 1 ? `${place + 1} of ${choices.length}` : '') };
+}
+
+function isSameTable(one: Part, other: Part): boolean {
   const tableOf = (part: Part) => {
     let table = part.above;
-    while (table && !/^(?:table|grid)$/.test(table.role)) table = table.above;
+    while (table && !/^(?:table|grid|treegrid)$/.test(table.role)) table = table.above;
     return table;
   };
-  const head = parts.find((part) => part.role === 'row' && tableOf(part) === tableOf(row));
-  const answer = head !== row && head?.inside.at(-fromEnd)?.text?.trim();
-  if (answer) return answer;
-  const isRadio = (part: Part): boolean => part.role === 'radio' || part.inside.some(isRadio);
-  const choices = row.inside.filter(isRadio);
-  return choices.length > 1 ? `${choices.indexOf(cell) + 1} of ${choices.length}` : '';
+  return tableOf(one) === tableOf(other);
 }
 
 /** What a list shows that the page draws itself: the option that is chosen there. */

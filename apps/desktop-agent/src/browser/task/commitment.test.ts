@@ -89,6 +89,25 @@ test('a field without a name is called by the words beside it', () => {
         - radio [ref=e29]
       - cell [ref=e30]:
         - radio [checked] [ref=e31]
+  - table [ref=e32]:
+    - row "Illness Yes No" [ref=e33]:
+      - columnheader "Illness" [ref=e34]
+      - columnheader "Yes" [ref=e35]
+      - columnheader "No" [ref=e36]
+    - row "Asthma" [ref=e37]:
+      - cell "Asthma" [ref=e38]
+      - cell [ref=e39]:
+        - radio [ref=e40]
+      - cell [ref=e41]:
+        - radio [checked] [ref=e42]
+      - cell [ref=e43]:
+        - textbox [ref=e44]
+  - generic [ref=e45]:
+    - text: Not at all
+    - radio [checked] [ref=e46]
+    - radio [ref=e47]
+    - radio [ref=e48]
+    - text: Very likely
   - group "Which day?" [ref=e21]:
     - radio "Mon" [ref=e19]
     - radio "Tue" [checked] [ref=e20]
@@ -104,12 +123,22 @@ test('a field without a name is called by the words beside it', () => {
     e15: '12',
     e29: '',
     e31: '',
+    e42: '',
+    e46: '',
     e19: 'Mon',
     e20: 'Tue',
     e17: 'None',
   };
   // Those of the days are drawn by the page.
-  const ticked: Record<string, boolean> = { e3: false, e4: true, e6: true, e29: false, e31: true };
+  const ticked: Record<string, boolean> = {
+    e3: false,
+    e4: true,
+    e6: true,
+    e29: false,
+    e31: true,
+    e42: true,
+    e46: true,
+  };
   const fieldState = Object.entries(held).map(([target, value]) => ({
     target,
     value,
@@ -128,6 +157,8 @@ test('a field without a name is called by the words beside it', () => {
     'From: 8',
     'From: 12',
     'Do you smoke?: No',
+    'Asthma: 2 of 2',
+    'Not at all … Very likely: 1 of 3',
     'Which day?: Tue',
     'Field: None',
   ]);

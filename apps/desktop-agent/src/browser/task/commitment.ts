@@ -15,7 +15,7 @@ import {
 } from '../session/snapshot-text.ts';
 import type { FieldStateEntry } from '../targets/field-state.ts';
 import {
-  answerInTable,
+  answerByPlace,
   choicesBeside,
   itemAround,
   itemBeside,
@@ -187,9 +187,10 @@ export function filledFields(
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
     const label = inOneLine(called || unnamed());
     if (role !== 'radio' || value !== 'Yes') return [{ label, value }];
-    const answer = called ? '' : answerInTable(snapshot, field.target);
-    const question = answer ? '' : inOneLine(questionOf(snapshot, field.target));
-    return [question ? { label: question, value: label } : { label, value: answer || value }];
+    const answer = called ? { value: '' } : answerByPlace(snapshot, field.target);
+    if (answer.value) return [{ label: inOneLine(answer.label ?? label), value: answer.value }];
+    const question = inOneLine(questionOf(snapshot, field.target));
+    return [question ? { label: question, value: label } : { label, value }];
   });
   const more = filled.length - MOST_VALUES;
   return more > 0

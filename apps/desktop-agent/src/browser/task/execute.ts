@@ -113,7 +113,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   try {
     if (!step.isSpent) {
       const work = () => dispatch(run, action);
-      const sending = mcpReadTools.has(tool) ? work() : keepingPlace(run, handsOf(step), work);
+      const sending = mcpReadTools.has(tool)
+        ? work()
+        : keepingPlace(run, handsOf(step, run.observation), work);
       run.lastToolResult = await sending.catch((error) => {
         // The address of a file opens no page.
         if (tool === 'browser_navigate' && traffic.downloads.length > 0) return '';
@@ -246,10 +248,14 @@ export function isFilledForm(
 
 /** What may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
-const handsOf = ({ proposal: { tool }, args }: Step) => {
-  if (tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly)) return 'text';
-  return tool === 'browser_click' || tool === 'browser_hover' ? 'pointer' : 'keys';
-};
+/** With what a step comes to the page, and whether it puts the caret into a field. */
+function handsOf({ proposal: { tool }, args }: Step, { snapshot }: Observation) {
+  const { role = '' } = findNode(snapshot, args.target) ?? {};
+  const pressesField = tool === 'browser_click' && /^(?:textbox|searchbox|combobox|spinbutton)$/.test(role);
+  const isFilledIn = tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly);
+  const isPointed = tool === 'browser_click' || tool === 'browser_hover';
+  return { hands: isFilledIn ? 'text' : isPointed ? 'pointer' : 'keys', pressesField } as const;
+}
 export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_type',
   'browser_fill_form',

@@ -66,9 +66,10 @@ const PLACE_LIMIT_MS = 60_000;
 /** Does what takes the caret, and lets the person go on where they were writing. */
 export async function keepingPlace<Result>(
   { page, work: { ownInputs }, hold: { session } }: BrowserRun,
-  hands: PlaceTaking['hands'],
+  { hands, pressesField }: { readonly hands: PlaceTaking['hands']; readonly pressesField: boolean },
   work: () => Promise<Result>,
 ): Promise<Result> {
+  const since = hands === 'keys' || pressesField ? Number.POSITIVE_INFINITY : Date.now();
   const taking = { ownInputs: ownInputs.map(({ from, to }) => ({ from, to })), hands };
   // A page that asks something answers nothing itself.
   if (!session.dialogOpen) await inFrames(page, (frame) => frame.evaluate(keepPlace, taking));
@@ -76,7 +77,8 @@ export async function keepingPlace<Result>(
     return await work();
   } finally {
     // Not waited for: where the work has led to another page, that would answer only once it is there.
-    if (!session.dialogOpen) void inFrames(page, (frame) => frame.evaluate(returnPlace, PLACE_LIMIT_MS));
+    if (!session.dialogOpen)
+      void inFrames(page, (frame) => frame.evaluate(returnPlace, { limitMs: PLACE_LIMIT_MS, since }));
   }
 }
 

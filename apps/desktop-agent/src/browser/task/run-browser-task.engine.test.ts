@@ -502,6 +502,27 @@ test('whoever writes in a field has the keyboard at each moment in which the tas
   expect(new Set(await task.page.evaluate<string[]>('keyboard'))).toEqual(new Set(['Letter']));
 });
 
+test('whoever comes to a field while the task fills in others goes on there', async () => {
+  const html = `<textarea aria-label="Letter"></textarea><label><input type="checkbox" onchange="isTicked = true">Gift</label>
+    <script>var isTicked = false</script>${FORM}`;
+  // What was planned for the page before is planned again.
+  const again = Array.from({ length: 4 }, () => type('Name', 'Ada'));
+  await using task = await openTask(html, [click('prepare', 'Gift'), ...again, done('Not sent')]);
+  const letter = task.page.getByLabel('Letter');
+  const writing = task.page.waitForFunction('isTicked').then(async () => {
+    await letter.click();
+    for (const word of ['Dear ', 'all ', 'of ', 'you']) {
+      await task.page.keyboard.type(word);
+      await sleep(300);
+    }
+  });
+  await Promise.all([task.run(), writing]);
+  expect([await letter.inputValue(), await task.page.getByLabel('Name').inputValue()]).toEqual([
+    'Dear all of you',
+    'Ada',
+  ]);
+});
+
 test('whoever writes in a field goes on there also while the task ticks a box', async () => {
   const html = `<textarea aria-label="Letter"></textarea><label><input type="checkbox" onchange="isTicked = true">Gift</label>
     <script>var isTicked = false</script><p>Ready</p>`;
