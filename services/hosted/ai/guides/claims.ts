@@ -6,9 +6,9 @@ import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 const DONE =
   '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|invited)';
 const FILE = '(?:files?|folder|calendar|[\\w-]+\\.(?:txt|md|csv|json|html|pdf|docx?|xlsx?))';
-/** "I saved it", "Done! I have written and saved the list", "I created milk.txt", "Your message has been sent". */
+/** "I saved it", "Done! I have written and saved the list", "Your message has been sent", "Saved as milk.txt". */
 const CLAIM = new RegExp(
-  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:created|written|wrote|made|added|put)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+|the (?:file|e-?mail|message|form)) (?:has|have) been (?:successfully )?${DONE})\\b`,
+  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:created|written|wrote|made|added|put)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+|the (?:file|e-?mail|message|form)(?: to [^.!?\\n]+)?) (?:has|have) been (?:successfully )?${DONE}|saved (?:it )?(?:as|to|in) [^.!?\\n]*${FILE})\\b`,
   'i',
 );
 /** The same in German, French, Spanish and Italian: "Ich habe die Liste gespeichert", "J’ai envoyé le message". */

@@ -15,7 +15,7 @@ import { workflowGuides } from './workflows.ts';
 const signal = AbortSignal.abort();
 const listings = Array(3).fill({ applyUrl: 'https://shop.example/jobs/1' });
 const everything = {
-  message: 'Do it',
+  message: 'Do this for Ada',
   listings,
   actionCatalog: [...ACTION_GUIDES.keys()].map((action) => ({ action })),
 };
@@ -305,6 +305,8 @@ test.each<[object, string]>([
   [{ answer: 'I saved it as milk.txt.' }, 'nothing was'],
   [{ answer: 'Done! I’ve created milk.txt for you.', steps: [] }, 'nothing was'],
   [{ answer: 'Your message to Ada has been sent.' }, 'nothing was'],
+  [{ answer: 'The e-mail to Ada has been sent.' }, 'nothing was'],
+  [{ answer: 'Saved as milk.txt.' }, 'nothing was'],
   [{ answer: 'Erledigt! Ich habe die Liste als milch.txt gespeichert.' }, 'nothing was'],
   [{ answer: 'J’ai envoyé le message à Ada.' }, 'nothing was'],
   [{ answer: 'Listo. Lo he guardado.' }, 'nothing was'],
@@ -438,6 +440,23 @@ test.each<[string, string?, JsonRecord?]>([
   if (fault) expect(() => plan(reply, facts)).toThrow(fault);
   else expect(plan(reply, facts)).toMatchObject({ inline_answer: 'All right.' });
   expect(plan({ ...reply, refuses_pending: false, refuses: [] }, facts)).toBeDefined();
+});
+
+test('who agrees to something that waits is not told that it was done', () => {
+  const asked = (text: string) => [{ role: 'assistant', text }];
+  const facts: JsonRecord = {
+    ...everything,
+    pendingTask: { action: 'send_email' },
+    message: 'Yes, send it',
+    conversationMessages: asked('Review this email. Nothing has been sent.'),
+  };
+  for (const reply of [{ answer: 'Sent!' }, { steps: [write] }]) {
+    const { insisted } = unfit(reply, facts);
+    const { data } = membersOf(plannerFor(facts).finish(insisted as never, facts).result);
+    expect(data).toMatchObject({ inline_answer: expect.stringContaining('still waits') });
+  }
+  const other = { ...facts, message: 'Yes', conversationMessages: asked('Shall I tell you more of Lima?') };
+  expect(plan({ answer: 'It lies by the sea.' }, other)).toBeDefined();
 });
 
 test.each<[string, object, object, JsonRecord?]>([

@@ -22,6 +22,7 @@ import {
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import {
@@ -60,6 +61,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly namesSite?: boolean;
   /** Nor this: the model insists that a guest of the invitation that waits is no longer invited. */
   readonly dropsGuests?: boolean;
+  /** Nor this: the model insists on words alone where the person agrees to what waits. */
+  readonly keepsWaiting?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
@@ -377,6 +380,13 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
       { ...written, refuses_pending: true } satisfies Plan,
     );
   }
+  const isWordsOnly = !question.trim() && !cannot.trim() && steps.every(({ action }) => action === ANSWER);
+  if (isWordsOnly && !refuses_pending && !plan.keepsWaiting && agreesToPending(facts)) {
+    throw new UnfitReply(
+      'The person agrees to what waits for them, and it has not been done. Plan its action again, with all its input.',
+      { answer: STILL_WAITS, keepsWaiting: true } satisfies Plan,
+    );
+  }
   // "All right, I won't send it." tells of nothing that cannot be done.
   if (cannot.trim()) return plan.refuses_pending ? answeredPlan(facts, cannot, refusal) : refusedPlan(cannot);
   // Beside a page, a refusal may be all that the plan says: the answer to it is written afterwards.
@@ -556,6 +566,15 @@ function asOfSeveral(plan: Plan): Plan {
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
 function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: Facts): boolean {
   return Boolean(pendingTask) && refuses_pending === undefined && !refuses && beginsWithNo(textOf(message));
+}
+
+const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
+
+/** Many models answer a yes with "Sent!", though words never begin what waits. One to a question may mean that. */
+function agreesToPending({ pendingTask, message, conversationMessages }: Facts): boolean {
+  const said = listOf(conversationMessages).map(membersOf);
+  const last = textOf(said.findLast(({ role }) => role === 'assistant')?.text);
+  return Boolean(pendingTask) && isPlainYes(textOf(message)) && !/[?？؟]\s*$/.test(last);
 }
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import { namesLocalFile } from '#shared/web/web-url.ts';
 import type { Documents } from '../../documents/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
@@ -51,10 +52,6 @@ export interface BrowserTaskTools {
   readonly appSteps?: () => Readonly<Record<string, RunPlanStep>>;
 }
 
-/** Said to a card, these words want nothing else than what it shows. */
-const AGREES =
-  /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
-
 const PAGE_AWAITS_APPROVAL = {
   /** The window asks it again. */
   soon: {
@@ -88,7 +85,7 @@ export async function startBrowserTask(
   const goesOn = Boolean(parameters.originalCommand);
   const readOnly = parameters.enforcedRisk === 'read_only';
   const sends = typeof parameters.sends === 'boolean' ? parameters.sends && !readOnly : undefined;
-  const agrees = AGREES.test(turn.message ?? '');
+  const agrees = isPlainYes(turn.message ?? '');
   const taskContext = taskFacts(tools, request, goesOn || agrees);
   /** Only who changes what waits there may take its page. Anything else would end it before the person has decided. */
   const awaited = (page: Page) => (turn.isContinued ? null : awaitedOn(page));

@@ -1,0 +1,6 @@
+/** Said to a card, these words want nothing else than what it shows. */
+const YES =
+  /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
+
+/** Says nothing but yes: "Yes, send it", "OK". */
+export const isPlainYes = (message: string): boolean => YES.test(message);
