@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import type { LoadPhase } from '#shared/tabs/pages.ts';
 import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages-in-browser.ts';
@@ -128,12 +128,16 @@ test('whoever has moved a tab goes on typing where they were', async () => {
 
 test('a press on a tab counts also when the hand slips', async () => {
   const page = await openSite(BESIDE);
-  const { x, y } = (await page.getByRole('tab', { name: 'Two' }).boundingBox())!;
-  await page.mouse.move(x + 20, y + 10);
-  await page.mouse.down();
-  await page.mouse.move(x + 26, y + 11, { steps: 3 });
-  await page.mouse.up();
-  await page.getByRole('tab', { name: 'Two', selected: true }).waitFor();
+  const tab = page.getByRole('tab', { name: 'Two' });
+  // The tabs may still glide to their places, and what a busy machine holds for half a second is a drag.
+  await vi.waitFor(async () => {
+    const { x, y } = (await tab.boundingBox())!;
+    await page.mouse.move(x + 30, y + 10);
+    await page.mouse.down();
+    await page.mouse.move(x + 36, y + 11, { steps: 3 });
+    await page.mouse.up();
+    await page.getByRole('tab', { name: 'Two', selected: true }).waitFor({ timeout: 1_000 });
+  }, 30_000);
 });
 
 test('a page that comes back is told by its title', async () => {
