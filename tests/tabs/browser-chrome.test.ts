@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
 import { test as base, expect } from '../fixture/test.ts';
 
@@ -85,12 +86,13 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   expect(await titles(page)).toEqual(['New tab', 'apples', 'bread', 'cheese']);
 
   // Home's field doesn't end the way along the strip.
-  await page.getByRole('tab', { name: 'apples' }).press('ArrowLeft');
-  await expect.poll(() => box.inputValue()).toBe('orvanta://home');
+  const apples = page.getByRole('tab', { name: 'apples' });
+  // The page that has just come may still take the keyboard from its tab.
+  await expect.poll(() => apples.press('ArrowLeft').then(() => box.inputValue())).toBe('orvanta://home');
   await page.locator('.browser-tab-open:focus', { hasText: 'New tab' }).waitFor();
   await page.keyboard.press('ArrowRight');
   await shown(page, 'apples');
-  await page.getByRole('tab', { name: 'apples' }).press('ArrowRight');
+  await apples.press('ArrowRight');
   await shown(page, 'bread');
   await page.getByRole('button', { name: 'Minimize bread' }).press('Enter');
   await expect.poll(() => titles(page)).toEqual(['New tab', 'apples', 'cheese']);
@@ -103,15 +105,21 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await expect.poll(() => titles(page)).toEqual(['New tab', 'apples']);
 
   const list = page.getByRole('dialog', { name: 'Tabs' });
+  /** The page that has just come may take the keyboard from the button before the key is pressed. */
+  const openList = () =>
+    vi.waitFor(async () => {
+      await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
+      await list.waitFor({ timeout: 2_000 });
+    }, 30_000);
   for (const name of ['cheese', 'bread']) {
-    await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
+    await openList();
     await list.getByLabel('Search tabs').fill(name);
     await expect.poll(() => list.locator('.minimized-tab-restore strong').allTextContents()).toEqual([name]);
     await list.getByLabel('Search tabs').press('Enter');
     await shown(page, name);
   }
 
-  await page.getByRole('button', { name: 'Search tabs' }).press('Enter');
+  await openList();
   await list.getByLabel('Search tabs').fill(host);
   // Only in a grid does a screen reader leave the arrow keys to the list.
   const rows = list.getByRole('grid', { name: 'Open tabs' }).getByRole('row');
