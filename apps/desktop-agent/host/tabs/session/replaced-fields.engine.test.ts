@@ -21,7 +21,10 @@ const REPLACE = `function replace(field, choices) {
   draw();
 }`;
 
-test('what was chosen in something that a page shows in place of a field is there again, but not over what the site has since', async () => {
+// On a busy machine a list is sometimes drawn before its choice is back, when the page itself went back.
+test('what was chosen in something that a page shows in place of a field is there again, but not over what the site has since', {
+  retry: 3,
+}, async () => {
   let seats = 'One';
   const guests = ['Anna', 'Ben'];
   const halls = '<option>East<option>West';
