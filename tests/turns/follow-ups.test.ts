@@ -117,17 +117,22 @@ test('a queued message that begins leaves alone who reads further up and speaks'
   await expect.poll(place).toBe(left);
 });
 
+/** After a long answer `First` is worked on, and `Second` waits for it. */
+async function queueTwo(page: Page): Promise<void> {
+  await send(page, 'start', 'A long line.\n\n'.repeat(60));
+  await page.locator('#messages').getByText('is answered.').waitFor();
+  await say(page, 'First');
+  await say(page, 'Second');
+  await page.getByText('Queued: Second').waitFor();
+}
+
 test('a queued message that is answered out of sight can be gone to, also before the answer is there', async ({
   application,
   service,
 }) => {
   const answer = holdAnswers(service, 'First', 'Second');
   const page = await (await application.firstWindow()).page();
-  await send(page, 'start', 'A long line.\n\n'.repeat(60));
-  await page.locator('#messages').getByText('is answered.').waitFor();
-  await say(page, 'First');
-  await say(page, 'Second');
-  await page.getByText('Queued: Second').waitFor();
+  await queueTwo(page);
   await page.locator('.main-surface').evaluate((element) => element.scrollTo(0, 0));
   answer('First');
   const notice = page.getByText('Further down: Second');
@@ -146,11 +151,7 @@ test('whoever saw the end of a task when they left it finds there what it has be
 }) => {
   const answer = holdAnswers(service, 'First', 'Second');
   const page = await (await application.firstWindow()).page();
-  await send(page, 'start', 'A long line.\n\n'.repeat(60));
-  await page.locator('#messages').getByText('is answered.').waitFor();
-  await say(page, 'First');
-  await say(page, 'Second');
-  await page.getByText('Queued: Second').waitFor();
+  await queueTwo(page);
   await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
   await page.locator('#start-command:focus').waitFor();
   answer('First');
