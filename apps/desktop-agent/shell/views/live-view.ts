@@ -49,6 +49,8 @@ export interface LiveView {
   calledAt: number;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */
   writtenIn: Frame | undefined;
+  /** Settles when that one has been asked to take the keyboard again, or needn't. */
+  returning: Promise<void>;
   /** Its next document is on the way. Until that is there the engine holds back all that is said to the page. */
   awaitsDocument: boolean;
   /** There while the engine is asked for the page's history; events of the page wait for it. */

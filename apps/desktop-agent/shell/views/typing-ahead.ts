@@ -350,8 +350,9 @@ export async function letKeysGo(live: LiveView): Promise<void> {
 }
 
 /** From outside the page its own document gets the keyboard, and gives it back to an embedded one in which was written. */
-async function returnToFrame({ writtenIn, frames, pretenders }: LiveView): Promise<void> {
+async function returnToFrame({ writtenIn, frames, pretenders, returning }: LiveView): Promise<void> {
   if (!writtenIn || writtenIn.detached || pretenders > 0) return;
+  await returning;
   await frames.main.call(untilFocusIsPlaced, [PATIENCE_MS]).catch(ignoreGone);
 }
 

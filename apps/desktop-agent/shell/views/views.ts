@@ -129,7 +129,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       changeFocus(live, false);
       void returnToFormer(live);
     }
-    if ((change === 'focus') === !frame.parent) void returnToFrame(live);
+    if ((change === 'focus') === !frame.parent) live.returning = returnToFrame(live);
   }
 
   /** They are in one window at a time. An agent, whose pages only believe that they have the keyboard, may be in others. */
@@ -237,7 +237,10 @@ async function returnToFrame(live: LiveView): Promise<void> {
   const { writtenIn } = live;
   if (!writtenIn || writtenIn.detached) return;
   const isFree = await live.frames.main.call(hasFreeKeyboard, []).catch(() => false);
-  if (isFree && live.writtenIn === writtenIn) writtenIn.send(PAGE_CHANNEL);
+  if (!isFree || live.writtenIn !== writtenIn) return;
+  writtenIn.send(PAGE_CHANNEL);
+  // Its answer comes when it has taken it.
+  await writtenIn.evaluate('true', { timeoutMs: CALL_LIMIT_MS }).catch(() => {});
 }
 
 /** Runs in the page. */
