@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
+import { cutCaption } from '#shared/meetings/caption-pieces.ts';
 import type { MeetingInspection } from '#shared/meetings/contract.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
@@ -119,7 +120,12 @@ export function create({ areas, bridge }: Host): HostArea {
         const captions: MeetingCaption[] = await tab.view.call(readCaptions, []).catch(() => []);
         // The page may be that of the next meeting, which nobody has agreed to.
         if (!isRecording()) return { ok: true, captions: [] };
-        return { ok: true, captions, url: tab.currentUrl, title: tab.view.state.title };
+        return {
+          ok: true,
+          captions: captions.flatMap(cutCaption),
+          url: tab.currentUrl,
+          title: tab.view.state.title,
+        };
       });
     },
     // What was heard last is still to be written down.

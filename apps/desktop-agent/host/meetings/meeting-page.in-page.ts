@@ -47,7 +47,7 @@ export function readCaptions(): MeetingCaption[] {
     const isWord = /^(?:captions?|microphone|camera)$/i.test(text);
     const key = `${speaker}\n${text}`;
     // A row may be found again inside of another. Somebody's second "Yes" is a row of its own.
-    if (!text || text.length > 1200 || isWord || seen.get(key)?.contains(row)) continue;
+    if (!text || isWord || seen.get(key)?.contains(row)) continue;
     seen.set(key, row);
     captions.push({ speaker, text, capturedAt });
   }

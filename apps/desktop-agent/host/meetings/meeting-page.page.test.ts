@@ -20,10 +20,11 @@ test('captions are turned on as soon as the call offers them, and stay off once 
   expect(button.getAttribute('aria-label')).toBe('Turn off captions');
 });
 
-test('an answer that is given twice is read twice, and one that is found inside of another row once', () => {
+test('an answer that is given twice is read twice, one that is found inside of another row once, and a long one whole', () => {
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 9, 9));
   const row = (speaker: string, text: string) =>
     `<p data-caption-index><b class="speaker">${speaker}</b> <i data-caption-text>${text}</i></p>`;
-  document.body.innerHTML = `<div jsname="dsyhDe"><div>${row('Bob', 'Yes')}</div>${row('Ada', 'And June?')}${row('Bob', 'Yes')}</div>`;
-  expect(readCaptions().map(({ text }) => text)).toEqual(['Yes', 'And June?', 'Yes']);
+  const long = `And${' so on'.repeat(300)}?`;
+  document.body.innerHTML = `<div jsname="dsyhDe"><div>${row('Bob', 'Yes')}</div>${row('Ada', long)}${row('Bob', 'Yes')}</div>`;
+  expect(readCaptions().map(({ text }) => text)).toEqual(['Yes', long, 'Yes']);
 });

@@ -1,6 +1,8 @@
 // A live transcription tells a sentence several times as it grows. The transcript keeps its longest form.
 import { textOf, type UnreadMembers } from '#shared/checks.ts';
+import { cutCaption, joinCaptions } from '#shared/meetings/caption-pieces.ts';
 import { MEETING_SOUND, type MeetingCaption } from '#shared/meetings/note.ts';
+import { type Retelling, readWords, retell } from './retelling.ts';
 
 const MOST_CAPTIONS = 5000;
 /** With those that were corrected there. */
@@ -9,12 +11,12 @@ const MOST_ON_SCREEN = 200;
 const ECHO =
   /^context:\s*#{1,3}(?:\s|$)|preserve multilingual and code-switched speech.*do not translate, summarize, or answer/is;
 
-export const plainText = (value: unknown, longest: number) =>
+export const plainText = (value: unknown, longest = Number.POSITIVE_INFINITY) =>
   textOf(value).replace(/\s+/g, ' ').trim().slice(0, longest);
 
-/** Empty for what says nothing. */
+/** Empty for what says nothing. Of any length: it is cut to pieces where it is kept. */
 export function readCaption(given: UnreadMembers<MeetingCaption>): MeetingCaption[] {
-  const text = plainText(given.text, 1200);
+  const text = plainText(given.text);
   if (!text || ECHO.test(text)) return [];
   const capturedAt = textOf(given.capturedAt) || new Date().toISOString();
   return [{ speaker: plainText(given.speaker, 120) || 'Speaker', text, capturedAt }];
@@ -25,9 +27,13 @@ export function addCaptions(
   transcript: readonly MeetingCaption[],
   added: readonly MeetingCaption[],
 ): MeetingCaption[] {
-  const heard = added.filter(isSound);
-  const shown = added.filter((caption) => !isSound(caption));
-  return heard.reduce(addSound, addShown(transcript, shown)).slice(-MOST_CAPTIONS);
+  const rows = joinCaptions(added);
+  const shown = rows.filter((caption) => !isSound(caption));
+  return rows
+    .filter(isSound)
+    .reduce(addSound, addShown(joinCaptions(transcript), shown))
+    .flatMap(cutCaption)
+    .slice(-MOST_CAPTIONS);
 }
 
 const isSound = ({ speaker }: MeetingCaption) => speaker === MEETING_SOUND;
@@ -47,42 +53,55 @@ function addShown(
 ): readonly MeetingCaption[] {
   const told = transcript.filter((caption) => !isSound(caption)).slice(-MOST_ON_SCREEN);
   const again = pairUp(told, shown);
+  const known = new Set([...again.values()].map(({ row }) => row));
   const captions = transcript.map((caption) => {
-    const now = again.get(caption);
-    return now && (growsFrom(now.text, caption.text) || !growsFrom(caption.text, now.text)) ? now : caption;
+    const { row, text = '' } = again.get(caption) ?? {};
+    return row && text !== caption.text ? { ...row, text } : caption;
   });
-  const known = new Set(again.values());
   return shown.filter((caption) => !known.has(caption)).reduce(addInTime, captions);
 }
 
-/** The longest run of captions that are in both, in the same order: what was told, with how it is shown now. */
+/** How much speaks for two rows being the same one. What is only possible is so when the rows around it are. */
+const WORTH = { alike: 10, likely: 4, possible: 0 };
+/**
+ * Captions leave the screen from the top: what was told last is hardly gone while something before it is there. It may
+ * have been a noise that was taken for a word, when four words before it are shown again.
+ */
+const LAST_IS_GONE = -13;
+
+const worthOf = ({ kind, common }: Retelling) => WORTH[kind] + (kind === 'alike' ? Math.min(common, 10) : 0);
+
+/** Lays the rows on screen over the end of what was told. Gives each that is told again, with what both say together. */
 function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[]) {
-  const isAgain = (at: number, row: number): boolean => {
-    const [before, now] = [told[at], shown[row]];
-    if (before?.speaker !== now?.speaker || !before || !now) return false;
-    // Nothing can have been said after the last one on screen.
-    if (row === shown.length - 1 && at !== told.length - 1) return false;
-    return (
-      growsFrom(now.text, before.text) ||
-      growsFrom(before.text, now.text) ||
-      // Captions leave the screen from the top: what follows one that is still there has not gone.
-      (row > 0 && isCorrected(now.text, before.text) && isAgain(at - 1, row - 1))
+  const now = shown.map(({ text }) => readWords(text));
+  const again = told.map(({ speaker, text }) => {
+    const before = readWords(text);
+    return shown.map((row, at) =>
+      row.speaker === speaker ? retell(before, now[at] as typeof before) : undefined,
     );
-  };
-  const most = Array.from({ length: told.length + 1 }, () => new Array<number>(shown.length + 1).fill(0));
+  });
+  const most = told.map(() => [...shown.map(() => 0), LAST_IS_GONE]);
+  // What is shown after all that was told is new.
   const count = (at: number, row: number) => most[at]?.[row] ?? 0;
+  const paired = (at: number, row: number) => {
+    const retelling = again[at]?.[row];
+    return retelling ? worthOf(retelling) + count(at + 1, row + 1) : Number.NEGATIVE_INFINITY;
+  };
   for (let at = told.length - 1; at >= 0; at -= 1) {
     for (let row = shown.length - 1; row >= 0; row -= 1) {
-      const paired = isAgain(at, row) ? 1 + count(at + 1, row + 1) : 0;
-      (most[at] as number[])[row] = Math.max(paired, count(at + 1, row), count(at, row + 1));
+      const skipped = Math.max(count(at + 1, row), count(at, row + 1)) - 1;
+      (most[at] as number[])[row] = Math.max(paired(at, row), skipped);
     }
   }
-  const pairs = new Map<MeetingCaption, MeetingCaption>();
-  for (let [at, row] = [0, 0]; count(at, row) > 0; ) {
-    if (count(at + 1, row) === count(at, row)) at += 1;
-    else if (isAgain(at, row) && count(at, row) === 1 + count(at + 1, row + 1)) {
-      pairs.set(told[at++] as MeetingCaption, shown[row++] as MeetingCaption);
-    } else row += 1;
+  const pairs = new Map<MeetingCaption, { row: MeetingCaption; text: string }>();
+  const start = told.reduce((best, _, at) => (count(at, 0) >= count(best, 0) ? at : best), 0);
+  if (count(start, 0) <= 0) return pairs;
+  for (let [at, row] = [start, 0]; at < told.length && row < shown.length; ) {
+    const retelling = again[at]?.[row];
+    if (retelling && count(at, row) === paired(at, row)) {
+      pairs.set(told[at++] as MeetingCaption, { row: shown[row++] as MeetingCaption, text: retelling.text });
+    } else if (count(at, row) === count(at + 1, row) - 1) at += 1;
+    else row += 1;
   }
   return pairs;
 }
@@ -92,23 +111,3 @@ function addInTime(captions: readonly MeetingCaption[], added: MeetingCaption): 
   const before = captions.findLastIndex(({ capturedAt }) => capturedAt <= added.capturedAt);
   return captions.toSpliced(before + 1, 0, added);
 }
-
-/** By whole words: "Nobody came" has not grown from "No". Where writing has no spaces, by letters. */
-function growsFrom(text: string, start: string): boolean {
-  const [words, first] = [wordsOf(text), wordsOf(start)];
-  return first.every((word, index) => word === words[index]);
-}
-
-/** What was misheard at first, and may say the opposite: half of its words are still in their places. */
-function isCorrected(text: string, misheard: string): boolean {
-  // "Can’t" is one word here.
-  const [words = [], first = []] = [text, misheard].map((one) => wordsOf(one.replace(/['’]/g, '')));
-  return first.length > 2 && first.filter((word, index) => word === words[index]).length >= first.length / 2;
-}
-
-const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]/gu;
-const wordsOf = (text: string) =>
-  text
-    .toLowerCase()
-    .replace(UNSPACED, ' $& ')
-    .match(/[\p{L}\p{N}]+/gu) ?? [];

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
+import { cutCaption } from '#shared/meetings/caption-pieces.ts';
 import type { MeetingCaption } from '#shared/meetings/note.ts';
 import { addCaptions } from './captions.ts';
 import { createMeetingNotes, type SummarizeMeeting } from './meeting-notes.ts';
@@ -50,6 +51,19 @@ test.for<[screens: string[][], transcript: string[]]>([
     ],
     ['A: May?', 'B: Yes', 'A: And June?', 'B: Yes but late', 'A: Paid?', 'B: Yes'],
   ],
+  // What was taken for a word has gone again.
+  [
+    [['A: We open in May', 'B: Hm'], ['A: We open in May']],
+    ['A: We open in May', 'B: Hm'],
+  ],
+  [
+    [
+      ['A: Good morning, we open the shop'],
+      ['A: we open the shop in mai with'],
+      ['A: open the shop in May with music'],
+    ],
+    ['A: Good morning, we open the shop in May with music'],
+  ],
   [
     [['Meeting audio: Yes'], ['A: May?'], ['A: May?'], ['Meeting audio: Yes we do']],
     ['Meeting audio: Yes', 'A: May?', 'Meeting audio: Yes we do'],
@@ -57,6 +71,29 @@ test.for<[screens: string[][], transcript: string[]]>([
 ])('%j is kept as %j', ([screens, transcript]) => {
   const kept = screens.reduce<MeetingCaption[]>((before, shown) => addCaptions(before, shown.map(said)), []);
   expect(kept.map(({ speaker, text }) => `${speaker}: ${text}`)).toEqual(transcript);
+});
+
+test.for([
+  ['a row that keeps all words', ' ', 1e6],
+  ['a row that keeps the last words', ' ', 30],
+  ['a row of unspaced writing', '', 1e6],
+] as const)('who talks for minutes is written down once, from %s', ([, space, kept]) => {
+  const words = Array.from({ length: 1500 }, (_, at) =>
+    space ? `w${((at * at) % 9973) % 300}` : String.fromCodePoint(0x4e00 + at),
+  );
+  let transcript: MeetingCaption[] = [];
+  for (let told = 5; told <= words.length; told += 5) {
+    const shown = words.slice(Math.max(0, told - kept), told);
+    // The last word is misheard at first, and one of the first is understood late.
+    if (told % 3 === 1) shown[shown.length - 1] = 'Hm';
+    if (told < 700 && kept > told) shown[3] = 'in between';
+    const row = { speaker: 'A', text: shown.join(space), capturedAt: `${told}` };
+    transcript = addCaptions(transcript, [{ ...row, speaker: 'B', text: 'Yes.' }, ...cutCaption(row)]);
+  }
+  const [answer, ...pieces] = transcript.map(({ text }) => text);
+  expect(answer).toBe('Yes.');
+  expect(pieces.join(space)).toBe(words.join(space));
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(1200);
 });
 
 async function openNotes(summarize: SummarizeMeeting) {

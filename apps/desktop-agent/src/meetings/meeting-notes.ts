@@ -18,6 +18,7 @@ import {
   type Unread,
   type UnreadMembers,
 } from '#shared/checks.ts';
+import { cutCaption } from '#shared/meetings/caption-pieces.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption, MeetingNote, MeetingSection } from '#shared/meetings/note.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
@@ -170,7 +171,7 @@ function readNote(value: unknown): MeetingNote[] {
       id: note.id,
       ...titleAndRole(note),
       ...{ meetingUrl: textOf(note.meetingUrl), startedAt, endedAt },
-      transcript: listOf(note.transcript).map(membersOf).flatMap(readCaption),
+      transcript: listOf(note.transcript).map(membersOf).flatMap(readCaption).flatMap(cutCaption),
       summaryStatus: isOneOf(note.summaryStatus, SUMMARY_STATES)
         ? note.summaryStatus
         : endedAt
