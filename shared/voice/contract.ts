@@ -6,7 +6,7 @@ import type { AutoBrowseContext, AutoBrowseEvent, AutoBrowseTraceDetails } from 
 
 export const NO_SPEECH = 'NO_SPEECH';
 export const NO_TRANSCRIPTION_MODEL =
-  'No transcription model is connected. Set ORVAN_TRANSCRIPTION_NAME; docs/language-model.md tells how.';
+  'No transcription model is connected. docs/language-model.md tells how to connect one.';
 
 /** On it the product's pages tell each other whose turn it is to listen: one does at a time, in whichever window. */
 export const MICROPHONE_CHANNEL = 'orvanta-microphone';

@@ -12,10 +12,7 @@ export async function drawImage(
   model: ModelServer | undefined,
   question: OperationQuestion,
 ): Promise<OperationResult<WrittenReply<'generateImageWithAI'>> | OperationFailure> {
-  if (!model)
-    return failure(
-      'No image model is connected. Set ORVAN_IMAGE_MODEL_NAME; docs/language-model.md tells how.',
-    );
+  if (!model) return failure('No image model is connected. docs/language-model.md tells how to connect one.');
   const { prompt, size, document }: AnyFacts = membersOf(question.facts);
   const { instruction, title } = membersOf(document);
   const request = {

@@ -53,6 +53,6 @@ test.each([
 
 test('says how to connect a model when there is none', async () => {
   expect(await transcribe(undefined, question())).toMatchObject({
-    error: { message: expect.stringContaining('ORVAN_TRANSCRIPTION_NAME') },
+    error: { message: expect.stringContaining('docs/language-model.md') },
   });
 });

@@ -82,7 +82,8 @@ test('what was chosen waits when it can’t begin, and an import that is left go
   const job = await chromeJob({ startImport }, false);
   jobs.restore([job]);
   jobs.restore([job]);
-  expect(shown(jobs)).toEqual([['chrome', 'permission', 'Import pending. Continue when you’re ready.']]);
+  const message = 'Chrome import pending. Continue when you’re ready.';
+  expect(shown(jobs)).toEqual([['chrome', 'permission', message]]);
   expect(readPendingBrowserSetup()).toHaveLength(1);
   expect(startImport).not.toHaveBeenCalled();
 

@@ -250,7 +250,9 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
         );
         const known = entries[place];
         if (known && !isOver(known.step)) continue;
-        const message = job.groupId ? 'Import pending. Continue when you’re ready.' : job.permissionMessage;
+        const message = job.groupLabel
+          ? `${job.groupLabel} import pending. Continue when you’re ready.`
+          : job.permissionMessage;
         const restored = waiting(job, message);
         entries = known ? entries.with(place, restored) : [...entries, restored];
         hasChanged = true;
