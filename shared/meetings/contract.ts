@@ -54,8 +54,6 @@ export interface MeetingInspection extends Done {
   readonly id?: string;
   readonly url?: string;
   readonly title?: string;
-  /** Notes were taken of the call, perhaps from another window, and the person is still in it. */
-  readonly isNoted?: boolean;
   /** How the recording under way stands. */
   readonly recording?: MeetingRecording;
 }

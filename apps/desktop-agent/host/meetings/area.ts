@@ -46,8 +46,6 @@ export function create({ areas, bridge }: Host): HostArea {
 
   const isRecording = () => recorder.state?.ended === false;
   let recordedId = '';
-  /** Tabs with a call whose notes were taken, until the person leaves it. */
-  const noted = new Set<string>();
 
   /**
    * A tab of the window's own that may be listened to: never a private one. The recorded one may have been moved to
@@ -74,10 +72,8 @@ export function create({ areas, bridge }: Host): HostArea {
         const recording = recorder.state;
         if (!tab) return { ok: false, inMeeting: false, recording };
         const inMeeting = await tab.view.call(isInCall, []).catch(() => false);
-        if (!inMeeting) noted.delete(tab.id);
         const { title } = tab.view.state;
-        const isNoted = noted.has(tab.id);
-        return { ok: true, inMeeting, id: tab.id, url: tab.currentUrl, title, isNoted, recording };
+        return { ok: true, inMeeting, id: tab.id, url: tab.currentUrl, title, recording };
       });
 
       mainIpc.handle('orvan-browser:prepare-meeting-audio', async (_, id) => {
@@ -96,12 +92,6 @@ export function create({ areas, bridge }: Host): HostArea {
         const ok = tab && (await recorder.start(tab.view, textOf(url), textOf(noteId), asker.view));
         if (!ok) return { ok: false, error: 'Meeting audio capture is unavailable.' };
         recordedId = tab.id;
-        noted.add(tab.id);
-        const off = tab.view.on('committed', ({ mainFrame }) => {
-          if (!mainFrame) return;
-          noted.delete(tab.id);
-          off();
-        });
         return { ok };
       });
 

@@ -63,13 +63,20 @@ function addShown(
 
 /** How much speaks for two rows being the same one. What is only possible is so when the rows around it are. */
 const WORTH = { alike: 10, likely: 4, possible: 0 };
+/** Nobody says so many words again. */
+const MANY_WORDS = 20;
 /**
- * Captions leave the screen from the top: what was told last is hardly gone while something before it is there. It may
- * have been a noise that was taken for a word, when four words before it are shown again.
+ * Captions leave the screen from the top. When what was told last is not there, it may have been a noise that was taken
+ * for a word: two rows before it say so, or a long one. A short one alone is said once more.
  */
-const LAST_IS_GONE = -13;
+const LAST_IS_GONE = -21;
+const IS_GONE = -5;
+const IS_NEW_ABOVE = -1;
 
-const worthOf = ({ kind, common }: Retelling) => WORTH[kind] + (kind === 'alike' ? Math.min(common, 10) : 0);
+function worthOf({ kind, common }: Retelling): number {
+  if (common >= MANY_WORDS) return 1 - LAST_IS_GONE;
+  return WORTH[kind] + (kind === 'alike' ? Math.min(common, 10) : 0);
+}
 
 /** Lays the rows on screen over the end of what was told. Gives each that is told again, with what both say together. */
 function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[]) {
@@ -80,7 +87,7 @@ function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[
       row.speaker === speaker ? retell(before, now[at] as typeof before) : undefined,
     );
   });
-  const most = told.map(() => [...shown.map(() => 0), LAST_IS_GONE]);
+  const most = told.map((_, at) => [...shown.map(() => 0), LAST_IS_GONE * (told.length - at)]);
   // What is shown after all that was told is new.
   const count = (at: number, row: number) => most[at]?.[row] ?? 0;
   const paired = (at: number, row: number) => {
@@ -89,8 +96,9 @@ function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[
   };
   for (let at = told.length - 1; at >= 0; at -= 1) {
     for (let row = shown.length - 1; row >= 0; row -= 1) {
-      const skipped = Math.max(count(at + 1, row), count(at, row + 1)) - 1;
-      (most[at] as number[])[row] = Math.max(paired(at, row), skipped);
+      const isGone = count(at + 1, row) + IS_GONE;
+      const isNewAbove = count(at, row + 1) + IS_NEW_ABOVE;
+      (most[at] as number[])[row] = Math.max(paired(at, row), isGone, isNewAbove);
     }
   }
   const pairs = new Map<MeetingCaption, { row: MeetingCaption; text: string }>();
@@ -100,7 +108,7 @@ function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[
     const retelling = again[at]?.[row];
     if (retelling && count(at, row) === paired(at, row)) {
       pairs.set(told[at++] as MeetingCaption, { row: shown[row++] as MeetingCaption, text: retelling.text });
-    } else if (count(at, row) === count(at + 1, row) - 1) at += 1;
+    } else if (count(at, row) === count(at + 1, row) + IS_GONE) at += 1;
     else row += 1;
   }
   return pairs;

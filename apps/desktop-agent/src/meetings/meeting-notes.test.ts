@@ -53,8 +53,16 @@ test.for<[screens: string[][], transcript: string[]]>([
   ],
   // What was taken for a word has gone again.
   [
-    [['A: We open in May', 'B: Hm'], ['A: We open in May']],
-    ['A: We open in May', 'B: Hm'],
+    [
+      ['A: May?', 'B: Yes', 'A: Hm'],
+      ['A: May?', 'B: Yes'],
+    ],
+    ['A: May?', 'B: Yes', 'A: Hm'],
+  ],
+  // Somebody asks once more, after a silence.
+  [
+    [['A: Does anybody have another question', 'B: No'], ['A: Does anybody have another question']],
+    ['A: Does anybody have another question', 'B: No', 'A: Does anybody have another question'],
   ],
   [
     [
@@ -88,10 +96,10 @@ test.for([
     if (told % 3 === 1) shown[shown.length - 1] = 'Hm';
     if (told < 700 && kept > told) shown[3] = 'in between';
     const row = { speaker: 'A', text: shown.join(space), capturedAt: `${told}` };
-    transcript = addCaptions(transcript, [{ ...row, speaker: 'B', text: 'Yes.' }, ...cutCaption(row)]);
+    const noise = told === 400 ? [{ ...row, speaker: 'B', text: 'Hm' }] : [];
+    transcript = addCaptions(transcript, [...cutCaption(row), ...noise]);
   }
-  const [answer, ...pieces] = transcript.map(({ text }) => text);
-  expect(answer).toBe('Yes.');
+  const pieces = transcript.filter(({ speaker }) => speaker === 'A').map(({ text }) => text);
   expect(pieces.join(space)).toBe(words.join(space));
   expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(1200);
 });

@@ -58,18 +58,6 @@ test('a note that another window is taking is not called interrupted, nor is ano
   meetingNotes.schedulePermissionPrompt({});
 });
 
-test('a call that comes from another window, which took its notes, is not offered until the person has left it', async () => {
-  const call = { ...MEETING, isNoted: true };
-  openWindow(undefined, call);
-  meetingNotes.schedulePermissionPrompt(MEETING);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(meetingNotes.snapshot().offer).toBeNull();
-  call.isNoted = false;
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(meetingNotes.snapshot().offer).not.toBeNull();
-  meetingNotes.schedulePermissionPrompt({});
-});
-
 test('a recording is over also when its note could not be finished', async () => {
   openWindow();
   await meetingNotes.start();

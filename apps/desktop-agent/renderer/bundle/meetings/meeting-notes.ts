@@ -326,7 +326,7 @@ const offerNotes = createSingleFlight(async (): Promise<void> => {
   const { activeId, offer } = store.snapshot();
   const url = seen?.url ?? '';
   if (seen?.ok && !seen.inMeeting) recorded.delete(seen.id);
-  const isRecorded = seen?.isNoted || recorded.get(seen?.id) === url;
+  const isRecorded = recorded.get(seen?.id) === url;
   const call = seen?.ok && !activeId && !declined.has(url) && !isRecorded ? seen : null;
   // Another window may be taking notes, perhaps of this very meeting.
   const isFree = seen?.recording?.ended !== false;
