@@ -5,6 +5,7 @@ import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
+import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
@@ -64,10 +65,11 @@ export function withWaitingSteps({
   return [...conversationMessages, { role: 'assistant', text }];
 }
 
-/** Undefined for a question of an app, which the conversation holds. */
+/** Undefined for a question of an app, which the conversation holds, and where nothing is known of the task any more. */
 function proposalIn({ pendingStep, ...task }: PlannedTask): unknown {
   if (pendingStep?.task) return proposalIn(pendingStep.task);
-  return task.proposedCall ?? (task.connectedProvider ? undefined : task);
+  const isUntold = task.connectedProvider || task.action === INCOMPLETE_TASK;
+  return task.proposedCall ?? (isUntold ? undefined : task);
 }
 
 const nameOf = ({ waitingId, inRun }: Partial<WaitingTask> = {}) => ({

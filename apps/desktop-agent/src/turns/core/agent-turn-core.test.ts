@@ -8,6 +8,7 @@ import { answeredPlan, conversationPlan } from '../../../../../services/hosted/a
 import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
+import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import type { ExecuteAction } from '../executors/action-executor.ts';
 import { openTestCore } from './open-test-core.ts';
 
@@ -994,4 +995,20 @@ test('"open the second source" opens what stood under that number', async () => 
     conversationMessages: [{ role: 'assistant', text }],
   });
   expect(execution).toMatchObject({ ok: true, url: 'https://two.example/page' });
+});
+
+test('only who goes on with a task that was not kept whole is asked for all of it', async () => {
+  const { say, plan } = await openTestCore();
+  const pendingTask = { action: INCOMPLETE_TASK } as const;
+  plan(
+    { status: 'chat', action: 'direct_answer', details: { inline_answer: 'Lima.' } },
+    { status: 'ready', action: 'send_email', details: { relationship: 'continue_pending' } },
+  );
+  expect(await say('What is the capital of Peru?', { pendingTask })).toMatchObject({
+    assistantMessage: 'Lima.',
+  });
+  expect(await say('To Ada', { pendingTask })).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: expect.stringContaining('the whole task again'),
+  });
 });

@@ -13,9 +13,11 @@ import {
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import { type AnswerTools, createQuestionAnswering } from '../answers/answer-question.ts';
+import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { type ActionExecutors, findExecutor } from '../executors/action-executor.ts';
 import { createActionWork, notAvailable } from '../executors/carry-out-action.ts';
 import { plannerFailure } from '../results/ai-failure.ts';
+import { incompleteTask } from '../results/incomplete-task.ts';
 import { presentExecution } from '../results/present-execution.ts';
 import { turnResult } from '../results/turn-result.ts';
 import { keepTask, pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
@@ -72,6 +74,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     if (planned.refuses_pending) await turn.endRefusedTasks(planned);
     turn.onUnderstood(planned);
     if (isContinued) {
+      if (turn.pendingTask?.action === INCOMPLETE_TASK) return incompleteTask(planned);
       resumeAITaskScope(turn.pendingTask?.aiTaskId);
       const goneOn = await turn.goOnWithRun(planned);
       if (goneOn) return goneOn;

@@ -5,7 +5,6 @@ import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import { prepareChatAttachments } from '../../documents/contract.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
-import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { testStep } from '../approvals/testing/test-step.ts';
 import { redactKeptText } from '../redaction/message.ts';
 import { readActivePage } from './active-page.ts';
@@ -82,18 +81,6 @@ test('a Jira credential typed for a waiting task lets that task begin anew', asy
     pendingTask: null,
     inlineJiraCredential: { email: 'ada@shop.test' },
   });
-});
-
-test('a task that was not kept whole is asked for anew, once', async () => {
-  const { ask, core, services } = await openTestTurn();
-  const thread = services.threadStates.beginTurn(threadId, streamTurnId);
-  await thread.commit({ pendingTask: { action: INCOMPLETE_TASK } });
-  expect(await ask({ message: 'red' })).toMatchObject({
-    body: { status: 'needs_input', assistantMessage: expect.stringContaining('the whole task again') },
-  });
-  expect(core).not.toHaveBeenCalled();
-  await ask({ message: 'Order a red kettle' });
-  expect(core.mock.lastCall?.[1]).toMatchObject({ pendingTask: null });
 });
 
 test('files stay with the conversation until others come', async () => {

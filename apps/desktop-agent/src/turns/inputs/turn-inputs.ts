@@ -1,4 +1,3 @@
-import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
@@ -20,7 +19,6 @@ import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
-import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { withDecidedRuns } from '../conversation/decided-runs.ts';
 import { sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
@@ -77,7 +75,7 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
 /** So long a page may take to show what has come of a step. */
 const LONGEST_WAY_MS = 60_000;
 
-/** Reads what the turn needs before anything is planned, or answers the turn when its files or its task are not there whole. */
+/** Reads what the turn needs before anything is planned, or answers the turn when its files are not there whole. */
 export async function readTurnInputs(
   turn: Turn,
   services: RuntimeServices,
@@ -130,10 +128,6 @@ export async function readTurnInputs(
     () => budget().messages,
   );
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
-  if (known.pendingTask?.action === INCOMPLETE_TASK) {
-    await commitThread(turn.thread, { pendingTask: null }, turn, services);
-    return { refusal: incompleteTask() };
-  }
 
   const page = readActivePage(request);
   const waiting = known.pendingTask && (await proposals.takeUpDraft(turn.threadId, known.pendingTask));
@@ -276,17 +270,6 @@ function logRequest({ request, threadId, privateSession }: Turn): void {
     entrySurface,
     threadId,
   });
-}
-
-function incompleteTask(): AgentTurnResult {
-  const reason = 'task_not_kept';
-  return {
-    ok: false,
-    status: 'needs_input',
-    reason,
-    assistantMessage: `Your task had something in it that looks like a secret, such as a password, which is not kept when ${BRAND_NAME} closes. Please give me the whole task again.`,
-    execution: { ok: false, action: 'direct_answer', reason, presentation: 'conversation' },
-  };
 }
 
 function agentGone(): AgentTurnResult {
