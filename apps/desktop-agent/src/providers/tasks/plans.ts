@@ -17,6 +17,7 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
+import { withNamesOfIds } from './tools/names-of-ids.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -246,7 +247,7 @@ function approvalChallenge(
     },
     subject: { what, where: app, toWhom: recipientsOf(body) },
     approvalPreview: {
-      fields,
+      fields: withNamesOfIds(fields, body, plan.sequence?.transcript),
       ...(!isWhole && { isCut: true }),
       ...review,
       provider: connection.label,

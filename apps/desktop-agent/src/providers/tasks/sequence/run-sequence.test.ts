@@ -293,6 +293,22 @@ describe('reads', () => {
 });
 
 describe('writes', () => {
+  test('what an id stands for is told by the app, not by the planner', async () => {
+    const notes = [
+      { id: 2, title: 'Call Ana' },
+      { id: 3, title: 'Call Ana B.' },
+    ];
+    const tools = {
+      list_notes: { annotations: { readOnlyHint: true }, run: () => notes },
+      delete_note: { run: () => '' },
+    };
+    const tasks = await openTestTasks({ tools });
+    tasks.plan(call('list_notes', {}), call('delete_note', { id: 3 }, 'The note “Call Ana”'));
+    expect(await tasks.execute('state_change')).toMatchObject({
+      approvalPreview: { fields: [{ label: 'Id', value: '3 (“Call Ana B.”)' }] },
+    });
+  });
+
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const more = { apiKey: 'k', secretary: 'Eva', token_limit: 5, password_protected: true };
