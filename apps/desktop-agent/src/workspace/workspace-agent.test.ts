@@ -82,10 +82,15 @@ test.each([
   expect([await read('a.txt'), rest.ok]).toEqual(['A', false]);
   expect(rest.message).not.toContain('has not been done yet');
   expect(await standing(first)).toMatchObject({ state: 'done' });
-  if (!rest.permission) return;
+  if (!rest.permission) return expect(rest.message).toMatch(/Saved before that: a\.txt\.$/);
   expect(await standing(rest, 'refuse')).toMatchObject({
     note: 'Discarded. What you approved before stays done.',
   });
+});
+
+test('a planner that only says that it has changed a file is not believed', async () => {
+  const { say } = await openAgent({ status: 'completed', assistant_message: 'I corrected the date.' });
+  expect(await say()).toMatchObject({ message: 'I corrected the date.\n\nNo file was changed.' });
 });
 
 test('whoever is asked what a step that waits would write knows it', async () => {

@@ -145,7 +145,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       const step =
         approved ?? (await planStep({ goal, sourceMaterial: source ?? null, cwd }, transcript, given));
       approved = undefined;
-      if ('ok' in step) return step.needsUserInput ? pause(step) : step;
+      if ('ok' in step) return step.needsUserInput ? pause(step) : toldWithChanges(step);
       executionProgress('workspace_tool');
       const result = await (TOOLS.get(step.tool)?.run({ ...given, confinedTo: cwd }, step.arguments) ??
         failed('workspace_tool_not_allowed', `Unknown workspace tool: ${step.tool}`));
@@ -157,7 +157,18 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       if (result.needsUserInput) return pause(result);
     }
     const message = `The workspace task reached the ${budget}-step safety limit before it could verify completion.`;
-    return failed('workspace_step_limit', message);
+    return toldWithChanges(failed('workspace_step_limit', message));
+
+    /** The planner may say "I changed it" without having done so, and "I could not" behind a change that was approved. */
+    function toldWithChanges(result: ToolResult): ToolResult {
+      const changed = transcript.flatMap(({ tool, result: { ok, path } }) =>
+        ok && TOOLS.get(tool)?.effect === 'state_change' ? [basename(textOf(path))] : [],
+      );
+      const names = [...new Set(changed)].join(', ');
+      const hasNone = names === '' && parameters.enforcedRisk === 'state_change';
+      const fact = result.ok ? hasNone && 'No file was changed.' : names && `Saved before that: ${names}.`;
+      return fact ? { ...result, message: `${result.message}\n\n${fact}` } : result;
+    }
 
     function pause(result: ToolResult, shown?: Step): ToolResult {
       const { pendingTask, run } = keep(shown);

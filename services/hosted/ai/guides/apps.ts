@@ -1,4 +1,5 @@
 import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
+import { listOf } from '#shared/checks.ts';
 import type {
   DocumentUpload,
   ProgramAnswer,
@@ -6,6 +7,7 @@ import type {
   ScoredEntry,
 } from '#shared/programs/program-answer.ts';
 import { revision } from '../runtime-policy.ts';
+import { claimsDeed } from './claims.ts';
 import {
   choice,
   details,
@@ -20,7 +22,7 @@ import {
   text,
   told,
 } from './form.ts';
-import { asData, asFields, guide, type OperationGuides } from './guide.ts';
+import { asData, asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
 const reportedIssue = recordWith<ReportedIssue>();
 const request = membersNamed<ProgramRequest>('method', 'path', 'query', 'body');
@@ -51,7 +53,12 @@ you change something.`,
     ],
     keepWhole: ['tools'],
     mayQuote: true,
-    finish: asFields,
+    finish(written, { transcript }) {
+      const isAtStart = listOf(transcript).length === 0;
+      if (written.status === 'completed' && isAtStart && claimsDeed(written.assistant_message ?? '', {}))
+        throw new UnfitReply('transcript is empty: nothing has been done yet. Give the next tool_call.');
+      return asFields(written);
+    },
   }),
   planDynamicApiCode: guide({
     purpose: `Write a program that reaches the goal through the provider's web API. It has the form
