@@ -125,7 +125,10 @@ export async function heedBlock(
       message || 'This site does not expose a usable native search control.',
     );
   }
-  if (!asks || !message.trim()) return stop(run, 'browser_task_blocked', message || CANNOT_GO_ON);
+  // What was approved has run, and may have worked whatever the planner makes of the page.
+  const giveUp = (told: string) =>
+    run.committed ? askUser(run, told) : stop(run, 'browser_task_blocked', told);
+  if (!asks || !message.trim()) return giveUp(message || CANNOT_GO_ON);
 
   run.stage = 'review';
   run.progress.report('review');
@@ -137,8 +140,7 @@ export async function heedBlock(
     if (isSiteDiscovery(run)) run.progress.report('native_choice');
     return askUser(run, question);
   }
-  if (!verdict.replan || !isHarmless || !takeCorrection(run))
-    return stop(run, 'browser_task_blocked', reason || message);
+  if (!verdict.replan || !isHarmless || !takeCorrection(run)) return giveUp(reason || message);
   diagnostic.status = 'replanned';
   run.feedback = { kind: 'input_question_rejected', reason };
   return planAgain(run, 'question_replanned', reason);

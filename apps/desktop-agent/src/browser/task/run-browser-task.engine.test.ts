@@ -137,6 +137,11 @@ test.each<[string, Move, string?]>([
     () => ({ status: 'blocked', effect: 'blocked', message: 'Again?', needs_user_input: true }),
     'Again?',
   ],
+  [
+    'a plan that gives up',
+    () => ({ status: 'blocked', effect: 'blocked', message: 'I could not send it.' }),
+    'The approved action may have executed',
+  ],
 ])('after the commitment %s ends the task with an unknown outcome', async (_, next, told = '') => {
   await using task = await openTask(FORM, [click('commit', 'Send'), next], () => ({
     needs_user_input: true,
