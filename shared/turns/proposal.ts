@@ -21,6 +21,9 @@ export type ProposalState = (typeof PROPOSAL_STATES)[number];
 /** How the AI is told in the conversation that a step was done. */
 export const TOLD_AS_DONE = 'The person approved this, and it was done';
 
+/** How it is told of one that still waits. */
+export const TOLD_AS_WAITING = 'This was put before the person, and has not been done';
+
 /** What the card of a proposal shows in a way of its own. */
 export type PreviewKind =
   | 'calendar_invitation'

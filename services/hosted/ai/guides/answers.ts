@@ -1,9 +1,9 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
-import { isFilledText, isRecord, membersOf, type Unread } from '#shared/checks.ts';
+import { isFilledText, isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
-import { claimsDeed } from './claims.ts';
+import { claimsDeed, endsWithWaiting, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
 import { asData, asWritten, type Facts, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
 import { PRODUCT } from './product.ts';
@@ -226,7 +226,12 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isComplete = !needs_input && !needs_browser;
   // Earlier steps of the task may have done it, and a text for a later one stays as it is.
   const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
-  const remarks = [claimsDeed(said, facts) && NOTHING_DONE, facts.isPagePart && PART_READ].filter(Boolean);
+  const isUnchanged = endsWithWaiting(facts) && seemsToChangeWaiting(said, textOf(facts.message));
+  const isTold = said.includes(STILL_AS_SHOWN);
+  const remarks = [
+    claimsDeed(said, facts) ? NOTHING_DONE : isUnchanged && !isTold && STILL_AS_SHOWN,
+    facts.isPagePart && PART_READ,
+  ].filter(Boolean);
   const answer = isAlone ? [said, ...remarks].join('\n\n') : said;
   const data = {
     answer,

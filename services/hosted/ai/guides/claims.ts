@@ -1,21 +1,28 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
-import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import { TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 
 const DONE =
   '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|invited)';
 const FILE = '(?:files?|folder|calendar|[\\w-]+\\.(?:txt|md|csv|json|html|pdf|docx?|xlsx?))';
-/** "I saved it", "Done! I have written and saved the list", "Your message has been sent", "Saved as milk.txt". */
+const CHANGED = '(?:created|added|changed|updated|removed)';
+const THING = '(?:file|folder|e-?mail|message|form|invitation|reminder|event|item|order)';
+/** "I saved it", "Done! I have written and saved the list", "The file has been created", "Email sent", "Saved as milk.txt". */
 const CLAIM = new RegExp(
-  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:created|written|wrote|made|added|put)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+|the (?:file|e-?mail|message|form)(?: to [^.!?\\n]+)?) (?:has|have) been (?:successfully )?${DONE}|saved (?:it )?(?:as|to|in) [^.!?\\n]*${FILE})\\b`,
+  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}|the ${THING}(?: to [^.!?\\n]+)? has been (?:successfully )?(?:${DONE}|${CHANGED})|${THING} (?:${DONE}|${CHANGED})|saved (?:it )?(?:as|to|in) [^.!?\\n]*${FILE})\\b`,
+  'i',
+);
+/** "Done.", "Sent!", "Done, butter is on the list": more than a word of readiness before the text that was asked for. */
+const BARE_CLAIM = new RegExp(
+  `^(?:all )?(?:(?:done|set|${DONE})[.!]*|(?:done|erledigt|c['’]est fait|hecho|listo|fatto)\\b[^:"“„«\\n]{0,160})$`,
   'i',
 );
 /** The same in German, French, Spanish and Italian: "Ich habe die Liste gespeichert", "J’ai envoyé le message". */
 const CLAIMED_ELSEWHERE = [
   '(?:das|es|sie|ihn)? ?(?:ich habe|habe ich) (?:[^!?\n]+ )?(?:gespeichert|gesendet|geschickt|verschickt|versendet|gelöscht|gebucht|bestellt|gekauft|bezahlt|hochgeladen|veröffentlicht|eingetragen)',
   `ich habe [^!?\n]*(?:datei|ordner|kalender|${FILE})[^!?\n]* (?:erstellt|angelegt|geschrieben)`,
-  '(?:die|der|das|deine?|ihre?) (?:datei|liste|e-?mail|nachricht|einladung|bestellung|termin|formular) (?:wurde|ist) [^!?\n]*(?:gespeichert|gesendet|verschickt|versendet|gelöscht|gebucht)',
+  '(?:die|der|das|deine?|ihre?) (?:datei|liste|e-?mail|nachricht|einladung|bestellung|termin|formular) (?:wurde|ist) [^!?\n]*(?:gespeichert|gesendet|verschickt|versendet|gelöscht|gebucht|erstellt|angelegt|geändert)',
   "(?:j['’]ai|je (?:vous |te )?(?:l['’]|les )ai) (?:bien |déjà )?(?:enregistré|envoyé|supprimé|réservé|commandé|acheté|payé|publié)e?s?",
   '(?:[st]e )?(?:l[ao]s? )?he (?:guardado|enviado|borrado|eliminado|reservado|pedido|comprado|pagado|publicado)',
   "(?:te |gli)?(?:e?l['’])?ho (?:già )?(?:salvat|inviat|spedit|eliminat|prenotat|ordinat|comprat|pagat|pubblicat)[oaie]",
@@ -43,10 +50,32 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
   );
   // Who calls off what was done has to be told so, and not that nothing was.
   if (hasDone && [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
+  if (BARE_CLAIM.test(answer.trim())) return true;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)].flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/));
   return spoken.some((sentence) => {
     const plain = sentence.replace(/^[\s*_>]+/, '');
     return (CLAIM.test(plain) || ELSEWHERE.test(plain)) && !(hasDone && EARLIER.test(plain));
   });
+}
+
+/** "Okay, nobody will be notified", "Sure, without insurance": agrees to something that words alone do not change. */
+const AGREES =
+  /^(?:ok(?:ay)?|sure|all ?right|got it|of course|certainly|no problem|understood|klar|gut|in ordnung|alles klar|d['’]accord|bien sûr|claro|vale|de acuerdo|va bene|certo)[,.!:–—-]+\s*\p{L}/iu;
+
+/**
+ * Whether somebody who may want what waits for them changed or gone is only told "Sure, without insurance". It waits
+ * as it was shown, and pressing its button would do just that.
+ */
+export function seemsToChangeWaiting(answer: string, message: string): boolean {
+  return !LOOKS_BACK.test(message) && (beginsWithNo(message) || AGREES.test(answer.trim()));
+}
+
+/** Behind such an answer. */
+export const STILL_AS_SHOWN =
+  '*What waits for you is still as it was shown. Say again what to change, or discard it.*';
+
+/** Whether the conversation ends with a step that waits for the person. */
+export function endsWithWaiting({ conversationMessages }: AnyFacts): boolean {
+  return textOf(membersOf(listOf(conversationMessages).at(-1)).text).startsWith(TOLD_AS_WAITING);
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
-import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import { TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
@@ -307,6 +307,10 @@ test.each<[object, string]>([
   [{ answer: 'Your message to Ada has been sent.' }, 'nothing was'],
   [{ answer: 'The e-mail to Ada has been sent.' }, 'nothing was'],
   [{ answer: 'Saved as milk.txt.' }, 'nothing was'],
+  [{ answer: 'Done, the file has been created.' }, 'nothing was'],
+  [{ answer: 'Email sent to ada@example.com.' }, 'nothing was'],
+  [{ answer: 'Done! Butter is on the list now.' }, 'nothing was'],
+  [{ answer: 'Sent!' }, 'nothing was'],
   [{ answer: 'Erledigt! Ich habe die Liste als milch.txt gespeichert.' }, 'nothing was'],
   [{ answer: 'J’ai envoyé le message à Ada.' }, 'nothing was'],
   [{ answer: 'Listo. Lo he guardado.' }, 'nothing was'],
@@ -442,6 +446,24 @@ test.each<[string, string?, JsonRecord?]>([
   expect(plan({ ...reply, refuses_pending: false, refuses: [] }, facts)).toBeDefined();
 });
 
+test('who wants what waits changed is told that it still waits as it was shown', () => {
+  const message = 'please without the insurance';
+  const answer = 'Sure, the order will go out without insurance. Just press Approve.';
+  const facts: JsonRecord = { ...everything, pendingTask: { action: 'sandboxed_browser_steps' }, message };
+  const isTold = { inline_answer: expect.stringContaining('still as it was shown') };
+  const { insisted } = unfit({ answer }, facts);
+  expect(membersOf(plannerFor(facts).finish(insisted as never, facts).result).data).toMatchObject(isTold);
+  expect(plan({ answer, refuses_pending: true }, facts)).not.toMatchObject(isTold);
+  expect(plan({ answer }, { ...facts, message: 'What does it cost?' })).not.toMatchObject(isTold);
+
+  // Written after the plan, it is told by the conversation alone what waits.
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+  const asked = (text: string) => ({ message, conversationMessages: [{ role: 'assistant', text }] });
+  const written = (told: JsonRecord) => JSON.stringify(guide?.finish({ answer }, told));
+  expect(written(asked(`${TOLD_AS_WAITING}. Shown for approval: […]`))).toContain('still as it was shown');
+  expect(written(asked('Tea or coffee'))).not.toContain('still as it was shown');
+});
+
 test('who agrees to something that waits is not told that it was done', () => {
   const asked = (text: string) => [{ role: 'assistant', text }];
   const facts: JsonRecord = {
@@ -540,6 +562,13 @@ test.each<[string, object, object, JsonRecord?]>([
       conversationMessages: [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }],
     },
   ]),
+  ...['Done! Here is the line: The file has been created.', 'Event organisers met in Rome.'].map(
+    (answer): [string, object, object] => [
+      `this is no claim: ${answer}`,
+      { answer },
+      { inline_answer: answer },
+    ],
+  ),
   [
     'words that were asked for are no claim',
     { answer: 'I’ve written a line for you: The first e-mail was sent in 1971.' },

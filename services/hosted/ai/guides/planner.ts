@@ -36,7 +36,7 @@ import { mostlyIn } from '../model/bare-text.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
-import { claimsDeed } from './claims.ts';
+import { claimsDeed, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
 import {
   choice,
   choiceAmong,
@@ -367,17 +367,24 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   );
   const { refuses_pending, refuses } = plan;
   const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
-  if (!question.trim() && steps.every(({ action }) => action === ANSWER) && mayRefuse(written, facts)) {
+  if (
+    !question.trim() &&
+    steps.every(({ action }) => action === ANSWER) &&
+    mayRefuse(written, answer, facts)
+  ) {
     // Taken for a no by mistake, it can be asked for again.
+    const isNo = beginsWithNo(textOf(facts.message));
+    const change = 'If they want it changed, plan its action with the new input.';
     if (isOneOfSeveral(facts)) {
+      const all = waitingList(facts).map(({ waitingId }) => textOf(waitingId));
       throw new UnfitReply(
-        'refuses is missing. Which ids in waiting does the person no longer want? [] when they refuse none.',
-        { ...written, refuses: waitingList(facts).map(({ waitingId }) => textOf(waitingId)) } satisfies Plan,
+        `refuses is missing. Which ids in waiting does the person no longer want? [] when they refuse none. ${change}`,
+        { ...written, refuses: isNo ? all : [] } satisfies Plan,
       );
     }
     throw new UnfitReply(
-      'refuses_pending is missing. Does the person no longer want pendingTask? Otherwise it is false.',
-      { ...written, refuses_pending: true } satisfies Plan,
+      `refuses_pending is missing. Does the person no longer want pendingTask? Otherwise it is false. ${change}`,
+      { ...written, refuses_pending: isNo } satisfies Plan,
     );
   }
   const isWordsOnly = !question.trim() && !cannot.trim() && steps.every(({ action }) => action === ANSWER);
@@ -449,8 +456,10 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
     );
   }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
-  if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer))
-    return answeredPlan(facts, answer, refusal);
+  if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer)) {
+    const isUnchanged = !plan.refuses_pending && !plan.keepsWaiting && seemsToChange(answer, facts);
+    return answeredPlan(facts, isUnchanged ? `${answer}\n\n${STILL_AS_SHOWN}` : answer, refusal);
+  }
 
   const forgotten = plan.dropsGuests || isQuestion ? [] : guestsLeftOut(steps, plan, facts);
   if (forgotten.length > 0) {
@@ -564,18 +573,29 @@ function asOfSeveral(plan: Plan): Plan {
 }
 
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
-function mayRefuse({ refuses_pending, refuses }: Plan, { pendingTask, message }: Facts): boolean {
-  return Boolean(pendingTask) && refuses_pending === undefined && !refuses && beginsWithNo(textOf(message));
+function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Facts): boolean {
+  const isTold = refuses_pending !== undefined || Boolean(refuses);
+  return (
+    Boolean(facts.pendingTask) &&
+    !isTold &&
+    (beginsWithNo(textOf(facts.message)) || seemsToChange(answer, facts))
+  );
+}
+
+/** Of what only asks something nothing has been shown that could stay as it is. */
+const seemsToChange = (answer: string, facts: Facts): boolean =>
+  Boolean(facts.pendingTask) && !isAskedLast(facts) && seemsToChangeWaiting(answer, textOf(facts.message));
+
+function isAskedLast({ conversationMessages }: Facts): boolean {
+  const said = listOf(conversationMessages).map(membersOf);
+  return /[?？؟]\s*$/.test(textOf(said.findLast(({ role }) => role === 'assistant')?.text));
 }
 
 const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
 
 /** Many models answer a yes with "Sent!", though words never begin what waits. One to a question may mean that. */
-function agreesToPending({ pendingTask, message, conversationMessages }: Facts): boolean {
-  const said = listOf(conversationMessages).map(membersOf);
-  const last = textOf(said.findLast(({ role }) => role === 'assistant')?.text);
-  return Boolean(pendingTask) && isPlainYes(textOf(message)) && !/[?？؟]\s*$/.test(last);
-}
+const agreesToPending = (facts: Facts): boolean =>
+  Boolean(facts.pendingTask) && isPlainYes(textOf(facts.message)) && !isAskedLast(facts);
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
 function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: Facts) {

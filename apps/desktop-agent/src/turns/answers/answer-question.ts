@@ -79,7 +79,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<Answer | null> {
     const { message, planned, taskEvidence, hasDependentSteps, turn } = question;
     const { screenContext, evidenceCache, responseMode } = turn;
-    const conversationMessages = withWaitingSteps(turn);
+    const conversationMessages = withWaitingSteps(turn, planned);
     const asked = { message, conversationMessages, ...(screenContext && { screenContext }) };
     const requiresCurrentData = planned.requires_current_data === true;
     const used = hasDependentSteps && { hasDependentSteps };

@@ -3,6 +3,7 @@ import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import { TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
@@ -54,15 +55,30 @@ export function toldPendingTask(pendingTask: PendingTask | null, waiting: Waitin
   return { ...pendingTask, ...nameOf(waiting.at(-1)), alsoWaiting } as PendingTask;
 }
 
-/** The conversation for who only answers in words, and is told of no waiting task: with what the person was shown. */
-export function withWaitingSteps({
-  conversationMessages = [],
-  waiting = [],
-}: Partial<Pick<AgentTurnOptions, 'conversationMessages' | 'waiting'>>): readonly SaidMessage[] {
-  const shown = waiting.map(({ task }) => proposalIn(task)).filter(Boolean);
-  if (shown.length === 0) return conversationMessages;
-  const text = withShown('This was put before the person, and has not been done.', shown);
-  return [...conversationMessages, { role: 'assistant', text }];
+/**
+ * The conversation for who only answers in words, and is told of no waiting task: with what the person was shown, and
+ * whether they have just refused it.
+ */
+export function withWaitingSteps(
+  {
+    conversationMessages = [],
+    waiting = [],
+  }: Partial<Pick<AgentTurnOptions, 'conversationMessages' | 'waiting'>>,
+  planned?: Meaning,
+): readonly SaidMessage[] {
+  const refused = refusedTasks(waiting, planned);
+  const told = (tasks: Waiting, as: string): readonly SaidMessage[] => {
+    const shown = tasks.map(({ task }) => proposalIn(task)).filter(Boolean);
+    return shown.length > 0 ? [{ role: 'assistant', text: withShown(`${as}.`, shown) }] : [];
+  };
+  return [
+    ...conversationMessages,
+    ...told(refused, 'The person has refused this, and it is not done'),
+    ...told(
+      waiting.filter((one) => !refused.includes(one)),
+      TOLD_AS_WAITING,
+    ),
+  ];
 }
 
 /** Undefined for a question of an app, which the conversation holds, and where nothing is known of the task any more. */
