@@ -59,9 +59,9 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
   });
 }
 
-/** "Okay, nobody will be notified", "Sure, without insurance": agrees to something that words alone do not change. */
+/** "Okay, nobody will be notified", "I’ll leave it out", "I’ve added butter": words alone bring none of it about. */
 const AGREES =
-  /^(?:ok(?:ay)?|sure|all ?right|got it|of course|certainly|no problem|understood|klar|gut|in ordnung|alles klar|d['’]accord|bien sûr|claro|vale|de acuerdo|va bene|certo)[,.!:–—-]+\s*\p{L}/iu;
+  /^(?:(?:ok(?:ay)?|sure|all ?right|got it|of course|certainly|no problem|understood|klar|gut|in ordnung|alles klar|d['’]accord|bien sûr|claro|vale|de acuerdo|va bene|certo)[,.!:–—-]+\s*\p{L}|I(?:['’]ll| will|(?:['’]ve| have)(?: just| now)? \w+ed)(?!\p{L}))/iu;
 
 /**
  * Whether somebody who may want what waits for them changed or gone is only told "Sure, without insurance". It waits

@@ -451,8 +451,10 @@ test('who wants what waits changed is told that it still waits as it was shown',
   const answer = 'Sure, the order will go out without insurance. Just press Approve.';
   const facts: JsonRecord = { ...everything, pendingTask: { action: 'sandboxed_browser_steps' }, message };
   const isTold = { inline_answer: expect.stringContaining('still as it was shown') };
-  const { insisted } = unfit({ answer }, facts);
-  expect(membersOf(plannerFor(facts).finish(insisted as never, facts).result).data).toMatchObject(isTold);
+  for (const promise of [answer, 'I’ll leave the insurance out.', 'I have removed the insurance.']) {
+    const { insisted } = unfit({ answer: promise }, facts);
+    expect(membersOf(plannerFor(facts).finish(insisted as never, facts).result).data).toMatchObject(isTold);
+  }
   expect(plan({ answer, refuses_pending: true }, facts)).not.toMatchObject(isTold);
   expect(plan({ answer }, { ...facts, message: 'What does it cost?' })).not.toMatchObject(isTold);
 
