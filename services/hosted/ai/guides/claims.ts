@@ -4,7 +4,7 @@ import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 
 const DONE =
-  '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|invited)';
+  '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|overwritten|invited)';
 const FILE = '(?:files?|folder|calendar|[\\w-]+\\.(?:txt|md|csv|json|html|pdf|docx?|xlsx?))';
 const CHANGED = '(?:created|added|changed|updated|removed)';
 const THING = '(?:file|folder|e-?mail|message|form|invitation|reminder|event|item|order)';
@@ -15,7 +15,7 @@ const CLAIM = new RegExp(
 );
 /** "Done.", "Sent!", "Done, butter is on the list": more than a word of readiness before the text that was asked for. */
 const BARE_CLAIM = new RegExp(
-  `^(?:all )?(?:(?:done|set|${DONE})[.!]*|(?:done|erledigt|c['’]est fait|hecho|listo|fatto)\\b[^:"“„«\\n]{0,160})$`,
+  `^(?:all )?(?:(?:done|set|replaced|moved|copied|cancell?ed|${DONE}|${CHANGED})[.!]*|(?:done|erledigt|c['’]est fait|hecho|listo|fatto)\\b[^:"“„«\\n]{0,160})$`,
   'i',
 );
 /** The same in German, French, Spanish and Italian: "Ich habe die Liste gespeichert", "J’ai envoyé le message". */

@@ -311,6 +311,7 @@ test.each<[object, string]>([
   [{ answer: 'Email sent to ada@example.com.' }, 'nothing was'],
   [{ answer: 'Done! Butter is on the list now.' }, 'nothing was'],
   [{ answer: 'Sent!' }, 'nothing was'],
+  [{ answer: 'Replaced.' }, 'nothing was'],
   [{ answer: 'Erledigt! Ich habe die Liste als milch.txt gespeichert.' }, 'nothing was'],
   [{ answer: 'J’ai envoyé le message à Ada.' }, 'nothing was'],
   [{ answer: 'Listo. Lo he guardado.' }, 'nothing was'],
