@@ -30,7 +30,7 @@ const words = (most: number, but: string) =>
 /** What leads from a name to its secret: whose it is or where it comes from, then "is" or a sign. */
 export const LEADS_TO = [
   String.raw`(?![ \t-](?:${ABOUT_IT})\b)${words(7, CONJUNCTIONS)}`,
-  String.raw`(?:(?:[ \t]{1,4}(?:and|und))?[ \t]{1,4}(?:${IS})(?![^\s:=：])(?:[ \t]{0,4}[:=：])?|[ \t\xa0\u202f]{0,4}[:=：]|[ \t]{1,4}[–—→-](?=[ \t]))`,
+  String.raw`(?:(?:[ \t]{1,4}(?:and|und))?[ \t]{1,4}(?:${IS}|(?:will|should) be)(?![^\s:=：])(?:[ \t]{0,4}[:=：])?|[ \t\xa0\u202f]{0,4}[:=：]|[ \t]{1,4}[–—→-](?=[ \t]))`,
 ].join('');
 
 /** What a code may open. */
@@ -39,13 +39,13 @@ const LOCKS_IN_GERMAN =
   '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
 /** Not one that has a name of its own, such as "country code". */
 export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
-export const FOR_LOCK = `(?:for|to|of|fürs?|vo[nm]|am|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${LOCKS_IN_GERMAN})(?![a-z])`;
+export const FOR_LOCK = `(?:for|to|of|at|fürs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${LOCKS_IN_GERMAN})(?![a-z])`;
 /** "The garage opens with 2580", "unlock my phone with …", "die Haustür geht mit … auf" */
 const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
 const OPENS =
   '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en))(?![a-zäöü])';
 const BETWEEN = String.raw`[^.!?\n\d]{1,24}`;
-export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?${ANY_LOCK}|${ANY_LOCK} ${OPENS})(?:${BETWEEN}?| )(?<![a-z])(?:with|mit|using|enter|type) `;
+export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?${ANY_LOCK}|${ANY_LOCK} ${OPENS})(?:${BETWEEN}?| )(?<![a-z])(?:with|mit|using|enter|type) (?:(?:(?:the|dem) )?code )?`;
 /** "Press 4471# to open the gate", "die Alarmanlage mit 4321 entschärfen" */
 export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )?${ANY_LOCK})|at the (?:[a-z]{2,10} )?(?:door|gate)|entschärfen|entsperren)(?![a-z])`;
 /** "Keypad 6457", "Safe: 118833", "Alarmanlage: Code 7265". What else may stand behind a gate or an alarm is a time. */
@@ -101,7 +101,7 @@ export const NAMES = {
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
-  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|melde (?:mich|dich)|log (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten|(?:wi-?fi|wlan)(?=:| [^\s/:]{2,32} \/ ))(?![a-z])`,
+  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|(?:melde|log(?:ge)?) (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten|(?:wi-?fi|wlan)(?=:| [^\s/:]{2,32} \/ ))(?![a-z])|\b(?:log|sign)[ -]?in(?=to )`,
 } as const;
 
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */

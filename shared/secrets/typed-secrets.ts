@@ -63,6 +63,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(NOTED_LOGIN, (whole, lead, word) =>
       /[a-z]{3}/.test(word) && looksSecret(word) ? lead + mask(word) : whole,
     )
+    .replace(LOGIN_TO_SIGN_IN, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     )
@@ -123,7 +124,7 @@ const SHAPES: readonly RegExp[] = [
   /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
   /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE|SESSION|ENCRYPTION|SIGNING|MASTER|AUTH|APP)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
   new RegExp(
-    String.raw`(\b(?:(?:use|using|with|mit)(?: the| my| dem| meinem)?|my|mein) (?:key|schlüssel)(?: is| ist|:)? )(?![\da-f]{8}-[\da-f]{4}-)${RANDOM_SIGNS}`,
+    String.raw`(\b(?:(?:use|using|with|mit)(?: the| my| this| dem| meinem| diesem)?|my|mein) (?:key|schlüssel)(?: is| ist|:)? )(?![\da-f]{8}-[\da-f]{4}-)${RANDOM_SIGNS}`,
     'gi',
   ),
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
@@ -138,6 +139,7 @@ const SHAPES: readonly RegExp[] = [
     `((?<![a-z])(?:press|dial|enter|type|use|with|mit) \\*{0,2})\\d{4,8}(?=#?\\*{0,2} ${TO_OPEN})`,
     'gi',
   ),
+  /(\b(?:get|come|go|let \w{2,10}) in(?:to|side)?(?![a-z])[^.!?\n\d]{0,40}? (?:with|using) (?:the )?code )\d{4,8}(?![\w%€$]|[.,:-]\d)/gi,
   // The code behind a card's number and its last month.
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
   // Keys for an authenticator, in groups of four.
@@ -216,6 +218,10 @@ const BELOW_ADDRESS =
 const NOTED_PAIR =
   /((?:^[\p{L}\d .-]{2,30}: |(?<!\p{L})(?:with|as|mit|als) )[\w.+-]{2,40} \/ )([^\s"'/,;]{7,40}[^\s"'/.,;)])(?=[.,;)]?(?:\s|$))/gmu;
 
+/** "Use ada.m and Kettle9x! to sign in" */
+const LOGIN_TO_SIGN_IN =
+  /((?<!\p{L})(?:use|with|mit) [\w.@+-]{2,60} ?(?:and|und|\/) ?)([^\s"'/,;]{3,63}[^\s"'/.,;)])(?= (?:to|um dich|zum) (?:log|sign|anmeld|einlogg|anzumeld|einzulogg))/giu;
+
 const SETTING = 'passw(?:or)?d|pwd|secret|api[_-]?key|token';
 /** As files of settings tell them: define('DB_PASSWORD', '…'), <password>…</password>, name="password" value="…" */
 const IN_SETTINGS = new RegExp(
@@ -243,11 +249,11 @@ const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=[
 const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?|[ \t]+(?:and|und)[ \t]+)`,
-    String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es)[ \t]+)?(?:${IS})`,
+    String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS})`,
     String.raw`|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
-  'gi',
+  'giu',
 );
 
 /** "My password is …, the code 593017": alone, a code may as well be for a discount. */
@@ -447,13 +453,18 @@ const CLAUSE =
   /^[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|fürs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
 const TO_WORD = /[ \t](?:to|into|with|auf|in|zu|mit)[ \t]+["'„“]?([^\s"'“”[]{3,63}[^\s"'“”.,;)\]])/gi;
 
-/** "Change my password on shop.example to hunter2" */
+/** "… from 1234" */
+const FROM_WORD = /[ \t](?:from|von)[ \t]+([^\s"'“”[]{4,64})$/i;
+
+/** "Change my password on shop.example to hunter2", "change the door code from 1234 to 5678" */
 function changedTo(rest: string, before: string, isSecret: (word: string) => boolean): Span[] {
   if (!CHANGES.test(before)) return [];
   for (const { 0: whole, 1: word = '', index } of (CLAUSE.exec(rest)?.[0] ?? '').matchAll(TO_WORD)) {
     const at = index + whole.length - word.length;
     const quoted = quotedAt(rest, at - 1);
-    if (quoted ? /\d/.test(rest.slice(...quoted)) : isSecret(word)) return [quoted ?? [at, at + word.length]];
+    if (quoted ? /\d/.test(rest.slice(...quoted)) : isSecret(word)) {
+      return [...lastGroup(FROM_WORD, rest.slice(0, index), isSecret), quoted ?? [at, at + word.length]];
+    }
   }
   return [];
 }
@@ -480,13 +491,14 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
         (one) => one.length >= shortest && !(isPostal && /^\d{3}[ -]?\d{3}$/.test(one)),
       );
       if (digits.length > 0) return [...digits, ...orElse(rest, digits[0]!)];
+      const changed = isPostal ? [] : changedTo(rest, before, (word) => /^\d{4,8}$/.test(word));
+      if (changed.length > 0) return changed;
       if (/code$/i.test(name)) {
         // Flights and parcels are confirmed by such codes, too.
         const lettered = /^confirm/i.test(name) ? [] : lastGroup(LETTERED_CODE, rest, looksSecret);
         return lettered.length > 0 ? lettered : lastGroup(CODE_BELOW, rest);
       }
-      const changed = changedTo(rest, before, (word) => /^\d{4,8}$/.test(word));
-      return changed.length === 0 && /^(?:PIN|PUK)$/.test(name) ? lastGroup(PIN_OF, rest) : changed;
+      return /^(?:PIN|PUK)$/.test(name) ? lastGroup(PIN_OF, rest) : [];
     }
     case 'phrase': {
       // Words that restore a wallet are often told as a list.
@@ -522,7 +534,7 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:[ \t]+(?:are|is|as|with|mit|als|sind|an|ein|(?:to|at|bei|for|fürs?) \S{1,80})){0,3}(?:[ \t]+|(?<=:)[ \t]*\n[ \t]*)(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:(?:[ \t]+|^)(?:are|is|as|with|using|mit|als|sind|an|ein|(?:to|at|beim?|im|for|fürs?) (?:(?:the|my|our|der|dem|die|den|das|mein(?:e[mnr]?)?) )?\S{1,80})){0,3}(?:[ \t]+|(?<=:)[ \t]*\n[ \t]*)(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 const NEXT_LOGIN =
   /^(?:,|;|(?:,| )(?: ?and| ?und)|\n)\s{0,9}[\w.@+-]{1,80} ?[/|:] ?([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 
