@@ -333,7 +333,7 @@ test('a text in a web component comes back, and what went with a form when one g
   await again.view.evaluate(`${fields}[0].focus()`);
   await again.view.press({ key: 'Enter' });
   // The answer is on screen, and the form is where Back leads to.
-  await expect.poll(stage.leftPages).toMatch(/"value": "Sam".*"at": 0/s);
+  await expect.poll(stage.leftPages).toMatch(/"value": "Sam".*"at": 0\n/s);
 });
 
 test('a form that its page has not sent comes back as it was, and not what the page has sent by itself', async () => {

@@ -160,7 +160,10 @@ export function createLeftPages(parts: {
   function losesPage(tab: Pick<Tab, 'id'>): void {
     const entry = pagesOf.get(tab.id);
     if (!entry?.present) return;
-    entry.lost = [presentIn(entry, entry.present)];
+    const page = presentIn(entry, entry.present);
+    entry.lost = [page];
+    // The tab may come back to another page, such as one that had failed to load, and Back leads to this one.
+    entry.past.set(entry.at, page);
     entry.present = undefined;
     entry.sending = false;
   }
@@ -329,7 +332,7 @@ export function createLeftPages(parts: {
     if (lost) entry.lost = [];
     // A site may have led the tab away from it and here again, to another place.
     for (const [at, page] of entry.past) if (page === left) entry.past.delete(at);
-    if (lost?.unanswered) {
+    if (left.unanswered) {
       const { host } = new URL(url);
       const advice = 'Check whether it arrived before you send it again.';
       parts.tellPerson(`Your form on ${host} may have been sent already. ${advice}`);
@@ -371,13 +374,11 @@ export function createLeftPages(parts: {
   function pagesToSave() {
     const saved = [...pagesOf].filter(([, { incognito }]) => !incognito);
     const shown = saved.flatMap(([id, entry]) => {
-      const { present, lost, closed } = entry;
-      const pages = [...lost, ...(present ? [presentIn(entry, present)] : [])];
-      return pages.map((page) => ({
-        ...savedPage(id, withoutSent(page)),
-        closed,
-        unanswered: page.unanswered,
-      }));
+      const { present, lost, past, closed } = entry;
+      const places = new Map([...past].map(([at, page]) => [page, at]));
+      const pages = lost.map((page) => ({ page, at: places.get(page) }));
+      if (present) pages.push({ page: presentIn(entry, present), at: entry.at });
+      return pages.map(({ page, at }) => ({ ...savedPage(id, withoutSent(page)), closed, at, lost: true }));
     });
     const past = saved.flatMap(([id, { past, lost, closed }]) =>
       [...past].flatMap(([at, page]) =>
@@ -404,7 +405,8 @@ export function createLeftPages(parts: {
     const saved = sealed
       ? parseJson((await parts.storage().unasked.open(Buffer.from(textOf(sealed), 'base64'))).text)
       : pages;
-    for (const { id, url, documents, at, closed, unanswered, storage } of listOf(saved).map(membersOf)) {
+    for (const one of listOf(saved).map(membersOf)) {
+      const { id, url, documents, at, lost, closed, unanswered, storage } = one;
       if (storage) {
         storages.set(textOf(id), storageFrom(storage));
         continue;
@@ -415,8 +417,8 @@ export function createLeftPages(parts: {
       );
       entry.closed = closed === true;
       const page = { url: textOf(url), documents: new Map(found), unanswered: unanswered === true };
-      if (at === undefined) entry.lost = [...entry.lost, page];
-      else entry.past.set(Number(at), page);
+      if (at === undefined || lost === true) entry.lost = [...entry.lost, page];
+      if (at !== undefined) entry.past.set(Number(at), page);
     }
   }
 
@@ -517,8 +519,7 @@ function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
 }
 
 function withoutSent(page: LeftPage): LeftPage {
-  const documents = changeFields(page, (fields) => fields.filter(({ sent }) => !sent));
-  return { url: page.url, documents };
+  return { ...page, documents: changeFields(page, (fields) => fields.filter(({ sent }) => !sent)) };
 }
 
 function changeFields(
@@ -528,8 +529,8 @@ function changeFields(
   return new Map([...documents].map(([place, left]) => [place, { ...left, fields: change(left.fields) }]));
 }
 
-function savedPage(id: string, { url, documents }: LeftPage) {
-  return { id, url, documents: Object.fromEntries(documents) };
+function savedPage(id: string, { url, documents, unanswered }: LeftPage) {
+  return { id, url, documents: Object.fromEntries(documents), unanswered };
 }
 
 /** Of what is to be saved, as much as there is room for. */

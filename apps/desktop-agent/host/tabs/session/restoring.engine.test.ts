@@ -205,6 +205,48 @@ test('a text comes back however often its page loads at first, and not with a la
   expect(await text()).toBe('');
 });
 
+test.each([
+  ['is down', ({ socket }) => void socket.destroy()],
+  ['never answers', () => {}],
+] as [string, TestPage][])(
+  'a text is there again with Back from a site that %s, also after a restart and in a closed tab',
+  async (_, answer) => {
+    const letter = '<!doctype html><textarea id="letter"></textarea>';
+    await using site = await startTestSite({ '/letter': letter, '/next': answer });
+    await using stage = await openTestTabs();
+    const { host, tabs } = stage;
+    const window = await stage.openWindow();
+    tabs.restoreBrowserSessionState(window);
+    const [url, next] = [`${site.origin}/letter`, `${site.origin}/next`];
+    const { id, view } = await stage.open(url);
+    await view.evaluate('letter.focus()');
+    await view.insertText('Dear Sam, thank you');
+    await expect.poll(stage.leftPages).toContain('Dear Sam');
+    const asked = (times: number) =>
+      expect
+        .poll(() => site.requests.filter(({ url }) => url === '/next').length)
+        .toBeGreaterThanOrEqual(times);
+    void host.open({ id, url: next });
+    await asked(1);
+
+    const profileId = stage.profile.activeLocalProfileId ?? '';
+    await window.destroy();
+    await expect.poll(() => tabs.all()).toEqual([]);
+    await stage.openProfile(`user_${'1'.repeat(24)}`);
+    await stage.openProfile(profileId);
+    const later = await stage.openWindow();
+    await asked(2);
+
+    await host.closePage(id);
+    await host.reopenRecentlyClosed(0);
+    const again = await host.create(stage.pushed(later, 'reopenTab')[0]);
+    await asked(3);
+    await host.navigate({ id: again.id, action: 'back' });
+    const back = await stage.loaded(url);
+    await expect.poll(() => back.view.evaluate('letter.value')).toBe('Dear Sam, thank you');
+  },
+);
+
 test('choices that were corrected after Back come back so', async () => {
   const form = `<!doctype html><form action="/next"><select><option>None<option>East<option>West</select>
     <input type="checkbox" id="tea"><input type="checkbox" id="milk"><button>Next</button></form>`;
