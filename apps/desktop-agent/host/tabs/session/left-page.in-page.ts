@@ -167,6 +167,8 @@ export function tellWhatIsLeft(
   let inUse = false;
   /** They have pressed something there. */
   let pressedAt = 0;
+  /** Nobody has looked yet what that has chosen. */
+  let isFresh = false;
   let putBackNow = () => {};
   /** The page is not told that a field is being left. */
   let staysEntered = false;
@@ -399,14 +401,16 @@ export function tellWhatIsLeft(
     if (field instanceof HTMLSelectElement || field instanceof HTMLInputElement) chosenBeside(field);
   }
 
-  /** Many pages tell only their own scripts of what was chosen in place of a list. */
   function released({ isTrusted }: Event): void {
-    if (!isTrusted) return;
-    setTimeout(() => {
-      for (const field of hidden)
-        if (field instanceof HTMLSelectElement && !chosen.has(field) && stateOf(field) !== found.get(field))
-          chosenBeside(field);
-    });
+    if (isTrusted) setTimeout(findChosenBeside);
+  }
+
+  /** Many pages tell only their own scripts of what was chosen in place of a list. */
+  function findChosenBeside(): void {
+    isFresh = false;
+    for (const field of hidden)
+      if (field instanceof HTMLSelectElement && !chosen.has(field) && stateOf(field) !== found.get(field))
+        chosenBeside(field);
   }
 
   function chosenBeside(field: HTMLInputElement | HTMLSelectElement): void {
@@ -659,7 +663,10 @@ export function tellWhatIsLeft(
       hidden = [...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')].filter(
         (field) => !isTick(field) && isOutOfReach(field),
       );
+    // Whoever types fast, or on a busy page, has pressed the next key before any timer is due.
+    if (isFresh) findChosenBeside();
     for (const field of hidden) if (!chosen.has(field)) found.set(field, stateOf(field));
+    isFresh = true;
     if (isFirst) putBackNow();
     chosenAgain.clear();
     const [target] = event.composedPath();

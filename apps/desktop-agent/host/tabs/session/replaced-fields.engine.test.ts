@@ -12,6 +12,8 @@ const REPLACE = `function replace(field, choices) {
     field.value = choices[choices.indexOf(field.value) + 1];
     if (field.localName === 'input') field.dispatchEvent(new Event('change', { bubbles: true }));
     draw();
+    // The page is busy when the next key comes.
+    for (const end = Date.now() + 100; Date.now() < end; );
     // A dialog gets ready to be opened.
     document.forms[0].size.value = 'Large';
   };
@@ -21,10 +23,7 @@ const REPLACE = `function replace(field, choices) {
   draw();
 }`;
 
-// On a busy machine a list is sometimes drawn before its choice is back, when the page itself went back.
-test('what was chosen in something that a page shows in place of a field is there again, but not over what the site has since', {
-  retry: 3,
-}, async () => {
+test('what was chosen in something that a page shows in place of a field is there again, but not over what the site has since', async () => {
   let seats = 'One';
   const guests = ['Anna', 'Ben'];
   const halls = '<option>East<option>West';
@@ -54,7 +53,7 @@ test('what was chosen in something that a page shows in place of a field is ther
   await view.focus();
   for (const place of [0, 1, 2, 4]) {
     await view.evaluate(`document.querySelectorAll('button')[${place}].focus()`);
-    await view.press({ key: 'Enter' });
+    await Promise.all(['Enter', 'Tab'].map((key) => view.press({ key })));
   }
   const chosen = twice('West', 'Friday', 'Two', 'Fish', 'Rice');
   await expect.poll(shown).toEqual(chosen);
