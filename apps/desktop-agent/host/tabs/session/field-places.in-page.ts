@@ -23,6 +23,8 @@ export interface FieldPlaces<Field extends FindableField> {
   byKind(): Map<string, Field[]>;
   /** To be asked before the page has answered to what the person does there. */
   surroundingsOf(field: Field): FieldSurroundings | undefined;
+  /** The field itself, and all that it stands in. */
+  partsAround(field: Field): readonly Element[];
   /** Finds fields as the page is now. `asSent`: its scripts, which may hide one by its type, have yet to run. */
   finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
 }
@@ -56,7 +58,6 @@ export function createFieldPlaces<Field extends FindableField>(
   const byRoughKind = () => Map.groupBy(fieldsIn(document), (field) => withoutNumbers(kindOf(field)));
   const byKind = () => Map.groupBy(fieldsIn(document), kindOf);
 
-  /** The field itself, and all that it stands in. */
   function partsAround(field: Field): Element[] {
     const parts: Element[] = [];
     let part: Element | null = field;
@@ -158,6 +159,7 @@ export function createFieldPlaces<Field extends FindableField>(
   return {
     byKind,
     surroundingsOf,
+    partsAround,
     finder(asSent = false) {
       const nameOf = (kind: string) =>
         asSent ? kind.replace(/^input (?!checkbox|radio)\S+/, 'input') : kind;

@@ -689,6 +689,7 @@ export function tellWhatIsLeft(
     const { value, markup, before = '', words } = left;
     const isQuick = editor.matches(TAKES_WORDS);
     let [focused, isTaken, wanted] = [document.activeElement, false, before];
+    const scrollBack = noteScrolled(editor);
     writing = { editor, left };
     returnKeyboard = leave;
     editor.focus({ preventScroll: true });
@@ -708,6 +709,7 @@ export function tellWhatIsLeft(
     leave();
     returnKeyboard = () => {};
     writing = undefined;
+    scrollBack();
 
     async function isReady(): Promise<boolean> {
       for (;;) {
@@ -731,6 +733,17 @@ export function tellWhatIsLeft(
       staysEntered = false;
       if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
     }
+  }
+
+  /** Many editors bring what is written there into sight. The person was reading elsewhere. */
+  function noteScrolled(editor: Editor): () => void {
+    const scrolled = places
+      .partsAround(editor)
+      .map((part) => ({ part, left: part.scrollLeft, top: part.scrollTop }));
+    return () => {
+      if (inUse) return;
+      for (const { part, left, top } of scrolled) part.scrollTo({ left, top, behavior: 'instant' });
+    };
   }
 
   const hasKeyboard = (editor: Editor) =>
@@ -858,7 +871,7 @@ export function tellWhatIsLeft(
       keepEntered();
       // Their form may be sent at once.
       remember();
-      if (!isThere) {
+      if (!isThere && !writing) {
         if (!inUse) scrollTo({ left: scrolled.x, top: scrolled.y, behavior: 'instant' });
         awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
         isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);

@@ -247,6 +247,35 @@ test.each([
   },
 );
 
+test('a page comes back where the person was reading, also when its editor shows what is put back there', async () => {
+  await using site = await startTestSite({
+    '/post': `<!doctype html><main style="height: 300px; overflow: auto"><div id="editor" contenteditable></div>
+      <p style="height: 3000px">News</p></main><p style="height: 3000px">More</p><script>
+      editor.onpaste = (event) => {
+        event.preventDefault();
+        editor.textContent = event.clipboardData.getData('text/plain');
+        editor.scrollIntoView();
+      }</script>`,
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/post`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  await view.evaluate('editor.focus()');
+  await view.insertText('Dear Sam, thank you');
+  await view.press({ key: 'Shift' });
+  await view.evaluate('scrollTo(0, 1234); document.querySelector("main").scrollTo(0, 567)');
+  await expect.poll(stage.leftPages).toMatch(/Dear Sam.*1234.*567/s);
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  const shown = () =>
+    view.evaluate('[editor.textContent, scrollY, document.querySelector("main").scrollTop]');
+  await expect.poll(shown).toEqual(['Dear Sam, thank you', 1234, 567]);
+});
+
 test('choices that were corrected after Back come back so', async () => {
   const form = `<!doctype html><form action="/next"><select><option>None<option>East<option>West</select>
     <input type="checkbox" id="tea"><input type="checkbox" id="milk"><button>Next</button></form>`;
