@@ -1,5 +1,5 @@
 import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
-import { listOf } from '#shared/checks.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import type {
   DocumentUpload,
   ProgramAnswer,
@@ -7,8 +7,10 @@ import type {
   ScoredEntry,
 } from '#shared/programs/program-answer.ts';
 import { revision } from '../runtime-policy.ts';
-import { claimsDeed } from './claims.ts';
+import { claimsChange } from './claims.ts';
 import {
+  ANSWER_NAMES,
+  alsoCalled,
   choice,
   details,
   flag,
@@ -23,6 +25,7 @@ import {
   told,
 } from './form.ts';
 import { asData, asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { withKnownNames } from './step-inputs.ts';
 
 const reportedIssue = recordWith<ReportedIssue>();
 const request = membersNamed<ProgramRequest>('method', 'path', 'query', 'body');
@@ -34,13 +37,16 @@ export const appGuides = {
   planWorkspaceToolStepWithAI: guide({
     purpose: `Choose the next tool for work on local files inside cwd, or end. transcript holds the steps so far. Read before
 you change something.`,
-    form: record({
-      status: status('tool_call', 'needs_input', 'blocked', 'completed'),
-      'tool?': told(text, 'One of tools.'),
-      'arguments?': details,
-      'assistant_message?': text,
-      'reason?': text,
-    }),
+    form: alsoCalled(
+      record({
+        status: status('tool_call', 'needs_input', 'blocked', 'completed'),
+        'tool?': told(text, 'One of tools.'),
+        'arguments?': details,
+        'assistant_message?': text,
+        'reason?': text,
+      }),
+      { assistant_message: ['message', ...ANSWER_NAMES.message] },
+    ),
     examples: [
       {
         given: 'The goal is about notes.md, which has not been read yet; one tool is read_file.',
@@ -53,11 +59,19 @@ you change something.`,
     ],
     keepWhole: ['tools'],
     mayQuote: true,
-    finish(written, { transcript }) {
-      const isAtStart = listOf(transcript).length === 0;
-      if (written.status === 'completed' && isAtStart && claimsDeed(written.assistant_message ?? '', {}))
-        throw new UnfitReply('transcript is empty: nothing has been done yet. Give the next tool_call.');
-      return asFields(written);
+    withoutJson: (message) => ({ status: 'completed' as const, assistant_message: message }),
+    finish(written, facts) {
+      const { status, tool, assistant_message: said = '', arguments: args } = written;
+      if (status === 'completed' && claimsChange(said, facts)) {
+        throw new UnfitReply(
+          'It says that something was changed, but transcript has no step that did it. Give the call that does it, or answer blocked and say why it cannot be done.',
+          { status: 'blocked', assistant_message: 'I couldn’t do this. No file was changed.' },
+        );
+      }
+      // Its arguments have the names that a step of a plan has, and models call them as there.
+      const isFile = tool === 'write_file' && args;
+      const known = isFile ? withKnownNames({ action: 'create_workspace_file', input: args }).input : args;
+      return asFields({ ...written, ...(known && { arguments: known as JsonRecord }) });
     },
   }),
   planDynamicApiCode: guide({

@@ -37,7 +37,6 @@ test.each<[JsonRecord, string]>([
   [{ status: 'complete' }, 'needs proof'],
   [{ status: 'complete', reason: '', message: '' }, 'needs message'],
   [{ tool: 'browser_click', effect: 'commit', reason: '', message: '' }, 'needs message'],
-  [{ status: 'action', tool: 'browser_click' }, 'needs effect'],
   [{ status: 'action', tool: 'browser_evaluate', effect: 'read' }, 'not among tools'],
 ])('the step %j is sent back to the model', (step, fault) => {
   const context = { tools: [{ name: 'browser_click' }], completionEvidenceContract: { required: true } };
@@ -131,10 +130,6 @@ test('a group of edits needs no more of each than its tool and arguments', () =>
   const { answer } = decision('step', {});
   const given = membersOf(answer({ ...batch, arguments: { actions: [edit] } })).arguments;
   expect(JSON.parse(String(given))).toMatchObject({ actions: [{ effect: 'prepare', message: 'Fill in.' }] });
-  const click = { tool: 'browser_click', arguments: { target: 'e9' } };
-  expect(() => answer({ ...batch, arguments: { actions: [edit, click] } })).toThrow(
-    'actions[1] needs effect',
-  );
 });
 
 test('a group of radio buttons is filled in by the one that is meant', () => {

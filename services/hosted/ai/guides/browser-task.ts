@@ -35,6 +35,7 @@ import {
   details,
   type Form,
   flag,
+  guess,
   list,
   membersNamed,
   record,
@@ -61,6 +62,7 @@ export function browserDecisionGuide({ facts }: OperationQuestion): OperationGui
 
 const BATCH = 'browser_action_batch';
 const effect = choice('read', 'navigate', 'prepare', 'commit');
+const ownEffect = guess('read', 'navigate', 'prepare', 'commit');
 
 const PAGE = `snapshot is the page at url as a tree of its elements; [ref=e12] is an element's reference. fieldState has what its
 fields hold now; where changedByPerson is true, the person has written or chosen there meanwhile, and that stays unless
@@ -177,7 +179,7 @@ const stepForm = alsoCalled(
       details as unknown as Form<ToolArguments & Partial<ActionBatch>>,
       'For an action: as the tool lists them, and no others.',
     ),
-    'effect?': told(effect, 'For an action.'),
+    'effect?': told(ownEffect, 'For an action.'),
     message: told(thought, 'Shown to the person: what the action does, the answer, or why you cannot go on.'),
     'proof?': told(
       list(
@@ -331,8 +333,7 @@ function proposalOf(
   const names = { enum: tools.map(({ name }) => textOf(name)) };
   const tool = tools.length > 0 ? (choiceIn(names, named) ?? choiceIn(names, `browser_${named}`)) : named;
   if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
-  const effect = written.effect ?? USUAL_EFFECTS[tool];
-  if (!effect) throw new UnfitReply('This action needs effect.');
+  const effect = written.effect ?? usualEffect(tool);
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const args = withWholeAddress(
     tool,
@@ -343,17 +344,16 @@ function proposalOf(
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
 }
 
-/** Of tools that can hardly have another. The review judges for itself. */
-const USUAL_EFFECTS: Readonly<Record<string, Written<typeof effect>>> = {
-  ...{
-    browser_find: 'read',
-    browser_snapshot: 'read',
-    browser_wait_for: 'read',
-    browser_navigate: 'navigate',
-  },
-  ...{ browser_fill_form: 'prepare', browser_set_fields: 'prepare', browser_select_option: 'prepare' },
-  browser_type: 'prepare',
+/** Of tools that never change anything. */
+const HARMLESS: Readonly<Record<string, Written<typeof effect>>> = {
+  browser_find: 'read',
+  browser_snapshot: 'read',
+  browser_wait_for: 'read',
+  browser_navigate: 'navigate',
 } satisfies Partial<Record<BrowserToolName, Written<typeof effect>>>;
+
+/** What an action has as its effect when the model names none. Its review judges for itself, whatever stands here. */
+const usualEffect = (tool: string): Written<typeof effect> => HARMLESS[tool] ?? 'prepare';
 
 /** The snapshot shows where a link leads as the page has it, such as "/prices". */
 function withWholeAddress(tool: string, args: WrittenArguments, page: string): WrittenArguments {
@@ -362,7 +362,7 @@ function withWholeAddress(tool: string, args: WrittenArguments, page: string): W
   return isPart ? { ...args, url: URL.parse(url, page)?.href ?? url } : args;
 }
 
-const batchedAction = record({ tool: text, 'arguments?': details, 'effect?': effect, 'message?': text });
+const batchedAction = record({ tool: text, 'arguments?': details, 'effect?': ownEffect, 'message?': text });
 
 /** The application refuses a group without saying which part of it is at fault. */
 function batchOf(
@@ -370,12 +370,11 @@ function batchOf(
   tools: readonly UnreadMembers<OfferedTool>[],
   purpose: string,
 ): WrittenArguments {
-  const items = listOf(actions).map((action, index): Partial<Record<keyof BatchItem, unknown>> => {
+  const items = listOf(actions).map((action): Partial<Record<keyof BatchItem, unknown>> => {
     const { written } = checkForm(batchedAction, membersOf(action));
     const tool = textOf(written.tool);
     const args = argumentsOf(tool, membersOf(written.arguments), tools);
-    const own = written.effect ?? USUAL_EFFECTS[tool];
-    if (!own) throw new UnfitReply(`actions[${index}] needs effect.`);
+    const own = written.effect ?? usualEffect(tool);
     const message = textOf(written.message) || purpose || 'Next step';
     return { ...written, effect: own, message, arguments: JSON.stringify(args) };
   });

@@ -1,5 +1,5 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 
@@ -10,7 +10,7 @@ const CHANGED = '(?:created|added|changed|updated|removed)';
 const THING = '(?:file|folder|e-?mail|message|form|invitation|reminder|event|item|order)';
 /** "I saved it", "Done! I have written and saved the list", "The file has been created", "Email sent", "Saved as milk.txt". */
 const CLAIM = new RegExp(
-  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}|the ${THING}(?: to [^.!?\\n]+)? has been (?:successfully )?(?:${DONE}|${CHANGED})|${THING} (?:${DONE}|${CHANGED})|saved (?:it )?(?:as|to|in) [^.!?\\n]*${FILE})\\b`,
+  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced|corrected|fixed|sorted|translated)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}|the ${THING}(?: to [^.!?\\n]+)? has been (?:successfully )?(?:${DONE}|${CHANGED})|${THING} (?:${DONE}|${CHANGED})|saved (?:it )?(?:as|to|in) [^.!?\\n]*${FILE})\\b`,
   'i',
 );
 /** "Done.", "Sent!", "Done, butter is on the list": more than a word of readiness before the text that was asked for. */
@@ -78,4 +78,27 @@ export const STILL_AS_SHOWN =
 /** Whether the conversation ends with a step that waits for the person. */
 export function endsWithWaiting({ conversationMessages }: AnyFacts): boolean {
   return textOf(membersOf(listOf(conversationMessages).at(-1)).text).startsWith(TOLD_AS_WAITING);
+}
+
+/** Work that begins so and is one thing alone changes nothing: "List the open tasks", "Which invoices are open?" */
+const READS =
+  /^\W*(?:please |can you |could you )?(?:list|show|find|get(?! rid)|read|look|search|tell|count|see|view|display|fetch|retrieve|summari[sz]e|explain|compare|what|which|who|when|where|why|how|is|are|was|were|did|does|has|have|zeige?|finde|lies|suche|was|welche\p{L}*|wer|wann|wo|warum|wie|ist|sind|gibt|hat)(?!\p{L})(?![\s\S]*(?:\b(?:and|then|und|dann)\b|[;\n]))/iu;
+
+/** Whether work is plainly only to read something. */
+export const onlyReads = (work: string): boolean => READS.test(work);
+
+/**
+ * Whether the end of some work on local files tells of a change that no step has made. Of a long run the first steps may
+ * be left out, and they may have made it.
+ */
+export function claimsChange(said: string, { goal, transcript, tools }: AnyFacts): boolean {
+  if (!Array.isArray(transcript)) return false;
+  const steps = transcript.map(membersOf);
+  const readers = listOf(tools)
+    .map(membersOf)
+    .filter(({ effect }) => effect === 'read');
+  const isRead = ({ tool }: JsonRecord) => readers.some(({ name }) => name === tool);
+  const hasChanged = steps.some((step) => !isRead(step) && membersOf(step.result).ok !== false);
+  const isWhole = steps.length === 0 || steps[0]?.step === 1;
+  return isWhole && !hasChanged && claimsDeed(said, { message: goal });
 }

@@ -6,8 +6,9 @@ declare const written: unique symbol;
  * Marks what a model often writes otherwise than asked. `rest` is an open record: what stands beside it belongs into
  * it. A `remark` is left out where there is none, and not said to be "none". A `status` may be missing where a tool is
  * named, and is its first choice then. A `thought` is asked for because it helps the model, and is empty where it is
- * missing. A `reference` to an element may stand alone in place of its record, and be called "ref". The schema that a
- * server gets has no marks.
+ * missing. A `reference` to an element may stand alone in place of its record, and be called "ref". A `guess` is a
+ * choice that the application can do without: any other word there counts as none. The schema that a server gets has no
+ * marks.
  */
 export const readAs = Symbol('readAs');
 
@@ -34,7 +35,7 @@ export interface Form<Value = unknown> {
   readonly required?: readonly string[];
   readonly additionalProperties?: boolean;
   readonly [written]?: Value;
-  readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference' | 'thought';
+  readonly [readAs]?: 'rest' | 'remark' | 'status' | 'reference' | 'thought' | 'guess';
   readonly [otherNames]?: Readonly<Record<string, readonly string[]>>;
 }
 
@@ -68,6 +69,11 @@ export function choice<const Value extends string>(...values: readonly Value[]):
 /** How a task goes on. The first choice is the call of a tool. */
 export function status<const Value extends string>(...values: readonly Value[]): Form<Value> {
   return { ...choice(...values), [readAs]: 'status' };
+}
+
+/** A choice that the application makes by itself where the model has made none. */
+export function guess<const Value extends string>(...values: readonly Value[]): Form<Value> {
+  return { ...choice(...values), [readAs]: 'guess' };
 }
 
 /** A choice among values that the prompt lists elsewhere. The model reads `title` in place of a second list. */

@@ -615,6 +615,11 @@ test.each<[string, object, object, JsonRecord?]>([
     { task: { recipient: 'ada@example.com', body: 'Tea?' } },
   ],
   [
+    'the subject of a mail may stand above its text',
+    { steps: [{ action: 'send_email', input: { to: 'ada@example.com', body: 'Subject: Tea\n\nAt 5?' } }] },
+    { task: { subject: 'Tea' } },
+  ],
+  [
     'a page that is only read is read to answer',
     { steps: [{ action: 'read_page_content', input: { description: 'Find the price.' } }] },
     { status: 'ready', action: 'direct_answer' },
@@ -702,20 +707,55 @@ test('an invitation without a start is asked for it, also when the model has no 
   });
 });
 
+test('work in an app that may change something says whether it does, and else may only read', () => {
+  const facts = { ...everything, mcpConnections: [{ id: '1', label: 'Ledger', domain: 'ledger.example' }] };
+  const inApp = (description: string, changes?: boolean) => ({
+    steps: [{ action: 'sandboxed_browser_steps', service: 'Ledger', input: { description }, changes }],
+  });
+  const { message, insisted } = unfit(inApp('Add an invoice for Ada'), facts);
+  expect(message).toContain('changes is missing');
+  expect(plan(insisted ?? {}, facts)).toMatchObject({ goal: { effect: 'read' } });
+  expect(plan(inApp('Add an invoice for Ada', true), facts)).toMatchObject({
+    goal: { effect: 'state_change' },
+  });
+  expect(plan(inApp('List the open invoices'), facts)).toMatchObject({ goal: { effect: 'read' } });
+  expect(unfit(inApp('Find the invoice of Ada and delete it'), facts).message).toContain('changes');
+});
+
+const wrote = (ok: boolean) => ({ step: 1, tool: 'write_file', arguments: {}, result: { ok } });
+
+test.each<[string, string, object[], boolean]>([
+  ['Make a list', 'I created list.txt with the prices.', [wrote(false)], false],
+  ['Correct menu.txt', 'I have corrected the spelling in menu.txt.', [], false],
+  ['Make a list', 'Done!', [wrote(false)], false],
+  ['Make a list', 'I created list.txt.', [wrote(true)], true],
+  ['Make a list', 'I created list.txt.', [{ ...wrote(false), step: 9 }], true],
+  ['Make a list', 'list.txt is there already.', [wrote(false)], true],
+  ['Which files were changed?', 'The file menu.txt was changed today.', [], true],
+])('local work %j may end with %j after %j: %j', (goal, said, transcript, isTrue) => {
+  const facts = { goal, transcript, tools: [{ name: 'read_file', effect: 'read' }] };
+  const guide = guideFor({ operation: 'planWorkspaceToolStepWithAI', facts, signal });
+  const end = () => guide?.finish(readReply(guide, JSON.stringify({ message: said }), facts), facts).result;
+  if (isTrue) expect(end()).toMatchObject({ status: 'completed', assistant_message: said });
+  else expect(end).toThrow('no step that did it');
+});
+
 test('what is plainly meant reaches an app as its tool takes it', () => {
   const properties = {
     amount: { type: 'number' },
     kind: { enum: ['food', 'travel'] },
     id: { type: 'string' },
     to: { type: 'string' },
+    paid: { type: 'boolean' },
+    tags: { type: 'array' },
   };
   const facts = { tools: [{ name: 'add', inputSchema: { properties, required: ['id'] } }] };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
-  const args = { amount: '12.50', kind: 'Food', id: '007', to: null };
+  const args = { amount: '12.50', kind: 'Food', id: '007', to: null, paid: 'No', tags: 'tea' };
   const call = { status: 'tool_call', tool: 'add', arguments: args };
   expect(guide?.finish(call, facts).result).toMatchObject({
     tool: { name: 'add' },
-    arguments: { amount: 12.5, kind: 'food', id: '007' },
+    arguments: { amount: 12.5, kind: 'food', id: '007', paid: false, tags: ['tea'] },
   });
 });
 

@@ -36,7 +36,7 @@ import { mostlyIn } from '../model/bare-text.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
-import { claimsDeed, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
+import { claimsDeed, onlyReads, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
 import {
   choice,
   choiceAmong,
@@ -448,6 +448,17 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
       { ...plan, relationship: 'new_task' } satisfies Plan,
     );
   }
+  const unsure = isQuestion ? undefined : steps.find((step) => mayChange(step, facts));
+  if (unsure) {
+    const place = unsure.service || 'it';
+    throw new UnfitReply(
+      `changes is missing. Is anything in ${place} to be added, changed, sent or deleted (true), or is it only read (false)?`,
+      {
+        ...plan,
+        steps: (plan.steps ?? []).map((step) => ({ ...step, changes: step.changes ?? false })),
+      } satisfies Plan,
+    );
+  }
   const isPart = steps.filter(({ action }) => action !== ANSWER).length < open;
   if (isPart && !dropsRest && !plan.keepsRest) {
     throw new UnfitReply(
@@ -728,6 +739,14 @@ function namesConnectedApp({ service }: Step, { mcpConnections }: Facts): boolea
     Boolean(service) &&
     names.some((name) => providerIdentity(textOf(name)) === providerIdentity(textOf(service)))
   );
+}
+
+/** In a connected app, work that may only read is not even shown the tools that change something. */
+function mayChange(step: Step, facts: Facts): boolean {
+  const { action, changes, input } = step;
+  const isOpen = (action === BROWSE && namesConnectedApp(step, facts)) || action === 'dynamic_api';
+  const isTold = changes !== undefined || input?.changes !== undefined || input?.sends !== undefined;
+  return isOpen && !isTold && !onlyReads(textOf(input?.description) || textOf(facts.message));
 }
 
 /** What the model doesn't declare a change may only read. */

@@ -62,6 +62,10 @@ const ADVICE: Readonly<Record<string, string>> = {
   provider_read_failed: 'The app refused the last call. Its message tells why.',
 } satisfies Record<Exclude<ProviderFeedback['kind'], 'discovery_completed'>, string>;
 
+/** An answer in plain words. The application holds it to what was read and done. */
+const answerInWords = (message: string) =>
+  /[?？؟]\s*$/.test(message) ? undefined : { status: 'completed' as const, message };
+
 /** Choosing the tools of a connected app. */
 export const providerToolGuides = {
   selectProviderToolWithAI: guide({
@@ -145,10 +149,12 @@ export const providerToolGuides = {
     orders: ['request', 'goal', 'userRequest'],
     keepWhole: ['tools', 'feedback', 'proposedCall'],
     mayQuote: true,
-    finish({ tool, ...step }, facts) {
+    withoutJson: answerInWords,
+    finish({ tool, message, ...step }, facts) {
+      // "I have added it" beside a call would be shown for approval as what the call does.
       if (step.status === 'tool_call') return asFields({ ...step, ...callOf({ ...step, tool }, facts) });
-      if (!step.message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
-      return asFields(step);
+      if (!message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
+      return asFields({ ...step, message });
     },
   }),
 } satisfies OperationGuides;
@@ -194,13 +200,18 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
   return { tool: { name: known }, ...(args && { arguments: withTypes(args, membersOf(inputSchema)) }) };
 }
 
+const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };
+
 /** "12.50" for a number, "Food" for "food" and null for nothing: the app would refuse what is plainly meant. */
 function withTypes(args: JsonRecord, { properties, required }: JsonRecord): JsonRecord {
   const members = Object.entries(args).flatMap(([name, value]): [string, unknown][] => {
     const { type, enum: choices } = membersOf(membersOf(properties)[name]);
     if (value === null && type && ![type].flat().includes('null') && !listOf(required).includes(name))
       return [];
+    if (type === 'array' && ['string', 'number'].includes(typeof value) && !/^\s*\[/.test(String(value)))
+      return [[name, value === '' ? [] : [value]]];
     if (typeof value !== 'string') return [[name, value]];
+    if (type === 'boolean') return [[name, FLAGS[value.toLowerCase()] ?? value]];
     if (Array.isArray(choices)) {
       const meant = choiceIn({ enum: choices.map(String) }, value);
       return [[name, choices.find((choice) => String(choice) === meant) ?? value]];

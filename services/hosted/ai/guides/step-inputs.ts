@@ -119,8 +119,16 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     return { scope: scope === 'next' ? scope : 'day', dayOffset: daysAfter(today, String(day)) };
   },
   create_workspace_file: ({ content }) => (isLines(content) ? { content: content.join('\n') } : {}),
-  send_email: ({ body }) => (isLines(body) ? { body: body.join('\n') } : {}),
+  send_email({ subject, body }) {
+    const text = isLines(body) ? body.join('\n') : body;
+    // The application takes this line off the letter.
+    const [, above] = (typeof text === 'string' && !subject && SUBJECT_LINE.exec(text)) || [];
+    return { body: text, ...(above && { subject: above.trim() }) };
+  },
 } satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;
+
+const SUBJECT_LINE =
+  /^(?:.*\n)?[\s*_#]*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：][*_]*(.+?)[*_]*\n/i;
 
 const isLines = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((line) => typeof line === 'string');

@@ -25,10 +25,18 @@ const REMARK = new RegExp(
 );
 /** In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
+/** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
+const OFFER =
+  /^\W*(?:(?:I )?hope (?:this|that|it) helps|let me know if|feel free to|would you like)\b[^\n]*$/i;
 /** Lines that keep the text apart from what is said about it. */
 const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;
 const RULE_ABOVE = /^(?:-{3,}|\*{3,})\n\s*/;
 const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
+
+/** A fence around a whole text, and a last sentence or two behind it. */
+const ONLY_FENCE = /^(```\w*\n(?:(?!```)[\s\S])*\n```)\s*(?:(?!```)[^\n])+$/;
+/** The text in tags of its own, as it stood in the request. */
+const TAGGED = /^<([\w-]+)[^<>]*>\s*([^<>]*?)\s*<\/\1>$/;
 
 /** A quotation from its first line to its last. */
 const QUOTED = /^>.*(?:\n(?:>.*|\s*))*$/;
@@ -54,10 +62,13 @@ export function bareText(said: string, own: string): string {
     const rest = text.replace(pattern, (words) => (isOwn(words) ? words : ''));
     text = rest === text ? text : rest.replace(RULE_ABOVE, '');
   }
-  text = withoutRemarks(text, own);
+  text = withoutRemarks(text, own, !own && LEAD_IN.test(withoutLabel(said)));
+  // Whoever puts the text into a fence speaks to the person below it.
+  if (!own.includes('```')) text = text.replace(ONLY_FENCE, '$1');
   if (QUOTED.test(text) && !/^>/m.test(own)) text = text.replace(/^> ?/gm, '');
   if (!own) return text;
   if (!own.includes('```')) text = unfenced(text);
+  if (!own.includes('<')) text = text.replace(TAGGED, '$2');
   // Many show so what they have corrected.
   if (!own.includes('**')) text = text.replace(/\*\*(?! )([^*\n]+)(?<! )\*\*/g, '$1');
   const marks = MARKS.find((pattern) => pattern.test(text) && !pattern.test(own.trim()));
@@ -72,9 +83,10 @@ export function mostlyIn(words: string, own: string): boolean {
   return all.length > 0 && all.filter((word) => known.has(word)).length >= all.length / 2;
 }
 
-function withoutRemarks(text: string, own: string): string {
+function withoutRemarks(text: string, own: string, isAnnounced: boolean): string {
   const paragraphsOf = (all: string) => all.trim().split(/\n\s*\n/);
-  const isRemark = (paragraph: string) => REMARK.test(paragraph) || (!own && CLOSING.test(paragraph));
+  const isRemark = (paragraph: string) =>
+    REMARK.test(paragraph) || (!own && CLOSING.test(paragraph)) || (isAnnounced && OFFER.test(paragraph));
   if (paragraphsOf(own).some((paragraph) => isRemark(paragraph))) return text;
   // What stays keeps its own blank lines.
   for (let left = text.trim(); ; ) {

@@ -115,7 +115,9 @@ function isNothing(form: Form, value: unknown, isRequired = false): boolean {
   if (typeof value === 'object' && isEmpty(value as JsonRecord)) {
     return form.type !== (Array.isArray(value) ? 'array' : 'object');
   }
-  if (typeof value !== 'string' || !saysNothing(value) || choiceIn(form, value) !== undefined) return false;
+  if (typeof value !== 'string' || choiceIn(form, value) !== undefined) return false;
+  if (form[readAs] === 'guess') return true;
+  if (!saysNothing(value)) return false;
   if (form.type === 'boolean') return !Object.hasOwn(FLAGS, fold(value));
   return form.type !== 'string' || form.enum !== undefined || form[readAs] === 'remark';
 }
@@ -131,7 +133,7 @@ export function choiceIn({ enum: choices = [] }: Pick<Form, 'enum'>, written: st
   );
 }
 
-function nameIn({ properties = {} }: Form, written: string): string | undefined {
+export function nameIn({ properties = {} }: Form, written: string): string | undefined {
   if (Object.hasOwn(properties, written)) return written;
   return Object.keys(properties).find((name) => fold(name) === fold(written));
 }
@@ -165,9 +167,14 @@ function fitMember(form: Form, value: unknown): unknown {
   if (percent > 1 && percent <= 100) return percent / 100;
   if (form.type === 'string' && isRecord(value)) return onlyText(value) ?? value;
   if (typeof value !== 'string') return value;
-  if (form.enum) return choiceIn(form, value) ?? value;
+  if (form.enum) return choiceIn(form, value) ?? ((DONE.test(value) && endOf(form)) || value);
   return form.type === 'boolean' ? (FLAGS[fold(value)] ?? value) : value;
 }
+
+/** How models say that a task is at its end. */
+const DONE = /^(?:done|finished|succe\w+|ok(?:ay)?|final\w*|answer\w*)$/i;
+const endOf = (form: Partial<Form>) =>
+  form[readAs] === 'status' ? form.enum?.find((choice) => choice.startsWith('complete')) : undefined;
 
 /** A text that was put into a record of its own, such as `{"text": "…"}`. */
 function onlyText(record: JsonRecord): string | undefined {
@@ -196,6 +203,7 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
   takeCall(form, written, others);
   takeOtherNames(form, written, others);
   takeRest(form, written, others);
+  takeEnd(form, written);
   const target = marked(form, 'reference');
   if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
   const members = [...written].map(([name, member]) => [name, fitMember(properties[name] as Form, member)]);
@@ -307,8 +315,8 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   const choices: Partial<Form> = properties[status ?? ''] ?? {};
   // Beside a bare call it is one of its details, as in `{"tool": "list_tasks", "status": "open"}`.
   const state = textOf(written.get(status ?? ''));
-  if (status && state && !hasDetails && textOf(written.get('tool')) && !choiceIn(choices, state)) {
-    others.set(status, state);
+  if (status && state && textOf(written.get('tool')) && !choiceIn(choices, state)) {
+    if (!hasDetails) others.set(status, state);
     written.delete(status);
   }
   if (
@@ -324,4 +332,13 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   );
   if (hasDetails || rest.length > 0 || required.includes(open))
     written.set(open, { ...Object.fromEntries(rest), ...given });
+}
+
+/** Whoever only tells something, and asks nothing, is at the end of the task. */
+function takeEnd(form: Form, written: Map<string, unknown>): void {
+  const status = marked(form, 'status');
+  const end = endOf(form.properties?.[status ?? ''] ?? {});
+  if (!status || !end || written.has(status) || written.has('tool')) return;
+  const said = textOf(written.get('message') ?? written.get('assistant_message')).trim();
+  if (said && !/[?？؟]$/.test(said)) written.set(status, end);
 }

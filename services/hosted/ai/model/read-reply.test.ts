@@ -226,6 +226,11 @@ test.each<[string, string, JsonRecord]>([
   ],
   ['JSON that was asked for', '{"name": "Ada", "age": 36}', { answer: '{"name": "Ada", "age": 36}' }],
   ['code that was asked for', '```\nls\n```', { answer: '```\nls\n```' }],
+  [
+    'JSON that was asked for, between words',
+    'Here is the JSON:\n\n```json\n{"answer": 42}\n```\n\nHope this helps!',
+    { answer: 'Here is the JSON:\n\n```json\n{"answer": 42}\n```\n\nHope this helps!' },
+  ],
 ])('an answer is read with %s', (_, said, expected) => {
   const facts = { message: 'Give me the JSON' };
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
@@ -253,6 +258,13 @@ test.each([
   ],
   ['He and me', 'Sure! Here is the corrected text:\n\n"He" and I', '"He" and I'],
   ['Now $8, <s>$10</s>', 'Now $8, <s>$10</s>', 'Now $8, <s>$10</s>'],
+  ['He and me', '{"corrected_text": "He and I"}\n\nI fixed the grammar.', 'He and I'],
+  ['He and me', '<corrected>He and I</corrected>', 'He and I'],
+  [
+    'He and me',
+    'Sure! Here’s the text:\n```\nHe and I\n```\nLet me know if you need further help!',
+    'He and I',
+  ],
   ['Reply: he and me', 'Reply: he and I', 'Reply: he and I'],
   ['{"text": "he and me"}', '{"text": "he and I"}', '{"text": "he and I"}'],
 ])('in place of "%s" stands the text alone, with all that it had', (text, said, expected) => {
@@ -269,6 +281,28 @@ test.each<[AIOperation, JsonRecord]>([
   const said =
     'Sure! Here’s a poem:\n\n---\n\nRain,\nrain.\n\nGo.\n\n---\n\nI hope you like it! Feel free to adjust the tone if needed!';
   expect(guide && readReply(guide, said, facts)).toEqual({ answer: 'Rain,\nrain.\n\nGo.' });
+});
+
+test.each([
+  ['Sure! Here is the answer:\n\n{"response": "Two.", "follow_up_suggestions": ["Why?"]}', ['Why?']],
+  ['By the page:\n\n```json\n{"answer": "Two."}\n```\n\nHope this helps!', undefined],
+])('an answer is found between the words of %j', (said, followUpSuggestions) => {
+  const facts = { message: 'How many?' };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  expect(guide && readReply(guide, said, facts)).toEqual({ answer: 'Two.', followUpSuggestions });
+});
+
+test.each([
+  [
+    'Sure, here is your list:\n\n```markdown\n- Milk\n```\n\nLet me know if you want more!',
+    '```markdown\n- Milk\n```',
+  ],
+  ['Here’s your list:\n\n- Milk\n\nI hope this helps! Let me know if you want more.', '- Milk'],
+  ['Hi Ana,\n\nthe list is done.\n\nLet me know if you want more.', undefined],
+])('%j goes into a file without what is said to the person', (said, text) => {
+  const facts = { hasDependentSteps: true };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  expect(guide && readReply(guide, said, facts)).toEqual({ answer: text ?? said });
 });
 
 test('an id that JavaScript would round keeps its digits', () => {

@@ -6,7 +6,7 @@ import type { Form } from '../guides/form.ts';
 import { hasDependentSteps, type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { bareText, withoutLabel } from './bare-text.ts';
 import { beginsRecord, listIn, recordsIn, unfenced } from './find-json.ts';
-import { checkForm, describeErrors, type Fitted, fitForm, fitList, saysNothing } from './fit-form.ts';
+import { checkForm, describeErrors, type Fitted, fitForm, fitList, nameIn, saysNothing } from './fit-form.ts';
 
 /**
  * What the model wrote, as a record that fits the guide's form. Throws `UnfitReply` when there is none. The facts show
@@ -19,7 +19,9 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
   if (!prose) return readJson(guide, said, facts);
   const own = textOf(facts[prose]);
   const standsAlone = own !== '' || hasDependentSteps(facts);
-  const written = readProse(form, prose, standsAlone ? said : withoutWrapping(said), own);
+  const isSample = own === '' && speaksOfJson(facts);
+  const answer = (isSample ? undefined : betweenWords(said, prose, own)) ?? said;
+  const written = readProse(form, prose, standsAlone ? answer : withoutWrapping(answer), own);
   const text = textOf(written[prose]);
   if (showsText && parseJson(unfenced(text)) instanceof Object && !speaksOfJson(facts)) {
     const insisted = text.includes('direct_answer' satisfies ActionId) ? undefined : written;
@@ -95,12 +97,26 @@ function wholeReply(form: Form, member: string, said: string, own: string): Pros
   if (others.length > 0) return undefined;
   if (typeof text === 'string') return { text: text.trim(), notes: told };
   const unknown = Object.entries(record).filter(
-    ([key]) => key !== 'notes' && !Object.hasOwn(form.properties ?? {}, key),
+    ([key]) => key !== 'notes' && nameIn(form, key) === undefined,
   );
   const [[called, words] = ['', undefined]] = unknown;
   // What replaces the person's own text is never a record that they would have to take apart.
   const isWrapper = unknown.length === 1 && (own !== '' || WORDS.includes(called.toLowerCase()));
   return isWrapper && typeof words === 'string' ? { text: words.trim(), notes: told } : undefined;
+}
+
+/** How models call the text of a reply that they give as a record. Others may be in an example that was asked for. */
+const OWN_NAMES = ['answer', 'response', 'finalanswer'];
+
+/** The record that a model gives between "Here is the answer:" and "Hope this helps!", in place of the text. */
+function betweenWords(said: string, member: string, own: string): string | undefined {
+  const [, record = '', after = ''] =
+    /^(?:[^\n{}`]*[:：][*_]*\s*\n\s*)?(?:```(?:json)?\s*)?(\{[\s\S]*\})(?:\s*```)?([^{}]*)$/.exec(said) ?? [];
+  const [found, ...others] = record ? recordsIn(record) : [];
+  if (!found || others.length > 0 || /\S\s*\n\s*\n\s*\S/.test(after)) return undefined;
+  const names = Object.keys(found).map((name) => name.toLowerCase().replace(/[^a-z]/g, ''));
+  const isReply = own !== '' || names.some((name) => [member, ...OWN_NAMES].includes(name));
+  return isReply ? record : undefined;
 }
 
 /** In an answer a fence marks code, and only one for Markdown is a wrapping. */

@@ -149,7 +149,8 @@ test('a bare reply answers the one question that was asked', () => {
     field: 'subject',
     task: { subject: 'Hello' },
   });
-  expect(mergePlannedPendingTask(pending, planned, ' ')).toMatchObject({ field: 'task', changedFields: [] });
+  for (const nothingNew of [' ', 'Yes please'])
+    expect(mergePlannedPendingTask(pending, planned, nothingNew)).toMatchObject({ changedFields: [] });
   const emptier = { ...pending, body: '' };
   expect(mergePlannedPendingTask(emptier, planned, 'Hello')?.changedFields).toEqual([]);
 });

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord, type JsonRecord, textOf, withoutAbsent } from '#shared/checks.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../planner/action-prompts.ts';
 import { missingRequiredActionFields } from '../../planner/required-fields.ts';
@@ -46,8 +47,9 @@ export function mergePlannedPendingTask(
     .filter(([field, value]) => (value ?? '') !== '' && value !== known[field]);
   if (changes.length === 0) {
     const [missing, ...others] = missingRequiredActionFields(pendingTask);
-    // A bare reply answers the one question that was asked.
-    if (missing && others.length === 0 && followUp.trim()) changes.push([missing, followUp.trim()]);
+    // A bare reply answers the one question that was asked. A yes agrees to the task, and is no subject of a mail.
+    const said = followUp.trim();
+    if (missing && others.length === 0 && said && !isPlainYes(said)) changes.push([missing, said]);
   }
   const changedFields = changes.map(([field]) => field);
   return {
