@@ -689,7 +689,8 @@ export function tellWhatIsLeft(
     const { value, markup, before = '', words } = left;
     const isQuick = editor.matches(TAKES_WORDS);
     let [focused, isTaken, wanted] = [document.activeElement, false, before];
-    const scrollBack = noteScrolled(editor);
+    // The page around a frame may be in use, so it is held only for the moment that one paste takes.
+    const scrollBack = noteScrolled(editor, words ? null : frameElement);
     writing = { editor, left };
     returnKeyboard = leave;
     editor.focus({ preventScroll: true });
@@ -710,6 +711,8 @@ export function tellWhatIsLeft(
     returnKeyboard = () => {};
     writing = undefined;
     scrollBack();
+    // Some take in a text only now.
+    setTimeout(scrollBack, LOOKS_AFTER_MS);
 
     async function isReady(): Promise<boolean> {
       for (;;) {
@@ -736,9 +739,9 @@ export function tellWhatIsLeft(
   }
 
   /** Many editors bring what is written there into sight. The person was reading elsewhere. */
-  function noteScrolled(editor: Editor): () => void {
-    const scrolled = places
-      .partsAround(editor)
+  function noteScrolled(editor: Editor, frame: Element | null): () => void {
+    const scrolled = [editor, ...(frame ? [frame as Editor] : [])]
+      .flatMap(places.partsAround)
       .map((part) => ({ part, left: part.scrollLeft, top: part.scrollTop }));
     return () => {
       if (inUse) return;

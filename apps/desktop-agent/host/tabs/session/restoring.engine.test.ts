@@ -253,8 +253,12 @@ test('a page comes back where the person was reading, also when its editor shows
       <p style="height: 3000px">News</p></main><p style="height: 3000px">More</p><script>
       editor.onpaste = (event) => {
         event.preventDefault();
-        editor.textContent = event.clipboardData.getData('text/plain');
+        const text = event.clipboardData.getData('text/plain');
         editor.scrollIntoView();
+        setTimeout(() => {
+          editor.textContent = text;
+          editor.scrollIntoView();
+        });
       }</script>`,
   });
   await using stage = await openTestTabs();
