@@ -5,8 +5,10 @@ import type { Page } from 'playwright-core';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
@@ -85,6 +87,10 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const seen = { ...(step.seen ?? observation), url };
   const before = run.lastInput?.seen.document === observation.document ? run.lastInput : null;
   const fields = reviewedContent(step, seen, step.seen ? '' : openedOn(step, seen, before));
+  // The card tells a table of the page in one line, where no column calls them secrets any more.
+  for (const secret of secretsIn(seen.snapshot)) {
+    if (fields.some(({ value }) => value.includes(secret))) noteShownSecret(secret);
+  }
   const sentBefore = task.sentBefore.filter(
     (page) => (page.isSent || page.document === observation.document) && !page.isShown,
   );

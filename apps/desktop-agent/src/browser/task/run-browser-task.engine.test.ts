@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { redactKeptText } from '../../turns/redaction/message.ts';
 import { sha256 } from '../evidence/digest.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {
@@ -571,6 +572,14 @@ test.each([
   await task.page.evaluate(script);
   await task.approve(paused);
   expect(await task.sent()).toBe(sent);
+});
+
+test('the passwords that a card shows of a table are known as such where the card is kept', async () => {
+  const table = '<table><tr><th>Site<th>Password<tr><td>Films<td>Popcorn!99</table>';
+  await using task = await openTask(FORM + table, [type('Name', 'Ada'), click('commit', 'Send')]);
+  const card = JSON.stringify((await task.run({ requiresCommit: true })).approvalPreview);
+  expect(card).toContain('Films Popcorn!99');
+  expect(redactKeptText(card)).not.toContain('Popcorn');
 });
 
 test('the card of a question that the page asks over its form names what the form holds', async () => {
