@@ -34,7 +34,7 @@ export const LEADS_TO = [
 ].join('');
 
 /** What a code may open. */
-const LOCKS = 'door|gate|alarm|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
+const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
   '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
 /** Not one that has a name of its own, such as "country code". */
@@ -43,7 +43,7 @@ export const FOR_LOCK = `(?:for|to|of|at|fürs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|
 /** "The garage opens with 2580", "unlock my phone with …", "die Haustür geht mit … auf" */
 const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
 const OPENS =
-  '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en))(?![a-zäöü])';
+  '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|(?:turn|switch) off|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en)|ausschalten)(?![a-zäöü])';
 const BETWEEN = String.raw`[^.!?\n\d]{1,24}`;
 export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?${ANY_LOCK}|${ANY_LOCK} ${OPENS})(?:${BETWEEN}?| )(?<![a-z])(?:with|mit|using|enter|type) (?:(?:(?:the|dem) )?code )?`;
 /** "Press 4471# to open the gate", "die Alarmanlage mit 4321 entschärfen" */
@@ -54,13 +54,13 @@ export const NOTED_LOCK =
   '(?<![a-zäöü])(?:(?:haustür|hintertür|treppenhaus):? |garage: |(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
 const OPENING = `verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
-  '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
+  '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|(?<![a-zäöü])(?:garagen|hof)?tor(?=-?code)|abhol|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
 /** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
 export const AS_PASSWORD = [
   String.raw`[ \t](?:(?:(?:is|was|as|ist|war|als|est|es|è|é|er|är|jest|comme|como|come|som)(?:[ \t](?:${ARTICLE})${words(4, `${CONJUNCTIONS}|${PREPOSITIONS}`)})?|=${words(2, PREPOSITIONS)})[ \t](?:[\wäöüß]{1,15}-)?`,
   `(?:[a-zäöüß]{0,15}(?:${PASSWORD})|pw|(?:code )?pin(?:code)?|tan|otp|cvv2?|cvc2?|(?:${OPENING})[ -]code|(?:${OPENING_IN_GERMAN})code)`,
-  String.raw`|(?:in|into|im|ins)[ \t](?:(?:the|das)[ \t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld))(?![\wà-ž])(?![ -](?:${ABOUT_IT})\b)`,
+  String.raw`|(?:in|into|im|ins)[ \t](?:(?:the|das)[ \t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld)|for[ \t](?:the|my)[ \t](?:${PASSWORD}|pin)(?:[ -]field)?)(?![\wà-ž])(?![ -](?:${ABOUT_IT})\b)`,
 ].join('');
 
 /** What banks ask to know their customers by. */

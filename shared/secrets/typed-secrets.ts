@@ -630,11 +630,11 @@ function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => 
 /** What leads from the name to the password. In between may stand whose it is: "for the shop". */
 const LEAD = new RegExp(
   [
-    `^(?:${whose('for|at|of|für|bei|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
+    `^(?:${whose('for|at|of|fürs?|beim?|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
     String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t\xa0\u202f]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
     String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
     String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt|previously|früher|bisher))?[ \t]+)|(?<particle>[ \t]?(?:[はを是는은를을][ \t]?|(?=[「『]))))|`,
-    whose('for|für|bei|du|del|do|da'),
+    whose('for|fürs?|beim?|du|del|do|da'),
     String.raw`[ \t]+(?<loose>\(?(?:(?:(?:(?:should|must|will) be )?(?:changed|set|geändert) (?:from|to|auf|von|zu|in)|(?:should|must|shall|will|soll)(?: now| jetzt)?(?: be)?|from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
@@ -734,7 +734,7 @@ function quotedAt(rest: string, at: number): Span | null {
 
 const SIGNS_IN = /\b(?:user(?:name)?|log-?in|log in|sign in|account|benutzer(?:name)?|e-?mail)\b/i;
 const SIGNS_IN_WITH =
-  /(?:\b(?:with|using|use|mit)(?: the| my| dem| meinem)?|\b(?:and|und) (?:my|mein)|\b(?:as|user|username|login|als|benutzer(?:name)?):? (?:is |ist )?[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/i;
+  /(?:\b(?:with|using|use|mit)(?: the| my| dem| meinem)?|\b(?:and|und) (?:my|mein)|\b(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/i;
 const NEW_PASSWORD = /^["']?[ \t]+(?:to|in|auf|zu)[ \t]+["']?([^\s"']{1,200}[^\s"'.,;])/i;
 
 /** "with password swordfish", "username ada, password swordfish": letters alone, but it can hardly mean anything else. */
