@@ -6,7 +6,7 @@ export const withoutLabel = (said: string) => said.replace(LABEL, '');
 
 /** Only announces the text, on a line of its own, such as "Here is the corrected version:". */
 const LEAD_IN =
-  /^(?:(?:sure|certainly|of course|okay|absolutely)\b.*|here(?:['’]s| is| are) .*)[:：][*_]*\n\s*/i;
+  /^(?:(?:sure|certainly|of course|okay|absolutely|gerne?|natürlich|klar|bien sûr|claro|certo)(?!\p{L}).*|(?:here(?:['’]s| is| are)|hier (?:ist|sind|kommt)|voici|voilà|aquí (?:tienes?|está|va)|ecco) .*)[:：][*_]*\n\s*/iu;
 /** The same in front of the text: "Corrected text: …", "Here's the new version: …", "→ …". */
 const SAME_LINE =
   /^(?:\W{0,2}(?:(?:sure|certainly|of course|okay)\b[^:\n]{0,20})?(?:here(?:['’]s| is) )?(?:(?:the|your|a|my) )?(?:(?:correct(?:ed|ion)|revised|rewritten|improved|edited|fixed|final|new|text|version|sentence|paragraph|output|result)\s?){1,3}(?:is)?\**[:：]\**|→|[-=]>)\s*/i;
@@ -27,7 +27,7 @@ const REMARK = new RegExp(
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 /** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
 const OFFER =
-  /^\W*(?:(?:I )?hope (?:this|that|it) helps|let me know if|feel free to|would you like)\b[^\n]*$/i;
+  /^\W*(?:(?:I )?hope (?:this|that|it) helps|let me know if|feel free to|would you like|ich hoffe,|lass(?:en Sie)? mich wissen|sag(?:en Sie)? (?:mir )?(?:einfach )?bescheid|j['’]espère que|n['’]hésitez? pas|espero que|avísame|spero che|fammi sapere)(?!\p{L})[^\n]*$/iu;
 /** Lines that keep the text apart from what is said about it. */
 const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;
 const RULE_ABOVE = /^(?:-{3,}|\*{3,})\n\s*/;
@@ -62,15 +62,20 @@ export function bareText(said: string, own: string): string {
     const rest = text.replace(pattern, (words) => (isOwn(words) ? words : ''));
     text = rest === text ? text : rest.replace(RULE_ABOVE, '');
   }
-  text = withoutRemarks(text, own, !own && LEAD_IN.test(withoutLabel(said)));
+  const isAnnounced = !own && LEAD_IN.test(withoutLabel(said));
+  text = withoutRemarks(text, own, isAnnounced);
   // Whoever puts the text into a fence speaks to the person below it.
   if (!own.includes('```')) text = text.replace(ONLY_FENCE, '$1');
   if (QUOTED.test(text) && !/^>/m.test(own)) text = text.replace(/^> ?/gm, '');
-  if (!own) return text;
+  if (!own) return isAnnounced ? withoutMarks(text, own) : text;
   if (!own.includes('```')) text = unfenced(text);
   if (!own.includes('<')) text = text.replace(TAGGED, '$2');
   // Many show so what they have corrected.
   if (!own.includes('**')) text = text.replace(/\*\*(?! )([^*\n]+)(?<! )\*\*/g, '$1');
+  return withoutMarks(text, own);
+}
+
+function withoutMarks(text: string, own: string): string {
   const marks = MARKS.find((pattern) => pattern.test(text) && !pattern.test(own.trim()));
   return marks ? text.replace(marks, '$1') : text;
 }

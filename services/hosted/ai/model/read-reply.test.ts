@@ -181,6 +181,7 @@ test.each<[string, string, JsonRecord]>([
     { answer: 'Which?', needs_input: true },
   ],
   ['another name', '{"text": "Hello."}', { answer: 'Hello.' }],
+  ['its last brace missing', '{"answer": "Hello.", "confidence": 0.9', { answer: 'Hello.' }],
   [
     'another name and its notes in a record of their own',
     '{"message": "Which?", "notes": {"needs_input": true, "sources": ["https://a.test"]}}',
@@ -298,6 +299,8 @@ test.each([
     '```markdown\n- Milk\n```',
   ],
   ['Here’s your list:\n\n- Milk\n\nI hope this helps! Let me know if you want more.', '- Milk'],
+  ['Here is a summary:\n\n"It rains."\n\nLet me know if I should send it!', 'It rains.'],
+  ['Hier ist deine Liste:\n\n- Milch\n\nIch hoffe, das hilft! Lass mich wissen, was fehlt.', '- Milch'],
   ['Hi Ana,\n\nthe list is done.\n\nLet me know if you want more.', undefined],
 ])('%j goes into a file without what is said to the person', (said, text) => {
   const facts = { hasDependentSteps: true };

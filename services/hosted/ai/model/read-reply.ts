@@ -89,7 +89,8 @@ interface Prose {
 /** The text and its notes from a reply that is nothing but a JSON object, as other tasks ask for. */
 function wholeReply(form: Form, member: string, said: string, own: string): Prose | undefined {
   const bare = unfenced(said);
-  if (!/^\{[\s\S]*\}$/.test(bare) || own.trim().startsWith('{')) return undefined;
+  // Its last brace may have been forgotten.
+  if (!/^\{(?:[\s\S]*\}|[^{}]*)$/.test(bare) || own.trim().startsWith('{')) return undefined;
   const [record = {}, ...others] = recordsIn(bare);
   const [value, ...more] = Object.values(record);
   const { [member]: text, notes, ...beside } = isRecord(value) && more.length === 0 ? value : record;
