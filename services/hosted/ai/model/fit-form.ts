@@ -171,6 +171,15 @@ function fitMember(form: Form, value: unknown): unknown {
   return form.type === 'boolean' ? (FLAGS[fold(value)] ?? value) : value;
 }
 
+/** "60 minutes", "1 hour", "1.5 h" */
+function inMinutes(told: unknown): unknown {
+  const [, hours, minutes] =
+    /^\s*(?:([\d.]+)\s*(?:h|hours?|hrs?|stunden?|heures?|horas?|ore|ora)(?!\w))?\s*(?:([\d.]+)\s*(?:m|min\w*)?)?\.?\s*$/i.exec(
+      String(told),
+    ) ?? [];
+  return hours || minutes ? Math.round(Number(hours ?? 0) * 60 + Number(minutes ?? 0)) : told;
+}
+
 /** How models say that a task is at its end. */
 const DONE = /^(?:done|finished|succe\w+|ok(?:ay)?|final\w*|answer\w*)$/i;
 const endOf = (form: Partial<Form>) =>
@@ -206,7 +215,10 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
   takeEnd(form, written);
   const target = marked(form, 'reference');
   if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
-  const members = [...written].map(([name, member]) => [name, fitMember(properties[name] as Form, member)]);
+  const members = [...written].map(([name, member]) => [
+    name,
+    fitMember(properties[name] as Form, name.endsWith('Minutes') ? inMinutes(member) : member),
+  ]);
   const missing = required.filter((name) => !written.has(name));
   const empty = missing.flatMap((name): [string, unknown][] => {
     // An empty list is often left out.

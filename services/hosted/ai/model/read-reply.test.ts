@@ -333,6 +333,21 @@ test.each([
   });
 });
 
+test.each([
+  ['60 minutes', 60],
+  ['1 hour', 60],
+  ['1.5h', 90],
+  ['1 hour 15 min', 75],
+  ['45', 45],
+])('an invitation for %j takes %i minutes', (duration, durationMinutes) => {
+  const guide = guideFor({
+    operation: 'extractCalendarInviteInputs',
+    facts: {},
+    signal: AbortSignal.abort(),
+  });
+  expect(guide && readReply(guide, json({ title: 'Tea', duration }))).toMatchObject({ durationMinutes });
+});
+
 test('a record with none of the members is not taken for "nothing to say"', () => {
   const operation = 'selectProviderToolWithAI';
   const guide = guideFor({ operation, facts: {}, signal: AbortSignal.abort() });
