@@ -108,6 +108,11 @@ test('an action without what its tool needs is sent back, and one that names it 
   });
   const click = { reason: 'r', message: 'm', status: 'action', tool: 'browser_click', effect: 'read' };
   expect(() => answer(click)).toThrow("required property 'target'");
+  expect(answer({ action: 'click', target: 'e7' })).toMatchObject({
+    tool: 'browser_click',
+    effect: 'prepare',
+    arguments: '{"target":"e7"}',
+  });
   expect(answer({ ...click, tool: 'click', ref: 'e7' })).toMatchObject({
     tool: 'browser_click',
     arguments: '{"target":"e7"}',

@@ -24,7 +24,9 @@ export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
     .flatMap((one) => (isEmpty(one) ? [] : (fitForm(form, one) ?? [])))
     .filter(({ errors }) => errors.length === 0);
   if (reading && others.length === 0) return reading;
-  if (!own && form.properties?.tool && callByName(form, record)) return checkForm(form, record);
+  const isBareCall = Object.entries(record).some(([name, value]) => DEED.test(name) && textOf(value));
+  if (!own && form.properties?.tool && (callByName(form, record) || isBareCall))
+    return checkForm(form, record);
   return own ?? fitList(form, [record]) ?? fitList(form, Object.values(record).find(Array.isArray));
 }
 
@@ -316,7 +318,8 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   const deed = ['action', 'tool'].find((name) => properties[name] && !textOf(written.get(name)));
   const called = [...others].find(([name, value]) => {
     const isChoice = properties[deed ?? '']?.enum?.some((choice) => fold(choice) === fold(textOf(value)));
-    return DEED.test(name) && textOf(value) && (isChoice || hasDetails);
+    const isCall = deed === 'tool' && /^action$/i.test(name);
+    return DEED.test(name) && textOf(value) && (isChoice || hasDetails || isCall);
   });
   if (deed && called) {
     written.set(deed, called[1]);

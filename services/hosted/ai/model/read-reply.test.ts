@@ -322,6 +322,8 @@ test.each([
   { list: { status: 'open' } },
   { status: 'tool_call', list: { status: 'open' } },
   { tool: 'list', status: 'open' },
+  { action: 'list', arguments: { status: 'open' } },
+  { action: 'list', state: 'a', arguments: { status: 'open' } },
   { status: 'tool_call', tool: { name: 'list', arguments: { status: 'open' } } },
 ])('%j is a call with its details', (said) => {
   const facts = { tools: [{ name: 'list' }] };
