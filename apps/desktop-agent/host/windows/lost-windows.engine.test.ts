@@ -51,5 +51,12 @@ test.for([
     await lostWindows.openSavedWindows();
     expect(bringToFront).toHaveBeenCalledTimes(comesForward);
     expect((await stage.host.listPages()).pages.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
+
+    // A window may tell of no focus when the person comes back to it.
+    const [second] = workspace.registry.windows.filter((window) => window !== first);
+    if (second) workspace.windowFocused(second);
+    lostWindows.follow(first.page);
+    await first.page.press({ key: 'Shift' });
+    await expect.poll(() => workspace.workspaceWindows[0] === first).toBe(true);
   },
 );

@@ -121,7 +121,12 @@ export function createLostWindows(parts: {
   }
 
   function follow(page: PageView): void {
-    page.on('pressed', () => used.add(page.window));
+    page.on('pressed', () => {
+      const { window } = page;
+      used.add(window);
+      // After a tab was dragged out of it, a window may tell of no focus when the person comes back to it.
+      if (workspace.workspaceWindows[0] !== window) workspace.windowFocused(window);
+    });
   }
 
   function isShown(id: string): boolean {
