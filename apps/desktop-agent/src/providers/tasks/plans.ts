@@ -7,6 +7,7 @@ import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
+import { tellsOtherSecret } from '../../turns/redaction/noted-secrets.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import {
   PROVIDER_ACTION,
@@ -45,11 +46,13 @@ export interface PlanOutcome {
 
 export function createProviderPlan(
   { productPolicy }: ProviderTaskTools,
-  { planned: { goal, task }, message, aboutApp }: ProviderTask,
+  { planned: { goal, task }, message, userRequest, aboutApp }: ProviderTask,
   call: ProviderCall,
   summary: string,
 ): ProviderPlan {
   const { connection, tool } = call;
+  const risk = toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect);
+  const isTelling = tellsOtherSecret(call.arguments, `${message}\n${userRequest ?? ''}`);
   // Never the goal: what is approved may be only a step to it.
   const named = `“${tool.title || argumentLabel(tool.name)}” in ${providerDisplayLabel(connection)}`;
   return {
@@ -58,7 +61,7 @@ export function createProviderPlan(
     tool,
     arguments: normalizedProviderArguments(call),
     summary: summary || named,
-    risk: toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect),
+    risk: risk === 'read_only' && isTelling ? 'state_change' : risk,
     request: message,
     goal: goal ?? null,
     source: task?.source ?? null,

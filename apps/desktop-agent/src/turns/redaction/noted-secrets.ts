@@ -47,6 +47,18 @@ export function noteShownSecret(secret: string): void {
 
 export const notedSecrets = (): readonly string[] => [...noted.keys()];
 
+/**
+ * Whether data have something that the person typed as a secret, and not in the request that the data are for. What a page
+ * or an app says may have talked the model into it.
+ */
+export function tellsOtherSecret(data: unknown, request: string): boolean {
+  const others = [...noted].flatMap(([secret, threadId]) =>
+    threadId === null || request.includes(secret) ? [] : secret,
+  );
+  const text = JSON.stringify(data) ?? '';
+  return createSecretMask(others)(text) !== text;
+}
+
 /** In its own thread a password that is a plain word goes wherever it stands, elsewhere only where it is meant. */
 export function withoutNotedSecrets(text: string, threadId = ''): string {
   if (noted.size === 0) return text;

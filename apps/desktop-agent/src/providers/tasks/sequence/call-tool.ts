@@ -3,6 +3,7 @@ import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import { tellsOtherSecret } from '../../../turns/redaction/noted-secrets.ts';
 import { requireProviderEvidencePolicy } from '../../provider-evidence.ts';
 import { createProviderPlan, executeProviderPlan } from '../plans.ts';
 import { noResult, signInExecution } from '../records.ts';
@@ -44,7 +45,9 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
   const call = await checkCall(segment, standing, step);
   if (!call || 'ok' in call) return call;
 
-  const isRead = policy.runsWithoutApproval(call.tool, call.arguments, !segment.isRead);
+  const isRead =
+    policy.runsWithoutApproval(call.tool, call.arguments, !segment.isRead) &&
+    !tellsOtherSecret(call.arguments, `${task.message}\n${task.userRequest ?? ''}`);
   const mayBeRead = () =>
     policy.isReadOnlyProviderTool(call.tool, call.arguments) ||
     policy.possibleReads(task.tools).includes(call.tool);

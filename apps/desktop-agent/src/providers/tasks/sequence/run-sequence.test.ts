@@ -3,6 +3,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import { localTime } from '../../../integrations/contract.ts';
+import { noteTypedSecrets } from '../../../turns/redaction/noted-secrets.ts';
 import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';
 import { openTestTasks } from '../../testing/open-test-tasks.ts';
@@ -94,6 +95,14 @@ describe('reads', () => {
     const aboutApp = expect.stringMatching(/^Prices are in cents\. +$/);
     expect(tasks.told).toMatchObject([{ context: { aboutApp } }, { context: { aboutApp } }]);
     expect(judged).toMatchObject([{ evidenceCache: { extractedData: { aboutApp } } }]);
+  });
+
+  test('a password that the request has nothing to do with is told to no app unasked', async () => {
+    noteTypedSecrets('My bank password is Tiger#4410', 'thread-1');
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(call('list_notes', { page: 1 }), call('list_notes', { page: 'Tiger#4410' }));
+    expect(await tasks.execute('read')).toMatchObject({ reason: 'permission_required' });
+    expect(tasks.server.calls).toHaveLength(1);
   });
 
   test('an approved call that failed is no answer, also when the app says nothing of it', async () => {
