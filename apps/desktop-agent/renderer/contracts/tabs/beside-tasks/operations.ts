@@ -72,8 +72,8 @@ export interface Keyboard {
   isWithWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;
-  /** No button is pressed by the next key. */
-  leaveControl(): void;
+  /** The next key is for the tab that comes: it presses no button, and isn't written beside the page. */
+  leaveForTab(tab: { readonly isChosen: boolean }): void;
   /** Gives whether the person has pressed into a field of this page since, where they are about to write. */
   watchForField(): () => boolean;
   /** The field beside this page in which the person wrote last, or null when the page had the keyboard since. */

@@ -6,7 +6,7 @@ import type { PageParts } from '../../page-parts.ts';
 import { whileGivingKeyboard } from '../pages/page-steps.ts';
 
 /** The browser's own controls, which are only ever used for the page below them. */
-const BROWSER_BARS = '.browser-top-row, .browser-panel-bar';
+const BROWSER_BARS = '.browser-top-row, .browser-panel-bar, #browser-assistant-collapse, #task-chat-collapse';
 /** A menu or list that the person has opened. */
 const OPENED = '.ui-popover:popover-open:not([data-in-page])';
 /** They act on a tab, not on what the person is writing. */
@@ -43,6 +43,17 @@ export function createKeyboard(page: PageParts): Keyboard {
   /** The next key would press it unseen when this page has the keyboard again. */
   function leaveControl(): void {
     if (isAtRest() && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  }
+
+  /**
+   * Until the document of a tab is there this page has the keyboard. What is typed then is for the tab, and must not
+   * become a question to the agent. Whoever is writing one goes on when a tab opens by itself.
+   */
+  function leaveForTab({ isChosen }: { readonly isChosen: boolean }): void {
+    if (!isChosen && !isWithWebPage()) return;
+    leaveControl();
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && activeElement.matches(FIELD_BESIDE)) activeElement.blur();
   }
 
   async function toWebPage(): Promise<boolean> {
@@ -134,7 +145,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     isWithWebPage,
     toWebPage,
     toThisPage,
-    leaveControl,
+    leaveForTab,
     watchForField,
     fieldBeside,
     noteFieldBeside,

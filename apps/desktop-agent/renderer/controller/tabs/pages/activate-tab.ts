@@ -43,7 +43,7 @@ export function createTabActivation(
       if (!entry) return false;
       const takesKeyboard = options.focusPage !== false && !page.keyboard.fieldBeside(entry.id);
       if (!takesKeyboard || browser.isBlank(entry.id)) return await activatePage(entry, options);
-      page.keyboard.leaveControl();
+      page.keyboard.leaveForTab({ isChosen: true });
       return await whileGivingKeyboard(() => activatePage(entry, options));
     } finally {
       changeDepth(-1);

@@ -70,6 +70,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     try {
       const title = titleOf(url, options);
       const create = () => createShown({ url, title, options, taskOwnerId, surface, focus, entry });
+      if (!focus) page.keyboard.leaveForTab({ isChosen: false });
       // A blank one leaves the keyboard to the address box.
       return await (focus ? create() : whileGivingKeyboard(create));
     } finally {

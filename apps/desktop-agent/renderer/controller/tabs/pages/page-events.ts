@@ -80,6 +80,7 @@ function createLinkedPages(page: PageParts) {
     const leadsBack = kind === 'internal' || (kind === 'web' && linked.authentication && !linked.openerId);
     if (leadsBack && openerId && openerId !== id) browser.resources.browserLinkReturnPages.set(id, openerId);
     const request = surfaceOfPage(page, linked);
+    page.keyboard.leaveForTab({ isChosen: false });
     const transition = await page.browserSurface.begin(request);
     if (!transition) return;
     const isCurrent = () => !replaced.has(id) && page.browserPresentation.isCurrent(transition.epoch);
