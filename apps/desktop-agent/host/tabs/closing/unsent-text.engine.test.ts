@@ -75,6 +75,31 @@ test('only a text that the person typed, that is still there and not sent, is wo
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
 });
 
+test('a page whose link leads to a silent site loads again, and is not taken for one that holds a text', async () => {
+  let loads = 0;
+  const asked = Promise.withResolvers<() => void>();
+  await using site = await startTestSite({
+    '/form': (_, response) =>
+      void response.end(`${FORM}<a href="/silent">Next</a><output>${++loads}</output>`),
+    '/silent': (_, response) => asked.resolve(() => response.end()),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/form`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/form`);
+  await tab.view.focus();
+  await tab.view.evaluate('document.getElementById("search").focus()');
+  await tab.view.press({ key: 'a' });
+  await expect.poll(() => tab.typedInto).toBe(true);
+
+  await tab.view.evaluate('document.querySelector("a").click()');
+  const answer = await asked.promise;
+  await expect.poll(() => stage.tabs.awaitsDocument(tab)).toBe(true);
+  expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
+  answer();
+  await expect.poll(() => tab.view.evaluate('document.querySelector("output")?.textContent')).toBe('2');
+});
+
 test('a page that only loads again would lose anything that was typed, also a word or in an editor', async () => {
   await using site = await startTestSite({ '/editor': WRITES_ITSELF });
   await using stage = await openTestTabs();
