@@ -70,7 +70,7 @@ export function createTabClosing(parts: {
   readonly store: TabStore;
   readonly views: Pick<PageViews, 'removeTab'>;
   readonly pageList: Pick<PageList, 'emitOpenBrowserPages'>;
-  readonly navigation: Pick<TabNavigation, 'beginBrowserViewNavigation'>;
+  readonly navigation: Pick<TabNavigation, 'beginBrowserViewNavigation' | 'awaitsDocument'>;
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
   readonly leftPages: Pick<LeftPages, 'reopens' | 'forget' | 'movePast' | 'noteStorages'>;
@@ -122,6 +122,9 @@ export function createTabClosing(parts: {
     if (tabs.some((tab) => asked.has(tab))) return false;
     for (const tab of tabs) asked.add(tab);
     try {
+      // A page whose link waits for a silent site could not say that nothing in it would be lost.
+      const silent = tabs.filter((tab) => tab.typedInto && parts.navigation.awaitsDocument(tab));
+      await Promise.all(silent.map(({ view }) => view.stop().catch(() => {})));
       const [objecting, typed] = await Promise.all([
         Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
         Promise.all(tabs.map((tab) => holdsTypedText(tab, endOf(tab, closing)))),

@@ -75,13 +75,12 @@ test('only a text that the person typed, that is still there and not sent, is wo
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
 });
 
-test('a page whose link leads to a silent site loads again, and is not taken for one that holds a text', async () => {
+test('a page whose link leads to a silent site closes and loads again, and is not taken for one that holds a text', async () => {
   let loads = 0;
-  const asked = Promise.withResolvers<() => void>();
   await using site = await startTestSite({
     '/form': (_, response) =>
       void response.end(`${FORM}<a href="/silent">Next</a><output>${++loads}</output>`),
-    '/silent': (_, response) => asked.resolve(() => response.end()),
+    '/silent': () => {},
   });
   await using stage = await openTestTabs();
   await stage.openWindow();
@@ -91,12 +90,15 @@ test('a page whose link leads to a silent site loads again, and is not taken for
   await tab.view.evaluate('document.getElementById("search").focus()');
   await tab.view.press({ key: 'a' });
   await expect.poll(() => tab.typedInto).toBe(true);
+  const followLink = async () => {
+    await tab.view.evaluate('document.querySelector("a").click()');
+    await expect.poll(() => stage.tabs.awaitsDocument(tab)).toBe(true);
+  };
 
-  await tab.view.evaluate('document.querySelector("a").click()');
-  const answer = await asked.promise;
-  await expect.poll(() => stage.tabs.awaitsDocument(tab)).toBe(true);
+  await followLink();
+  expect(await stage.tabs.askToLeave([tab], 'tab')).toBe(true);
+  await followLink();
   expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
-  answer();
   await expect.poll(() => tab.view.evaluate('document.querySelector("output")?.textContent')).toBe('2');
 });
 
