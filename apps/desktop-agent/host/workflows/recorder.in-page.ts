@@ -65,7 +65,10 @@ export function installWorkflowRecorder(
   let separator: { readonly field: HTMLElement; readonly steps: readonly RecordedStep[] } | null = null;
   /** The field for which the last key was meant, with its text from before, until the browser tells of an input. */
   let unheard: { readonly field: HTMLElement; readonly was: string } | null = null;
-  let lastPress: { readonly at: Element; readonly box: DOMRect; readonly step?: RecordedStep } | null = null;
+  let lastPress: { readonly at: Element; readonly box: DOMRect; readonly wasOn: boolean | null } | null =
+    null;
+  /** The click that is to follow a press. What was pressed may be gone before. */
+  let awaitedClick: { readonly at: Element; readonly step: RecordedStep } | null = null;
   let isAfterKey = false;
   let isInKey = false;
   let isAfterDrag = false;
@@ -137,6 +140,7 @@ export function installWorkflowRecorder(
   }
 
   function flush(): void {
+    noteGone();
     noteWritten();
     noteTaken();
     noteSwitched();
@@ -217,6 +221,16 @@ export function installWorkflowRecorder(
     if (step && target?.isConnected && isOn(target) === !was) emit({ ...step, checked: !was });
   }
 
+  /** Many lists take an entry and close as soon as it is pressed or let go. No click follows then. */
+  function noteGone(): boolean {
+    if (!awaitedClick || awaitedClick.at.isConnected) return false;
+    const { step } = awaitedClick;
+    awaitedClick = null;
+    flush();
+    emit(step);
+    return true;
+  }
+
   /** Hears the person, before the page can stop the event, and never what a script dispatches. */
   function on<Name extends keyof DocumentEventMap>(
     name: Name,
@@ -233,6 +247,7 @@ export function installWorkflowRecorder(
   }
 
   on('beforeinput', (_event, at) => {
+    noteGone();
     noteSent();
     noteNextLine(at);
     noteEntered();
@@ -260,7 +275,8 @@ export function installWorkflowRecorder(
     const control = from.closest(CLICKABLE);
     if (!control || control === from || control.matches(CONTROLS)) return control ?? from;
     const role = control.getAttribute('role');
-    return PANELS.test(role ?? '') || (!role && control.querySelector(CONTROLS)) ? from : control;
+    const isPanel = role ? PANELS.test(role) : control.querySelector(`${CONTROLS}, li, tr, [tabindex]`);
+    return isPanel ? from : control;
   }
 
   /** A calendar that opens under the pointer takes the release. The browser then tells of what holds both. */
@@ -282,7 +298,8 @@ export function installWorkflowRecorder(
     const held = heldDuring(event, at);
     if (isToggle(at)) ticked = { field: at, target: describe(at), held };
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
-    if (isAfterDrag || (isAfterKey && detail === 0)) return;
+    if (isAfterDrag || (isAfterKey && detail === 0) || noteGone()) return;
+    awaitedClick = null;
     flush();
     const target = clickedAt(detail === 0 ? at : pressedAt(event, at));
     // What is chosen so has a step of its own. A click as well would switch a box twice, and move a slider elsewhere.
@@ -295,7 +312,8 @@ export function installWorkflowRecorder(
       ...{ held, recordedAt: Date.now() },
     };
     emit(step);
-    const was = isOn(target);
+    // Some open already when they are pressed.
+    const was = detail > 0 && lastPress && clickedAt(lastPress.at) === target ? lastPress.wasOn : isOn(target);
     if (was !== null) switched = { step, target, was };
     const hadText = typedInto && !fieldOf(target) && textIn(typedInto.field).trim();
     unnamedClick = hadText && !step.label ? step : null;
@@ -481,18 +499,19 @@ export function installWorkflowRecorder(
     return (inner && inner !== root && topmostAt({ clientX, clientY } as MouseEvent, inner)) || element;
   }
 
-  /** What isn't a control of the browser's own may be replaced as soon as it has the focus. No click follows then. */
-  function describeBeforeFocus(at: Element): RecordedStep | undefined {
-    const target = clickedAt(at);
-    const mayGiveWay = target.matches('[role], [tabindex]') && !target.matches(`${CONTROLS}, html, body`);
-    return mayGiveWay && !isSensitive(target) ? { action: 'click', ...describe(target) } : undefined;
-  }
-
   on('pointerdown', (event, at) => {
     isAfterKey = false;
-    lastPress = { at, box: at.getBoundingClientRect(), step: describeBeforeFocus(at) };
+    noteGone();
+    const target = clickedAt(at);
+    lastPress = { at, box: at.getBoundingClientRect(), wasOn: isOn(target) };
+    awaitedClick = null;
     // In a field the pointer marks text, or moves the handle of a slider. What that holds then has a step of its own.
-    if (event.button === 0 && !fieldOf(at)) pointerStart = { event, end: dragEnd(at, event) };
+    if (event.button !== 0 || fieldOf(at)) return;
+    pointerStart = { event, end: dragEnd(at, event) };
+    if (target.matches('html, body') || isSensitive(target)) return;
+    // The entry that is pressed may write itself into the field.
+    for (const field of [...pending.keys()]) emitField(field);
+    awaitedClick = { at, step: { action: 'click', ...describe(target) } };
   });
   const isFar = (from: PointerEvent, to: PointerEvent) =>
     Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) >= DRAG_THRESHOLD_PX;
@@ -500,17 +519,20 @@ export function installWorkflowRecorder(
     if (pointerStart && pointerStart.drag === undefined && isFar(pointerStart.event, event))
       pointerStart.drag = beginDrag(pointerStart.end);
   });
-  on('pointercancel', () => (pointerStart = null));
+  on('pointercancel', () => {
+    pointerStart = null;
+    awaitedClick = null;
+  });
   on('pointerup', (event) => {
-    const { at, step } = lastPress ?? {};
-    if (step && !at?.isConnected) {
-      flush();
-      emit(step);
-    }
     const start = pointerStart;
     pointerStart = null;
     if (!start || nativeDrag || start.event.pointerId !== event.pointerId) return;
-    if (!isFar(start.event, event) || marksText(start.end)) return;
+    if (!isFar(start.event, event)) {
+      setTimeout(noteGone);
+      return;
+    }
+    awaitedClick = null;
+    if (marksText(start.end)) return;
     const drag = start.drag ?? beginDrag(start.end);
     emitDrag(drag, dropEnd(drag, topmostAt(event), event));
   });

@@ -54,6 +54,12 @@ const site = await startTestSite({
     <ul id="list" hidden><li id="one" role="option">Anna Berg</li><li id="two" role="option">Berg &amp; Co</li></ul><script>
     guest.oninput = () => { list.hidden = false; guest.setAttribute('aria-activedescendant', 'one'); };
     guest.onkeydown = ({ key }) => { if (key === 'ArrowDown') guest.setAttribute('aria-activedescendant', 'two'); };</script>`,
+  '/lists': `<!doctype html><input id="city"><div id="cities"></div><b id="guide" role="combobox" aria-expanded="false">Guide</b>
+    <p id="guides"></p><ul id="menu" tabindex="0"><li><div tabindex="-1" id="eve">Eve</div></li><li>Bob</li></ul><script>
+    city.oninput = () => (cities.innerHTML = '<div id="rome">Rome</div>');
+    cities.onmousedown = (event) => { event.preventDefault(); city.value = 'Rome'; cities.innerHTML = ''; };
+    guide.onmousedown = () => { guide.ariaExpanded = 'true'; guides.innerHTML = '<i id="ann" role="option">Ann</i>'; };
+    guides.onmouseup = () => { guide.ariaExpanded = 'false'; guides.innerHTML = ''; };</script>`,
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button><a href="#more">More</a>`,
@@ -154,6 +160,18 @@ test('what Enter takes from a list of suggestions is a click on it, and sends no
   expect(brief).toEqual(['click #guest', 'fill #guest be', 'click #two']);
   expect(steps.at(-1)).toMatchObject({ role: 'option', label: 'Berg & Co' });
   expect(steps.filter(isFinalRecordedAction)).toEqual([]);
+});
+
+test('what is chosen from a list is one click on it, also where the list is gone before the click', async () => {
+  const tab = await record(false, '/lists');
+  await point(tab, '#city');
+  await type(tab, 'r');
+  for (const selector of ['#rome', '#guide', '#ann', '#eve']) await point(tab, selector);
+  const { brief } = await stop();
+  expect(brief).toEqual([
+    ...['click #city', 'fill #city r', 'click #rome'],
+    ...['click #guide', 'click #ann', 'click #eve'],
+  ]);
 });
 
 test('a list with a search is no password, though it asks for one to keep suggestions away', async () => {
