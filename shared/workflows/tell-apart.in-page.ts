@@ -45,6 +45,9 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     const { innerText } = at as HTMLElement;
     if (isField(one)) return tidy(innerText.split('\n').find((line) => line.trim()));
     let text = tidy(innerText);
+    // Some lists keep a copy for screen readers, with only the entries next to the pointer.
+    for (const list of at.querySelectorAll<HTMLElement>('[role="listbox"]'))
+      if (list.clientHeight === 0 && list.checkVisibility()) text = text.replace(tidy(list.innerText), '');
     for (const button of new Set([one, ...at.querySelectorAll('button, [role="button"]')])) {
       const isShown = !isField(button) && button.checkVisibility({ visibilityProperty: true });
       if (isShown) text = text.replace(tidy((button as HTMLElement).innerText), '');

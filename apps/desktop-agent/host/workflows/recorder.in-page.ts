@@ -35,7 +35,7 @@ export function installWorkflowRecorder(
     'button:not([type="button" i], [type="reset" i]), input:is([type="submit" i], [type="image" i])';
   const CLICKABLE = `${CONTROLS}, [role], [tabindex]:not([tabindex="-1"])`;
   const PANELS =
-    /^(application|dialog|document|form|grid|group|list|listbox|main|menu|menubar|navigation|none|presentation|region|search|table|tablist|toolbar|tree)$/;
+    /^(alert|alertdialog|application|article|banner|complementary|contentinfo|dialog|document|feed|figure|form|grid|group|list|listbox|log|main|menu|menubar|navigation|none|presentation|radiogroup|region|rowgroup|search|status|table|tablist|tabpanel|toolbar|tree|treegrid)$/;
   const LARGEST_ICON_PX = 64;
   /** Where the browser draws no control, it may count at which place one clicks: on a bar, a row of stars or a map. */
   const PLACELESS = `${CONTROLS}, label, [role]:not([role="slider"], [role="img"], [role="application"])`;
@@ -313,7 +313,8 @@ export function installWorkflowRecorder(
     };
     emit(step);
     // Some open already when they are pressed.
-    const was = detail > 0 && lastPress && clickedAt(lastPress.at) === target ? lastPress.wasOn : isOn(target);
+    const was =
+      detail > 0 && lastPress && clickedAt(lastPress.at) === target ? lastPress.wasOn : isOn(target);
     if (was !== null) switched = { step, target, was };
     const hadText = typedInto && !fieldOf(target) && textIn(typedInto.field).trim();
     unnamedClick = hadText && !step.label ? step : null;

@@ -43,6 +43,8 @@ const site = await startTestSite({
       <div><button type="button" onclick="out.textContent += '${name},'">Add to basket</button></div></div>`,
     )
     .join('')}</main><p id="out"></p>`,
+  '/chosen': `<!doctype html><div><div>Bob</div></div><div><div role="listbox" style="height: 0; overflow: hidden">
+    <div aria-label="Eve">Eve</div><div aria-label="Bob">Bob</div></div><div>Ann</div><div>Eve</div><div id="bob">Bob</div></div>`,
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
   '/post': `<!doctype html><button id="new" onclick="fetch('/drafts', { method: 'POST' })">New post</button>
     <h1 id="title" contenteditable onkeydown="if (event.key === 'Enter') { event.preventDefault(); addLine() }" style="height: 40px"></h1>
@@ -55,7 +57,8 @@ const site = await startTestSite({
     guest.oninput = () => { list.hidden = false; guest.setAttribute('aria-activedescendant', 'one'); };
     guest.onkeydown = ({ key }) => { if (key === 'ArrowDown') guest.setAttribute('aria-activedescendant', 'two'); };</script>`,
   '/lists': `<!doctype html><input id="city"><div id="cities"></div><b id="guide" role="combobox" aria-expanded="false">Guide</b>
-    <p id="guides"></p><ul id="menu" tabindex="0"><li><div tabindex="-1" id="eve">Eve</div></li><li>Bob</li></ul><script>
+    <p id="guides"></p><ul id="menu" tabindex="0"><li><div tabindex="-1" id="eve">Eve</div></li><li>Bob</li></ul>
+    <p role="radiogroup"><label>Day<input type="radio" name="time" style="width: 0"></label><label id="night">Night<input type="radio" name="time" style="width: 0"></label></p><script>
     city.oninput = () => (cities.innerHTML = '<div id="rome">Rome</div>');
     cities.onmousedown = (event) => { event.preventDefault(); city.value = 'Rome'; cities.innerHTML = ''; };
     guide.onmousedown = () => { guide.ariaExpanded = 'true'; guides.innerHTML = '<i id="ann" role="option">Ann</i>'; };
@@ -73,6 +76,7 @@ const site = await startTestSite({
     oninput="if (value.endsWith(' ')) value = ''"><div id="warmth" style="width: 300px; height: 20px"></div>`,
   '/amount': `<!doctype html><input id="price" onkeypress="event.preventDefault(); value = parseInt('0' + value) + event.key + ' €'">`,
   '/switches': `<!doctype html><label id="dark">Dark <input type="checkbox" style="position: absolute; opacity: 0; width: 0"></label>
+    <p><input type="checkbox" id="box" style="width: 0"><i id="drawn" onclick="box.click()">Loud</i></p>
     <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
     <button id="stays" aria-expanded="true">Stays</button>`,
   '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
@@ -166,11 +170,11 @@ test('what is chosen from a list is one click on it, also where the list is gone
   const tab = await record(false, '/lists');
   await point(tab, '#city');
   await type(tab, 'r');
-  for (const selector of ['#rome', '#guide', '#ann', '#eve']) await point(tab, selector);
+  for (const selector of ['#rome', '#guide', '#ann', '#eve', '#night']) await point(tab, selector);
   const { brief } = await stop();
   expect(brief).toEqual([
     ...['click #city', 'fill #city r', 'click #rome'],
-    ...['click #guide', 'click #ann', 'click #eve'],
+    ...['click #guide', 'click #ann', 'click #eve', 'click #night'],
   ]);
 });
 
@@ -405,9 +409,15 @@ test('on a bar that a page draws itself, the place counts that was clicked', asy
 
 test('of a click or key that switched something, it is kept how that then stood', async () => {
   const tab = await record(false, '/switches');
-  for (const selector of ['#dark', '#stays', '#menu']) await point(tab, selector);
+  for (const selector of ['#dark', '#drawn', '#stays', '#menu']) await point(tab, selector);
   await type(tab, ' ');
-  expect((await stop()).steps.slice(1).map(({ checked }) => checked)).toEqual([true, undefined, true, false]);
+  expect((await stop()).steps.slice(1).map(({ checked }) => checked)).toEqual([
+    true,
+    true,
+    undefined,
+    true,
+    false,
+  ]);
 });
 
 test('a draft that saves itself after a click is no message', async () => {
@@ -451,6 +461,12 @@ test('of controls that look the same, one is recorded with the words of its card
   const { steps } = await stop();
   const beside = { words: 'Coffee', place: 0, among: 1 };
   expect(steps.slice(1)).toMatchObject(['click', 'fill', 'click'].map((action) => ({ action, beside })));
+});
+
+test('the words of a list are those that one sees, without its copy for screen readers', async () => {
+  const tab = await record(false, '/chosen');
+  await point(tab, '#bob');
+  expect((await stop()).steps[1]?.beside?.words).toBe('Ann Eve');
 });
 
 test('a text that is made bold after it was typed is recorded as bold', async () => {

@@ -29,6 +29,17 @@ export function linksTo(links: Element[], address: string): number[] {
   return [...links.keys()].filter((place) => (links[place] as HTMLAnchorElement).href === address);
 }
 
+/** Where nothing stands on the page, so that a click only closes what is open. */
+export function emptyPlace(): { x: number; y: number } | null {
+  for (let y = innerHeight - 5; y > 0; y -= 20) {
+    const x = [innerWidth - 5, innerWidth / 2, 5].find((one) =>
+      document.elementFromPoint(one, y)?.matches('html, body'),
+    );
+    if (x) return { x, y };
+  }
+  return null;
+}
+
 /** Whether the element can be used. With `click` it then is clicked, where no pointer can get to it. */
 export function isUsable(element: Element, click: boolean): boolean {
   const isDisabled =

@@ -7,7 +7,14 @@ import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-
 import { readBrowserContext } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
-import { elementLabel, isUsable, selectGap, selectLetters, takeUpField } from './elements.in-page.ts';
+import {
+  elementLabel,
+  emptyPlace,
+  isUsable,
+  selectGap,
+  selectLetters,
+  takeUpField,
+} from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 
 /** A longer text arrives in one piece. */
@@ -173,12 +180,18 @@ async function clickRecordedElement(target: Locator, step: RecordedStep): Promis
   const position = await gripPoint(target, step);
   const modifiers = [...(step.held ?? [])];
   // A menu that opened under the pointer covers what stands behind it until that has left.
-  const looked = target.hover({ ...within(1000), position, trial: true });
-  const isCovered = await looked.then(
-    () => false,
-    (error) => /intercepts pointer events/.test(errorMessage(error)),
-  );
-  if (isCovered) await target.page().mouse.move(-1, -1);
+  const isCovered = () =>
+    target.hover({ ...within(1000), position, trial: true }).then(
+      () => false,
+      (error) => /intercepts pointer events/.test(errorMessage(error)),
+    );
+  if (await isCovered()) {
+    const page = target.page();
+    await page.mouse.move(-1, -1);
+    // A list of several choices stays open until one clicks beside it, which is no step of its own.
+    const place = (await isCovered()) && (await page.evaluate(emptyPlace).catch(() => null));
+    if (place) await page.mouse.click(place.x, place.y);
+  }
   if (step.twice) return target.dblclick({ ...within(15_000), position, modifiers });
   await target.scrollIntoViewIfNeeded(within(5000)).catch(() => {});
   try {

@@ -195,6 +195,17 @@ test('a menu that opens under the pointer does not stay before what is clicked n
   expect(await replay()).toMatchObject({ completed: true, stepCount: 2 });
 });
 
+test('a list that stays open over what is clicked next is closed by a click beside it', async () => {
+  const markup = `<button id="a" onclick="list.hidden = false">Guests</button><button id="b" ${SAYS_DONE}>Next</button>${OUT}
+    <p id="list" hidden style="position: absolute; inset: 30px 50% 50% 0; background: white"></p><style>#b { position: absolute; top: 40px }</style>
+    <script>onmousedown = ({ target }) => { if (target.matches('html, body')) list.hidden = true }</script>`;
+  const { replay } = await openReplay(markup, [
+    { action: 'click', selectors: ['#a'], label: 'Guests' },
+    { action: 'click', selectors: ['#b'], label: 'Next' },
+  ]);
+  expect(await replay()).toMatchObject({ completed: true, stepCount: 2 });
+});
+
 test('what a site has kept from the last run is not switched off again', async () => {
   const markup = `<button id="a" role="switch" aria-checked="true" onclick="ariaChecked = 'false'">Dark</button>
     <button id="b" aria-pressed="false" onclick="ariaPressed = 'true'; out.textContent = 'Done'">Star</button>${OUT}`;
