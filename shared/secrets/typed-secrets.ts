@@ -63,6 +63,9 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(NOTED_LOGIN, (whole, lead, word) =>
       /[a-z]{3}/.test(word) && looksSecret(word) ? lead + mask(word) : whole,
     )
+    .replace(ADMIN_LOGIN, (whole, lead, word) =>
+      /[a-z]/i.test(word) && looksSecret(word) ? lead + mask(word) : whole,
+    )
     .replace(LOGIN_TO_SIGN_IN, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
@@ -217,6 +220,10 @@ const BELOW_ADDRESS =
 /** "Netflix: ada / Kettle9x", "sign in with admin / Kettle9x" */
 const NOTED_PAIR =
   /((?:^[\p{L}\d .-]{2,30}: |(?<!\p{L})(?:with|as|mit|als) )[\w.+-]{2,40} \/ )([^\s"'/,;]{7,40}[^\s"'/.,;)])(?=[.,;)]?(?:\s|$))/gmu;
+
+/** "Router: admin / Kettle-9x", "root:kettle9" */
+const ADMIN_LOGIN =
+  /((?<![\p{L}\d/._-])(?:admin|root)(?: ?\/ |:))([^\s"'/,;:[]{5,63}[^\s"'/.,;:)\]])(?=[.,;)]?(?:\s|$))/gimu;
 
 /** "Use ada.m and Kettle9x! to sign in" */
 const LOGIN_TO_SIGN_IN =
@@ -577,7 +584,8 @@ function orElse(rest: string, [start, end]: Span): Span[] {
 }
 
 /** "PIN Bank 4711" */
-const PIN_OF = /^ \p{Lu}\p{L}{1,15}:? (\d{4,8})(?![\w%€$]|[.,:-]\d)/u;
+const PIN_OF =
+  /^ (?:\p{Lu}\p{L}{1,15}|bank|card|karte|phone|handy|sim|visa):? (\d{4,8})(?![\w%€$]|[.,:-]\d)/u;
 /** Where a value may begin that has a line of its own, on a page or in the text of one: `- listitem [ref=e5]: `. */
 const OWN_LINE = String.raw`\n[ \t]*(?:- [a-z]+(?: \[[^\]\n]{1,40}\])*:?[ \t]+)?["']?`;
 
