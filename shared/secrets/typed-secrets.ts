@@ -457,7 +457,7 @@ const CHANGES =
   /(?<!\p{L})(?:change|set|reset|update|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
 /** Whose it is, as far as the clause goes: " on shop.example to …", " field with …" */
 const CLAUSE =
-  /^[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|fürs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
+  /^[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|f(?:ü|ue)rs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
 const TO_WORD = /[ \t](?:to|into|with|auf|in|zu|mit)[ \t]+["'„“]?([^\s"'“”[]{3,63}[^\s"'“”.,;)\]])/gi;
 
 /** "… from 1234" */
@@ -541,7 +541,7 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
-  /^(?:[ \t]*[:=])?(?:(?:[ \t]+|^)(?:are|is|as|with|using|mit|als|sind|an|ein|(?:to|at|beim?|im|for|fürs?) (?:(?:the|my|our|der|dem|die|den|das|mein(?:e[mnr]?)?) )?\S{1,80})){0,3}(?:[ \t]+|(?<=:)[ \t]*\n[ \t]*)(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+  /^(?:[ \t]*[:=])?(?:(?:[ \t]+|^)(?:are|is|as|with|using|mit|als|sind|an|ein|(?:to|at|beim?|im|for|f(?:ü|ue)rs?) (?:(?:the|my|our|der|dem|die|den|das|mein(?:e[mnr]?)?) )?\S{1,80})){0,3}(?:[ \t]+|(?<=:)[ \t]*\n[ \t]*)(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 const NEXT_LOGIN =
   /^(?:,|;|(?:,| )(?: ?and| ?und)|\n)\s{0,9}[\w.@+-]{1,80} ?[/|:] ?([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 
@@ -638,11 +638,11 @@ function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => 
 /** What leads from the name to the password. In between may stand whose it is: "for the shop". */
 const LEAD = new RegExp(
   [
-    `^(?:${whose('for|at|of|fürs?|beim?|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
+    `^(?:${whose('for|at|of|f(?:ü|ue)rs?|beim?|von|vom|zum?|du|del|do|da|van|till?|för')}(?:`,
     String.raw`(?<sign>(?:\\?["'\x60](?=[:=])|\*{1,3}(?=:)|"(?= :))?[ \t\xa0\u202f]{0,4}(?::=|[:=：](?![=>]))(?:\*{1,3}(?=[ \t]))?[ \t]{0,4}(?:\n[ \t]{0,8})?)|`,
     String.raw`(?<cell>\*{0,3}[ \t]{0,40}\|[ \t]{0,40})|`,
     String.raw`(?<says>(?:['’]s|[ \t]+(?:${IS}))(?:[ \t]*:|[ \t]+(?:now|jetzt|previously|früher|bisher))?[ \t]+)|(?<particle>[ \t]?(?:[はを是는은를을][ \t]?|(?=[「『]))))|`,
-    whose('for|fürs?|beim?|du|del|do|da'),
+    whose('for|f(?:ü|ue)rs?|beim?|du|del|do|da'),
     String.raw`[ \t]+(?<loose>\(?(?:(?:(?:(?:should|must|will) be )?(?:changed|set|geändert) (?:from|to|auf|von|zu|in)|(?:should|must|shall|will|soll)(?: now| jetzt)?(?: be)?|from|to|auf|von|zu|[–—-]>?|→)[ \t]+)?))`,
   ].join(''),
   'i',
