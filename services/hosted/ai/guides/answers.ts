@@ -4,7 +4,7 @@ import { isFilledText, isRecord, membersOf, textOf, type Unread } from '#shared/
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import { claimsDeed, endsWithWaiting, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
-import { choice, flag, fraction, list, record, remark, text, told, type Written } from './form.ts';
+import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
 import { asData, asWritten, type Facts, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
 import { PRODUCT } from './product.ts';
 
@@ -76,7 +76,7 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
           satisfied: flag,
         }),
       ),
-      reason: text,
+      reason: thought,
       'confidence?': fraction,
     }),
     examples: [

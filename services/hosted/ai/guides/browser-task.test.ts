@@ -113,6 +113,10 @@ test('an action without what its tool needs is sent back, and one that names it 
     effect: 'prepare',
     arguments: '{"target":"e7"}',
   });
+  const link = { tools: [{ name: 'browser_click' }], snapshot: '- link "Prices" [ref=e3]' };
+  expect(decision('step', link).answer({ action: 'click', target: 'Prices' })).toMatchObject({
+    effect: 'navigate',
+  });
   expect(answer({ ...click, tool: 'click', ref: 'e7' })).toMatchObject({
     tool: 'browser_click',
     arguments: '{"target":"e7"}',

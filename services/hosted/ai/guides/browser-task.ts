@@ -61,6 +61,7 @@ export function browserDecisionGuide({ facts }: OperationQuestion): OperationGui
 }
 
 const BATCH = 'browser_action_batch';
+const CLICK = 'browser_click' satisfies BrowserToolName;
 const effect = choice('read', 'navigate', 'prepare', 'commit');
 const ownEffect = guess('read', 'navigate', 'prepare', 'commit');
 
@@ -333,13 +334,17 @@ function proposalOf(
   const names = { enum: tools.map(({ name }) => textOf(name)) };
   const tool = tools.length > 0 ? (choiceIn(names, named) ?? choiceIn(names, `browser_${named}`)) : named;
   if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
-  const effect = written.effect ?? usualEffect(tool);
-  if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const args = withWholeAddress(
     tool,
     membersOf(withTargets(written.arguments ?? {}, snapshot)),
     textOf(context.url),
   );
+  const isLink = shownIn(snapshot).some(
+    ({ reference, role }) => reference === args.target && role === 'link',
+  );
+  const leads = isLink || context.readOnly === true;
+  const effect = written.effect ?? (leads && tool === CLICK ? 'navigate' : usualEffect(tool));
+  if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const proposed = tool === BATCH ? batchOf(args, tools, message) : argumentsOf(tool, args, tools);
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
 }
