@@ -61,8 +61,12 @@ function addShown(
   return shown.filter((caption) => !known.has(caption)).reduce(addInTime, captions);
 }
 
-/** How much speaks for two rows being the same one. What is only possible is so when the rows around it are. */
+/**
+ * How much speaks for two rows being the same one. What is only possible is so when the rows around it are, or when the
+ * row changed just now: it doesn't leave the screen so soon.
+ */
 const WORTH = { alike: 10, likely: 4, possible: 0 };
+const JUST_NOW_MS = 4000;
 /** Nobody says so many words again. */
 const MANY_WORDS = 20;
 /**
@@ -81,11 +85,14 @@ function worthOf({ kind, common }: Retelling): number {
 /** Lays the rows on screen over the end of what was told. Gives each that is told again, with what both say together. */
 function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[]) {
   const now = shown.map(({ text }) => readWords(text));
-  const again = told.map(({ speaker, text }) => {
+  const again = told.map(({ speaker, text, capturedAt }) => {
     const before = readWords(text);
-    return shown.map((row, at) =>
-      row.speaker === speaker ? retell(before, now[at] as typeof before) : undefined,
-    );
+    return shown.map((row, at): Retelling | undefined => {
+      if (row.speaker !== speaker) return undefined;
+      const retelling = retell(before, now[at] as typeof before);
+      const isJustNow = Date.parse(row.capturedAt) - Date.parse(capturedAt) <= JUST_NOW_MS;
+      return retelling?.kind === 'possible' && isJustNow ? { ...retelling, kind: 'likely' } : retelling;
+    });
   });
   const most = told.map((_, at) => [...shown.map(() => 0), LAST_IS_GONE * (told.length - at)]);
   // What is shown after all that was told is new.

@@ -81,6 +81,17 @@ test.for<[screens: string[][], transcript: string[]]>([
   expect(kept.map(({ speaker, text }) => `${speaker}: ${text}`)).toEqual(transcript);
 });
 
+test.for<[words: string[], secondsBetween: number, transcript: string[]]>([
+  [['We can’t', 'We can start in March'], 2, ['We can start in March']],
+  [['We open in May', 'We open in June'], 30, ['We open in May', 'We open in June']],
+])('of %j alone on the screen, %i seconds apart, %j is kept', ([words, secondsBetween, transcript]) => {
+  const kept = words.reduce<MeetingCaption[]>((before, text, at) => {
+    const capturedAt = new Date(at * secondsBetween * 1000).toISOString();
+    return addCaptions(before, [{ speaker: 'A', text, capturedAt }]);
+  }, []);
+  expect(kept.map(({ text }) => text)).toEqual(transcript);
+});
+
 test.for([
   ['a row that keeps all words', ' ', 1e6],
   ['a row that keeps the last words', ' ', 30],
