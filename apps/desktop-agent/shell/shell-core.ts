@@ -41,6 +41,7 @@ export function createShellCore(engine: Engine): ShellCore {
     engine,
     name: options.name,
     onX11,
+    folder: options.folder,
     desktop,
     createPage: views.createPage,
   });

@@ -1,4 +1,5 @@
 import type { EngineConnection } from '../engine/connection.ts';
+import { requireDiskRoom } from '../engine/disk-room.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { ignoreGone, shellError } from '../engine/errors.ts';
 import { FRAME_PAGE_URL } from '../engine/installation.ts';
@@ -13,6 +14,7 @@ import type {
   Windows,
   WindowsEvents,
 } from '../types/index.ts';
+import { isActiveApp } from '../x11/client.ts';
 import type { Desktop } from './desktop.ts';
 import { type FrameLink, linkFramePage } from './frame-link.ts';
 import { createShellWindow, type OwnWindow } from './window.ts';
@@ -25,6 +27,7 @@ export interface WindowParts {
   readonly engine: EngineAccess;
   readonly name: string;
   readonly onX11: boolean;
+  readonly folder: string;
   readonly desktop: Desktop;
   /** Puts the window's own page into it. */
   readonly createPage: (window: OwnWindow, options: Omit<ViewOptions, 'window'>) => Promise<PageView>;
@@ -61,6 +64,20 @@ export function createWindows(parts: WindowParts): OwnWindows {
     for (const own of [...windows.values()]) own.closed();
   });
 
+  /**
+   * On a full disk the engine says so itself, in a bubble inside the window that takes the keyboard in the middle of a
+   * word. Nothing turns it off, and to the display the window is still the active one.
+   */
+  async function takeKeyboardBack(window: ShellWindow): Promise<void> {
+    const isFull = await requireDiskRoom(parts.folder).then(
+      () => false,
+      () => true,
+    );
+    if (!isFull || !(await isActiveApp(parts.name))) return;
+    const isElsewhere = [...windows.keys()].some(({ state }) => state.focused);
+    if (!isElsewhere && !window.state.closed) await window.focus();
+  }
+
   async function open(given: WindowOptions): Promise<ShellWindow> {
     const id = ++lastId;
     const { connection } = parts.engine;
@@ -83,6 +100,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
       lastFocused = window;
       events.emit('focused', window);
     });
+    if (onX11) window.on('blur', () => void takeKeyboardBack(window).catch(ignoreGone));
     window.on('closed', () => {
       windows.delete(window);
       events.emit('closed', window);

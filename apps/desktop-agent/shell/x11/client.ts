@@ -66,6 +66,18 @@ export function findMarkedWindow({ client, root }: DisplayServer, mark: string):
   });
 }
 
+/** Whether the display has the keyboard in an app window that the engine opened for the application of this name. */
+export async function isActiveApp(name: string): Promise<boolean> {
+  const { client, root } = await connectToDisplay();
+  try {
+    const [window = 0] = numbersIn(await readProperty(client, root, '_NET_ACTIVE_WINDOW'));
+    const [instance, application] = (await readProperty(client, window, 'WM_CLASS')).toString().split('\0');
+    return instance?.startsWith('crx_') === true && application === name;
+  } finally {
+    client.terminate();
+  }
+}
+
 export async function isInState(client: Client, window: number, wanted: number): Promise<boolean> {
   return (numbersIn(await readProperty(client, window, 'WM_STATE'))[0] ?? 0) === wanted;
 }
