@@ -85,10 +85,16 @@ function worthOf({ kind, common }: Retelling): number {
 /** Lays the rows on screen over the end of what was told. Gives each that is told again, with what both say together. */
 function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[]) {
   const now = shown.map(({ text }) => readWords(text));
+  // A page may keep what was said in the last half hour. Most of that needs no comparing by words.
+  const isUnchanged = shown.map(
+    (row, at) =>
+      (now[at]?.words.length ?? 0) >= MANY_WORDS &&
+      told.some(({ speaker, text }) => row.speaker === speaker && row.text === text),
+  );
   const again = told.map(({ speaker, text, capturedAt }) => {
     const before = readWords(text);
     return shown.map((row, at): Retelling | undefined => {
-      if (row.speaker !== speaker) return undefined;
+      if (row.speaker !== speaker || (isUnchanged[at] && row.text !== text)) return undefined;
       const retelling = retell(before, now[at] as typeof before);
       const isJustNow = Date.parse(row.capturedAt) - Date.parse(capturedAt) <= JUST_NOW_MS;
       return retelling?.kind === 'possible' && isJustNow ? { ...retelling, kind: 'likely' } : retelling;
