@@ -620,6 +620,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { task: { subject: 'Tea' } },
   ],
   [
+    'a choice may lack its second word',
+    { steps: [{ action: 'send_email', input: { to: 'ada@example.com' } }], relationship: 'continue' },
+    { relationship: 'continue_pending' },
+    { pendingTask: { action: 'send_email' } },
+  ],
+  [
     'a page that is only read is read to answer',
     { steps: [{ action: 'read_page_content', input: { description: 'Find the price.' } }] },
     { status: 'ready', action: 'direct_answer' },

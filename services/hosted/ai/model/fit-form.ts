@@ -169,7 +169,8 @@ function fitMember(form: Form, value: unknown): unknown {
   if (percent > 1 && percent <= 100) return percent / 100;
   if (form.type === 'string' && isRecord(value)) return onlyText(value) ?? value;
   if (typeof value !== 'string') return value;
-  if (form.enum) return choiceIn(form, value) ?? ((DONE.test(value) && endOf(form)) || value);
+  if (form.enum)
+    return choiceIn(form, value) ?? beginningOf(form, value) ?? ((DONE.test(value) && endOf(form)) || value);
   return form.type === 'boolean' ? (FLAGS[fold(value)] ?? value) : value;
 }
 
@@ -180,6 +181,14 @@ function inMinutes(told: unknown): unknown {
       String(told),
     ) ?? [];
   return hours || minutes ? Math.round(Number(hours ?? 0) * 60 + Number(minutes ?? 0)) : told;
+}
+
+/** "continue" for "continue_pending". Of a long list that stands elsewhere, such as that of all actions, a part says less. */
+function beginningOf({ enum: choices = [], title }: Form, written: string): string | undefined {
+  const meant = choices.filter(
+    (choice) => fold(written).length > 2 && fold(choice).startsWith(fold(written)),
+  );
+  return meant.length === 1 && !title ? meant[0] : undefined;
 }
 
 /** How models say that a task is at its end. */
