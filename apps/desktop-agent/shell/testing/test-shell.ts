@@ -58,9 +58,9 @@ export async function startTestShell(
 }
 
 /** The same with the shell's inner side in sight. */
-export async function startTestCore(): Promise<TestCore> {
+export async function startTestCore({ headless = true } = {}): Promise<TestCore> {
   const folder = await createFolder();
-  const core = createShellCore(createEngine({ name: 'Orvanta', headless: true, folder }));
+  const core = createShellCore(createEngine({ name: 'Orvanta', headless, folder }));
   return Object.freeze({ ...core, ...(await startIn(folder, core.parts.application)) });
 }
 

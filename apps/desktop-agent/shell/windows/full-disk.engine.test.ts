@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest';
+import { requireDiskRoom } from '../engine/disk-room.ts';
+import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
+import { startTestCore } from '../testing/test-shell.ts';
+
+vi.mock('../engine/disk-room.ts', () => ({ requireDiskRoom: vi.fn(async () => {}) }));
+
+/** The page on which the engine shows its notice of a full disk to whoever wants to see it. */
+const NOTICE_PAGE = 'chrome://quota-internals/';
+const SHOW_NOTICE = `(() => {
+  const button = document.querySelector('#trigger-notification');
+  document.querySelector('#origin-to-test').value = 'https://site.example';
+  button?.click();
+  return Boolean(button);
+})()`;
+
+test.skipIf(!hasTestDesktop)(
+  'the engine’s notice of a full disk leaves the person the keyboard',
+  async () => {
+    await startTestDesktop();
+    await using core = await startTestCore({ headless: false });
+    const window = await core.parts.windows.open({
+      title: 'Typing',
+      show: 'focused',
+      page: { partition: 'ui' },
+    });
+    await window.page.load('data:text/html,<input autofocus>');
+    await window.focus();
+    await expect.poll(() => window.state.focused).toBe(true);
+
+    const { root, session } = core.internals.engine.connection;
+    const { targetId } = await root.send('Target.createTarget', { url: 'about:blank', hidden: true });
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
+    const notice = session(sessionId);
+    await notice.send('Page.navigate', { url: NOTICE_PAGE });
+    vi.mocked(requireDiskRoom).mockRejectedValue(new Error('full'));
+    const left = new Promise<void>((resolve) => window.on('blur', resolve));
+    const show = () => notice.send('Runtime.evaluate', { expression: SHOW_NOTICE, returnByValue: true });
+    await expect.poll(async () => (await show()).result.value).toBe(true);
+
+    await left;
+    await expect.poll(() => window.state.focused).toBe(true);
+    await xdotool('type', 'word');
+    await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('word');
+  },
+);
