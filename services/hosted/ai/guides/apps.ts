@@ -1,5 +1,5 @@
 import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type {
   DocumentUpload,
   ProgramAnswer,
@@ -237,6 +237,28 @@ suppliedUrls. When something is missing, give only question.`,
       },
     ],
     prose: 'message',
-    finish: asFields,
+    finish: ({ completed, inProgress, blockers, message }, { issues }) => {
+      const known = (reported: readonly ReportedIssue[]) => reported.map((issue) => asKnown(issue, issues));
+      return asFields({
+        message,
+        completed: known(completed),
+        inProgress: known(inProgress),
+        blockers: known(blockers),
+      });
+    },
   }),
 } satisfies OperationGuides;
+
+/** The model names an issue by its key. What it is called and where it stands is Jira's to say. */
+function asKnown(reported: ReportedIssue, issues: unknown): ReportedIssue {
+  const { summary, url } = membersOf(
+    listOf(issues)
+      .map(membersOf)
+      .find(({ key }) => key === reported.key),
+  );
+  return {
+    ...reported,
+    ...(summary ? { summary: textOf(summary) } : {}),
+    ...(url ? { url: textOf(url) } : {}),
+  };
+}

@@ -784,6 +784,14 @@ test.each([
   expect(guide?.finish({ meetings }, {}).result).toMatchObject({ meetings: [{ startMinutes }] });
 });
 
+test('a report on Jira calls each issue what Jira calls it', () => {
+  const issue = { key: 'WEB-7', summary: 'Login fails', url: 'https://acme.atlassian.net/browse/WEB-7' };
+  const facts = { date: '2026-03-29', issues: [{ key: 'WEB-8', summary: 'Other' }, issue] };
+  const guide = guideFor({ operation: 'summarizeJiraSprint', facts, signal });
+  const written = { message: 'Done.', completed: [{ key: 'WEB-7' }], inProgress: [], blockers: [] };
+  expect(guide?.finish(written, facts).result).toMatchObject({ completed: [issue] });
+});
+
 test('browsing time is told in hours, so that no model has to divide', () => {
   const facts = { browsingTime: { totalMs: 5_400_000, sites: [{ site: 'news.example', ms: 60_000 }] } };
   const guide = guideFor({ operation: 'answerBrowsingTime', facts, signal });

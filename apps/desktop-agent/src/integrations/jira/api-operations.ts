@@ -89,7 +89,9 @@ export async function getYesterdaySprintProgressWithApi(
   now = Date.now(),
 ): Promise<TaskExecution> {
   const date = localDateKey(now, -1);
-  const jql = `updated >= "${date} 00:00" AND updated < "${localDateKey(now, 0)} 00:00" ORDER BY updated DESC`;
+  const [from, to] = [`"${date} 00:00"`, `"${localDateKey(now, 0)} 00:00"`];
+  // Jira knows only the last update: an issue that somebody touched again today would be missing.
+  const jql = `((updated >= ${from} AND updated < ${to}) OR (created >= ${from} AND created < ${to}) OR status CHANGED DURING (${from}, ${to})) ORDER BY updated DESC`;
   const reply = await search(session, jql, 100, ['summary', 'status', 'assignee', 'updated', 'priority']);
   if (!reply.ok) return refused(reply, "load yesterday's activity");
   const issues = issuesOf(session, reply).map((issue) => ({

@@ -167,7 +167,9 @@ test('yesterday is a calendar day, also when the clocks have changed, and no pat
     new Date(2026, 2, 30, 0, 30).getTime(),
   );
   expect(report.reason).toBe('jira_report_unavailable');
-  expect(jira.calls[0]?.body.jql).toMatch(/^updated >= "2026-03-29 00:00" AND updated < "2026-03-30 00:00"/);
+  expect(jira.calls[0]?.body.jql).toContain('updated >= "2026-03-29 00:00" AND updated < "2026-03-30 00:00"');
+  // What was closed then and got a comment since.
+  expect(jira.calls[0]?.body.jql).toContain('CHANGED DURING ("2026-03-29 00:00", "2026-03-30 00:00")');
   expect(summarize.mock.calls).toMatchObject([
     [{ date: '2026-03-29', issues: [{ key: 'WEB-7', statusCategory: 'done' }] }],
   ]);

@@ -30,7 +30,7 @@ const CALLS: Readonly<Record<string, readonly [string, string, (body: JsonRecord
   'POST search/jql': [
     'SearchAndReconcileRequest',
     'SearchAndReconcileResults',
-    ({ jql }) => ({ issues: /^updated|^key = "WEB-7"|login/.test(String(jql)) ? [ISSUE] : [] }),
+    ({ jql }) => ({ issues: /updated >=|^key = "WEB-7"|login/.test(String(jql)) ? [ISSUE] : [] }),
   ],
   'POST issue': [
     'IssueUpdateDetails',
