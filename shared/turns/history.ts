@@ -27,6 +27,8 @@ export interface ConversationMessage {
   } | null;
   writtenFile?: unknown;
   connectionCard?: unknown;
+  /** The invitation that it says was sent. */
+  calendarEvent?: unknown;
   pdfExportable?: boolean;
   downloadPdf?: boolean;
   pdfSource?: 'self' | 'previous';

@@ -71,6 +71,7 @@ export interface MessageOptions
     | 'generatedImage'
     | 'decision'
     | 'waitingRunId'
+    | 'calendarEvent'
     | 'browserActionTrace'
     | 'planSteps'
     | 'pdfExportable'

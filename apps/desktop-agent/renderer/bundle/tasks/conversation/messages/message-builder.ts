@@ -71,7 +71,7 @@ function answer(
     actions: answerActions(execution, actions ?? [], isBlocked),
     chartmogul: chartmogul ?? null,
     content: structuredContent(sources, execution, text),
-    calendarEvent: sentInvitation(execution),
+    calendarEvent: options.calendarEvent ?? sentInvitation(execution),
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
     ...(waitingRunId && { waitingRunId }),
     ...(options.planSteps?.length && { planSteps: options.planSteps }),

@@ -1,4 +1,4 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
@@ -58,6 +58,7 @@ function extrasOf(message: ConversationMessage, redact: Redact) {
     ...(writtenFile && { writtenFile }),
     ...(retried && { retried: redact(retried) }),
     ...(connectionCard && { connectionCard: mapTexts(connectionCard, redact) }),
+    ...(isRecord(message.calendarEvent) && { calendarEvent: mapTexts(message.calendarEvent, redact) }),
   };
 }
 

@@ -26,6 +26,7 @@ const SHOWN_WITH_ANSWERS = [
   'writtenFile',
   'retried',
   'connectionCard',
+  'calendarEvent',
 ] as const;
 
 /** The saved messages as they are shown again, and complete. Who asks the same twice finds both answers. */

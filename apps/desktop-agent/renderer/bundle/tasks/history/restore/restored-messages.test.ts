@@ -91,15 +91,33 @@ test('a request goes on offering its connection, until it has gone on with it', 
   expect(restoredActions(goneOn, result).flat()).toEqual([]);
 });
 
+test('every invitation that was sent goes on showing when it is and where to join', () => {
+  const calendarEvent = { title: 'Tea', meetingUrl: 'https://meet.google.com/abc-defg-hij' };
+  const shown = [
+    { role: 'assistant', text: 'Sent.', calendarEvent },
+    { role: 'user', text: 'Thanks' },
+    { role: 'assistant', text: 'You are welcome.' },
+  ];
+  const [sent, , last] = restored(shown, { status: 'completed' });
+  expect([sent?.options, last?.options]).toMatchObject([{ calendarEvent }, {}]);
+  expect(last?.options).not.toHaveProperty('calendarEvent');
+});
+
 /** What each message offers after it was saved and shown again. */
-function restoredActions(shown: readonly object[], result: object): unknown[] {
+const restoredActions = (shown: readonly object[], result: object) =>
+  restored(shown, result).map(({ actions }) => actions);
+
+function restored(shown: readonly object[], result: object) {
   const saved = savedConversation(shown as ConversationMessage[]);
   const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => '' };
   const messages = normalizeRestoredConversationHistory(saved, '', result as TaskResult, null, texts);
   const page = {
     conversation: {
       ...texts,
-      buildConversationMessage: (_: string, __: string, actions: unknown = []) => actions,
+      buildConversationMessage: (_: string, __: string, actions: unknown = [], options: unknown = {}) => ({
+        actions,
+        options,
+      }),
     },
     resultFormat: {
       formatMovieResponseForDisplay: (_: unknown, text: string) => text,
@@ -111,12 +129,13 @@ function restoredActions(shown: readonly object[], result: object): unknown[] {
       ],
     },
   } as never;
-  const restored = { messages: withDecisions(messages), result: result as TaskResult };
-  return buildRestoredConversationMessages(page, {
-    ...restored,
+  const built = buildRestoredConversationMessages(page, {
+    messages: withDecisions(messages),
+    result: result as TaskResult,
     savedCommand: '',
     command: '',
     lastRequest: 'Save it',
     title: '',
   });
+  return built as unknown as { actions: unknown; options: object }[];
 }

@@ -184,10 +184,12 @@ function savedOptions({
   pdfExportable,
   decision,
   waitingRunId,
+  calendarEvent,
 }: RestoredMessage): MessageOptions {
   return {
     decision: savedDecision(decision),
     waitingRunId: textOf(waitingRunId),
+    ...(isRecord(calendarEvent) && { calendarEvent }),
     generatedImage: generatedImage as MessageOptions['generatedImage'],
     ...(Array.isArray(browserActionTrace) && { browserActionTrace }),
     ...(Array.isArray(planSteps) && { planSteps }),
