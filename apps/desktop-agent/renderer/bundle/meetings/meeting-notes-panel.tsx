@@ -117,6 +117,7 @@ export function MeetingNotesPanel() {
                 note={selected}
                 isActive={[activeId, activeElsewhereId].includes(selected.id)}
                 isSummingUp={summingUp.includes(selected.id)}
+                isAskedAbout={unwritten.some(({ noteId }) => noteId === selected.id)}
               />
             ) : (
               <div className="meeting-notes-empty">
@@ -170,13 +171,15 @@ function Detail(props: {
   readonly note: MeetingNote;
   readonly isActive: boolean;
   readonly isSummingUp: boolean;
+  /** The summary waits for the person's answer. */
+  readonly isAskedAbout: boolean;
 }) {
-  const { note, isActive, isSummingUp } = props;
+  const { note, isActive, isSummingUp, isAskedAbout } = props;
   const { id, title, startedAt, endedAt, summaryStatus = 'skipped', sections, transcript } = note;
   const isAtRest = !isActive && !isSummingUp;
   const isCutOff = !endedAt || summaryStatus === 'pending';
   const hasFailed = summaryStatus === 'failed';
-  const trouble = isSummingUp ? 'Writing the summary…' : SUMMARY_TROUBLE[summaryStatus];
+  const trouble = isSummingUp ? !isAskedAbout && 'Writing the summary…' : SUMMARY_TROUBLE[summaryStatus];
   const nothing =
     transcript.length > 0 ? 'No matching point captured yet.' : 'No transcribed discussion captured.';
   return (
