@@ -202,7 +202,7 @@ test('a sheet with two columns of addresses is asked about, and each address get
   laySheet();
   const details = { relationship: 'continue_pending' };
   const review = await turn({ action, task: { emailColumn: 'guest' }, details });
-  expect(review.message).toContain('Rows without a valid email address are left out: 6.');
+  expect(review.message).toContain('Left out, without a valid email address: row 6.');
   expect(review.approvalPreview?.messages).toMatchObject([
     { recipient: BOB, subject: 'Party' },
     { recipient: 'cy@example.com' },

@@ -111,7 +111,7 @@ function noteOnMissing(rows: readonly number[]): string {
   if (rows.length === 0) return '';
   const named = rows.slice(0, MOST_ROWS_NAMED).join(', ');
   const more = rows.length > MOST_ROWS_NAMED ? ` and ${rows.length - MOST_ROWS_NAMED} more` : '';
-  return ` Rows without a valid email address are left out: ${named}${more}.`;
+  return ` Left out, without a valid email address: ${rows.length === 1 ? 'row' : 'rows'} ${named}${more}.`;
 }
 
 function nameOf({ messages }: MailPlan): string {
