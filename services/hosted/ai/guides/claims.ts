@@ -32,6 +32,16 @@ const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHER
 const LOOKS_BACK =
   /^[^\p{L}]*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 
+/** Begins a request for words alone, which may say anything: "Translate: Die Nachricht wurde verschickt." */
+const WANTS_WORDS =
+  /^\W*(?:(?:ok(?:ay)?|now|please|can you|could you|bitte|jetzt)\W+)*(?:translate|explain|tell me|übersetz\p{L}*|erklär\p{L}*|erzähl\p{L}*|tradui\p{L}*|explique\p{L}*|traduc\p{L}*|traduz\p{L}*|explica\p{L}*|spiega\p{L}*)(?!\p{L})/iu;
+const ALSO = new RegExp(`(?<!\\p{L})(?:and|then|und|dann|et|y|e|${FILE})(?!\\p{L})`, 'iu');
+
+function wantsWords(message: string): boolean {
+  const [request = ''] = message.split(/[:\n"“„«]/, 1);
+  return WANTS_WORDS.test(request) && !ALSO.test(request);
+}
+
 /** "It has been sent already", "It has been sent, so I can’t take it back": not now. */
 const EARLIER =
   /(?<!\p{L})(?:already|earlier|can(?:not|['’]t)|bereits|schon|vorhin|kann|déjà|ne peux|ya|no puedo|già|non posso)(?!\p{L})/iu;
@@ -44,7 +54,7 @@ const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
  */
 export function claimsDeed(answer: string, { message, conversationMessages }: AnyFacts): boolean {
   const asked = textOf(message);
-  if (LOOKS_BACK.test(asked)) return false;
+  if (LOOKS_BACK.test(asked) || wantsWords(asked)) return false;
   const hasDone = listOf(conversationMessages).some((said) =>
     textOf(membersOf(said).text).includes(TOLD_AS_DONE),
   );
@@ -59,16 +69,23 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
   });
 }
 
-/** "Okay, nobody will be notified", "I’ll leave it out", "I’ve added butter": words alone bring none of it about. */
+/** "Okay, nobody will be notified", "I’ll leave it out", "Here is the updated list": words alone bring none of it about. */
 const AGREES =
-  /^(?:(?:ok(?:ay)?|sure|all ?right|got it|of course|certainly|no problem|understood|klar|gut|in ordnung|alles klar|d['’]accord|bien sûr|claro|vale|de acuerdo|va bene|certo)[,.!:–—-]+\s*\p{L}|I(?:['’]ll| will|(?:['’]ve| have)(?: just| now)? \w+ed)(?!\p{L}))/iu;
+  /^(?:(?:ok(?:ay)?|sure|all ?right|got it|of course|certainly|no problem|understood|klar|gut|in ordnung|alles klar|d['’]accord|bien sûr|claro|vale|de acuerdo|va bene|certo)[,.!:–—-]+\s*\p{L}|(?:I(?:['’]ll| will|(?:['’]ve| have)(?: just| now)? \w+ed)|(?:here(?:['’]s| is) )?(?:the |your )?(?:updated|revised|corrected|new))(?!\p{L}))/iu;
+/** "The list now has only milk", "Butter added." */
+const ONE_REMARK = /^.{1,300}$/u;
+/** Neither wants anything changed. */
+const SMALL_TALK =
+  /^\W*(?:no (?:problem|worries|idea|rush|hurry)|(?:ok(?:ay)?|great|perfect|super)?\W*(?:thanks?|thank you|thx|danke|merci|gracias|grazie)(?: (?:a lot|so much|very much|you|schön|sehr|beaucoup|mille))?|hi|hello|hallo|good (?:morning|evening|night))\W*$/iu;
 
 /**
- * Whether somebody who may want what waits for them changed or gone is only told "Sure, without insurance". It waits
- * as it was shown, and pressing its button would do just that.
+ * Whether somebody who may want what waits for them changed or gone is only told that it is, however that is said. It
+ * waits as it was shown, and pressing its button would do just that.
  */
 export function seemsToChangeWaiting(answer: string, message: string): boolean {
-  return !LOOKS_BACK.test(message) && (beginsWithNo(message) || AGREES.test(answer.trim()));
+  if (LOOKS_BACK.test(message) || wantsWords(message) || SMALL_TALK.test(message)) return false;
+  const said = answer.trim();
+  return beginsWithNo(message) || AGREES.test(said) || ONE_REMARK.test(said);
 }
 
 /** Behind such an answer. */

@@ -32,7 +32,7 @@ test('every example of every guide is a reply that would be accepted as it stand
   for (const operation of Object.keys(AI_OPERATION_FIELDS) as AIOperation[]) {
     for (const facts of [
       everything,
-      { ...everything, ...several },
+      { ...everything, ...several, message: 'What is it?' },
       { message: 'Do it', kind: 'review', activePageContext: true, listings },
     ]) {
       const guide = guideFor({ operation, facts, signal });
@@ -320,6 +320,20 @@ test.each<[object, string]>([
   expect(() => plan(reply)).toThrow(fault);
 });
 
+test('an answer that only sounds like a claim is not lost', () => {
+  const answer = 'The message has been sent.';
+  const said = (message: string) => ({ ...everything, message });
+  expect(plan({ answer }, said('Translate: Die Nachricht wurde verschickt.'))).toMatchObject({
+    inline_answer: answer,
+  });
+  expect(() => plan({ answer }, said('Translate it and send it to Ada'))).toThrow('nothing was');
+  // Whoever insists on it writes it as an answer, which is told from what was done.
+  const facts = said('Tell my customer: Die Nachricht wurde verschickt.');
+  const { insisted } = unfit({ answer }, facts);
+  const { data } = membersOf(plannerFor(facts).finish(insisted as never, facts).result);
+  expect(data).toMatchObject({ action: 'direct_answer', status: 'ready' });
+});
+
 test('what was done before makes no new claim true', () => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
   const facts = { ...everything, message: 'Send it to Eva, too', conversationMessages };
@@ -452,12 +466,20 @@ test('who wants what waits changed is told that it still waits as it was shown',
   const answer = 'Sure, the order will go out without insurance. Just press Approve.';
   const facts: JsonRecord = { ...everything, pendingTask: { action: 'sandboxed_browser_steps' }, message };
   const isTold = { inline_answer: expect.stringContaining('still as it was shown') };
-  for (const promise of [answer, 'I’ll leave the insurance out.', 'I have removed the insurance.']) {
+  for (const promise of [
+    answer,
+    'I’ll leave the insurance out.',
+    'I have removed the insurance.',
+    'The order is now without insurance. Press the button to place it.',
+    'Insurance removed.',
+    'Here is the updated order:\n- green tea',
+  ]) {
     const { insisted } = unfit({ answer: promise }, facts);
     expect(membersOf(plannerFor(facts).finish(insisted as never, facts).result).data).toMatchObject(isTold);
   }
   expect(plan({ answer, refuses_pending: true }, facts)).not.toMatchObject(isTold);
-  expect(plan({ answer }, { ...facts, message: 'What does it cost?' })).not.toMatchObject(isTold);
+  for (const other of ['What does it cost?', 'Thanks!', 'Please translate "ohne Versicherung"'])
+    expect(plan({ answer }, { ...facts, message: other })).not.toMatchObject(isTold);
 
   // Written after the plan, it is told by the conversation alone what waits.
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });

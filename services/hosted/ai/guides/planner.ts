@@ -432,8 +432,11 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   const { input } = isCompound ? only : withWaitingWork(withFinishedTexts(only, plan, facts), plan, facts);
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
   if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
+    const { answer: _, ...others } = written;
     throw new UnfitReply(
       `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted.`,
+      // It may be what the person wants to read. If not, they are told behind it that nothing was done.
+      { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
     );
   }
   if (!isQuestion && mayReplacePending(plan, steps, facts)) {
@@ -593,9 +596,12 @@ function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Fa
   );
 }
 
-/** Of what only asks something nothing has been shown that could stay as it is. */
-const seemsToChange = (answer: string, facts: Facts): boolean =>
-  Boolean(facts.pendingTask) && !isAskedLast(facts) && seemsToChangeWaiting(answer, textOf(facts.message));
+/** Of what only asks something nothing has been shown that could stay as it is. A plain yes wants it as it is. */
+function seemsToChange(answer: string, { message, pendingTask, ...facts }: Facts): boolean {
+  const said = textOf(message);
+  const isShown = Boolean(pendingTask) && !isAskedLast(facts);
+  return isShown && !isPlainYes(said) && seemsToChangeWaiting(answer, said);
+}
 
 function isAskedLast({ conversationMessages }: Facts): boolean {
   const said = listOf(conversationMessages).map(membersOf);
