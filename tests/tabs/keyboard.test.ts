@@ -176,6 +176,7 @@ test('a tab that opens from a page gets the keyboard, and not the question that 
   const answer = await asked.promise;
   // Until the document is there the keys come here.
   await expect.poll(hasKeyboard).toBe(true);
+  await ui.keyboard.type('Dear');
   expect(await question.evaluate((field) => field === document.activeElement)).toBe(false);
   answer();
   await expect.poll(hasKeyboard).toBe(false);

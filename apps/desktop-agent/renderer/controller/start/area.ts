@@ -30,6 +30,8 @@ export interface GroundParts {
   readonly navigation: WorkspaceNavigationOperations;
   readonly documents: DocumentOperations;
   readonly dialogs: DialogOperations;
+  /** Until something here has the keyboard again, no message field takes the letters that are typed beside it. */
+  readonly forgetMessageField: () => void;
 }
 
 /** What every area stands on: the page's lifetime, its state, and the moves between its screens. */
@@ -43,13 +45,14 @@ export const groundArea: ControllerArea<GroundParts> = {
     navigation: (page) => page.moves.navigation,
     documents: createDocumentOperations,
     dialogs: createDialogs,
+    forgetMessageField: (page) => keepKeyboard(document, page.lifetime),
   },
   atStart: ['document', 'moves'],
   start(page) {
     const { lifetime, stores } = page;
     showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
     letCaretRest(lifetime);
-    keepKeyboard(document, lifetime);
+    void page.forgetMessageField;
     lifetime.add(showHostNotices());
     lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
     feature('workspaceView').configureState(stores.workspace);

@@ -17,8 +17,10 @@ const DEAF = `body, summary, button:not([role]), a:not([role]), [role="region"],
 /**
  * Gives the message field the keyboard when the control that has it goes away or is disabled, as the buttons of a card are
  * once one of them was pressed. What is typed next would be lost. Cards need not see to it themselves.
+ *
+ * Gives what ends that until something here has the keyboard again, for when the next words are meant for a web page.
  */
-export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
+export function keepKeyboard(page: Document, lifetime: PageLifetime): () => void {
   let control: Element | null = null;
   let composer: HTMLElement | null = null;
   let list: Element | null = null;
@@ -43,6 +45,10 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
     if (!isFree || list?.matches(':popover-open')) return;
     if (isPressedByEnter) ignoreSecondEnter(composer);
     composer.focus({ preventScroll: true });
+  }
+
+  function forget(): void {
+    control = composer = list = null;
   }
 
   /** Some are quicker than the next frame. An Enter that began elsewhere would write a line. */
@@ -78,6 +84,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): void {
   lifetime.listen(page, 'focusout', () => page.defaultView?.requestAnimationFrame(goOn));
   lifetime.listen(page, 'keydown', noteKey, { capture: true });
   lifetime.listen(page, 'pointerdown', () => (isPointing = true), { capture: true });
+  return forget;
 }
 
 function isUsable(control: Element): boolean {

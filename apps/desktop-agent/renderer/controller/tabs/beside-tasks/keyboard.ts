@@ -54,6 +54,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     leaveControl();
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement && activeElement.matches(FIELD_BESIDE)) activeElement.blur();
+    page.forgetMessageField();
   }
 
   async function toWebPage(): Promise<boolean> {
