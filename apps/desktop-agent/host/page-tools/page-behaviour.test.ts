@@ -4,12 +4,14 @@ import type { Tab } from '../tabs/contract.ts';
 import { confirmBrowserPageUnload } from './page-behaviour.ts';
 
 test.each([
-  [1, true, 'stay', 1],
-  [1, false, 'stay', 0],
-  [0, true, 'leave', 0],
+  [{ button: 1 }, true, 'stay', 1],
+  [{ button: 1 }, false, 'stay', 0],
+  // By Ctrl+L, which has taken the keyboard along.
+  [{ button: 1, isPutOff: true }, true, 'stay', 0],
+  [{ button: 0 }, true, 'leave', 0],
 ])(
-  'after button %i the page, on screen: %s, is to %s and gets the keyboard %i times',
-  async (button, visible, answer, times) => {
+  'after %o the page, on screen: %s, is to %s and gets the keyboard %i times',
+  async (given, visible, answer, times) => {
     const focus = vi.fn(async () => {});
     const view = {
       state: { title: 'Letter', visible },
@@ -17,7 +19,7 @@ test.each([
       on: () => () => {},
       focus,
     };
-    const dialogs = { message: async () => ({ button, checked: false }) };
+    const dialogs = { message: async () => ({ ...given, checked: false }) };
     const tab = { view, userVisible: true } as unknown as Tab;
     expect(await confirmBrowserPageUnload(tab, { dialogs, quitting: () => false })).toBe(answer);
     expect(focus).toHaveBeenCalledTimes(times);

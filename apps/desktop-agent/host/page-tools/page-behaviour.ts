@@ -83,7 +83,7 @@ export async function confirmBrowserPageUnload(
   const gone = new AbortController();
   const off = view.on('closed', () => gone.abort());
   if (!view.window.state.focused) view.window.show({ focus: true }).catch(() => {});
-  const { button } = await dialogs
+  const { button, isPutOff } = await dialogs
     .message({
       window: view.window,
       signal: gone.signal,
@@ -98,6 +98,6 @@ export async function confirmBrowserPageUnload(
     .finally(off);
   if (button === 0) return 'leave';
   // The keyboard was perhaps where they wanted to leave it from, such as the toolbar.
-  if (view.state.visible) view.focus().catch(() => {});
+  if (view.state.visible && !isPutOff) view.focus().catch(() => {});
   return 'stay';
 }

@@ -67,7 +67,7 @@ export async function confirmClosing(
 ): Promise<boolean> {
   if (!window || losing.length === 0) return true;
   const { message, close } = QUESTIONS[closing];
-  const { button } = await dialogs.message({
+  const { button, isPutOff } = await dialogs.message({
     window,
     kind: 'question',
     message,
@@ -77,6 +77,8 @@ export async function confirmClosing(
     cancelButton: 1,
   });
   if (button === 0) return true;
+  // A key has led them elsewhere already.
+  if (isPutOff) return false;
   // The keyboard was perhaps where they wanted to close it from, such as the strip.
   const shown = losing.find(({ view }) => view.state.visible);
   shown?.view.focus().catch(() => {});
