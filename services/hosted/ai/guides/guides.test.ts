@@ -481,6 +481,11 @@ test('who wants what waits changed is told that it still waits as it was shown',
   for (const other of ['What does it cost?', 'Thanks!', 'Please translate "ohne Versicherung"'])
     expect(plan({ answer }, { ...facts, message: other })).not.toMatchObject(isTold);
 
+  const question = 'Insurance removed. Shall I place the order?';
+  const isAsked = { status: 'needs_input', assistant_message: expect.stringContaining('as it was shown') };
+  expect(plan({ question }, facts)).toMatchObject(isAsked);
+  expect(plan({ question: 'Which insurance do you mean?' }, facts)).not.toMatchObject(isAsked);
+
   // Written after the plan, it is told by the conversation alone what waits.
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
   const asked = (text: string) => ({ message, conversationMessages: [{ role: 'assistant', text }] });

@@ -367,11 +367,8 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   );
   const { refuses_pending, refuses } = plan;
   const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
-  if (
-    !question.trim() &&
-    steps.every(({ action }) => action === ANSWER) &&
-    mayRefuse(written, answer, facts)
-  ) {
+  const isOnlyWritten = steps.every(({ action }) => action === ANSWER);
+  if (!question.trim() && isOnlyWritten && mayRefuse(written, answer, facts)) {
     // Taken for a no by mistake, it can be asked for again.
     const isNo = beginsWithNo(textOf(facts.message));
     const change = 'If they want it changed, plan its action with the new input.';
@@ -387,7 +384,7 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
       { ...written, refuses_pending: isNo } satisfies Plan,
     );
   }
-  const isWordsOnly = !question.trim() && !cannot.trim() && steps.every(({ action }) => action === ANSWER);
+  const isWordsOnly = !question.trim() && !cannot.trim() && isOnlyWritten;
   if (isWordsOnly && !refuses_pending && !plan.keepsWaiting && agreesToPending(facts)) {
     throw new UnfitReply(
       'The person agrees to what waits for them, and it has not been done. Plan its action again, with all its input.',
@@ -401,6 +398,9 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
     throw new UnfitReply('It has neither steps nor any other member that says what to do.');
   }
   const isQuestion = question.trim() !== '';
+  // "Insurance removed. Shall I place the order?"
+  const promise = isOnlyWritten ? question.replace(/[^.!?\n]*[?？؟]\s*$/, '').trim() : '';
+  const asked = promise && seemsToChange(promise, facts) ? `${question}\n\n${STILL_AS_SHOWN}` : question;
   const unknown = plan.namesSite || isQuestion ? undefined : steps.find((step) => isNowhere(step, facts));
   if (unknown) {
     const labels = listOf(facts.mcpConnections).map((app) => textOf(membersOf(app).label));
@@ -501,7 +501,7 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
     outcome,
     details: withoutAbsent({
       task_plan: isCompound ? taskPlan(steps, message, actions, earlierPlan(plan, facts)) : undefined,
-      assistant_message: question,
+      assistant_message: asked,
       relationship: plan.relationship,
       // What is not named goes on waiting.
       replaces: isOneOfSeveral(facts) ? (plan.replaces ?? []) : undefined,
