@@ -7,10 +7,29 @@ const DONE =
   '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|overwritten|invited)';
 const FILE = '(?:files?|folder|calendar|[\\w-]+\\.(?:txt|md|csv|json|html|pdf|docx?|xlsx?))';
 const CHANGED = '(?:created|added|changed|updated|removed)';
-const THING = '(?:file|folder|e-?mail|message|form|invitation|reminder|event|item|order)';
-/** "I saved it", "Done! I have written and saved the list", "The file has been created", "Email sent", "Saved as milk.txt". */
+const SETTLED = `(?:${DONE}|${CHANGED}|placed|confirmed|cancell?ed|moved|completed)`;
+/** What words cannot make or change. */
+const THING = `(?:${FILE}|form|invitation|reminder|event|order|meeting|appointment|booking|reservation|payment|task|item|issue|ticket)`;
+/** What an answer may well have written or changed, but not sent or saved. */
+const TEXT = '(?:e-?mail|mail|message|list|note|document)';
+const SUCCESSFULLY = '(?: (?:now|just|already|successfully))*';
+const HAS_BEEN = `(?: (?:to|for|with|in|on) [^.!?\\n]+)? (?:has been|have been|was|were)${SUCCESSFULLY}`;
+const CLAIMED = [
+  // "I saved it", "I have written and saved the list", "I’ve placed your order"
+  `I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced|corrected|fixed|sorted|translated)\\b[^!?\\n]*\\b${FILE}|${SETTLED} (?:the |your |an? |this )?${THING})`,
+  // "Your message has been sent", "The file was created successfully", "Email sent", "Your order is on its way"
+  `(?:it|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}`,
+  `(?:the |your )?${THING}(?:${HAS_BEEN})? ${SETTLED}`,
+  `(?:the |your )?${TEXT}(?:${HAS_BEEN})? ${DONE}`,
+  `(?:the|your) (?:${THING}|${TEXT}) is on its way`,
+  `your (?:${THING}|${TEXT}) is${SUCCESSFULLY} ${SETTLED}`,
+  // "Successfully created the list", "Created milk.txt", "Saved as milk.txt"
+  `successfully ${SETTLED}`,
+  `(?:${DONE}|${CHANGED}) [^!?\\n]*${FILE}`,
+];
+/** Said in English. A word of readiness may stand before it. */
 const CLAIM = new RegExp(
-  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced|corrected|fixed|sorted|translated)\\b[^!?\\n]*\\b${FILE})|(?:it|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}|the ${THING}(?: to [^.!?\\n]+)? has been (?:successfully )?(?:${DONE}|${CHANGED})|${THING} (?:${DONE}|${CHANGED})|saved (?:it )?(?:as|to|in) [^.!?\\n]*${FILE})\\b`,
+  `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:${CLAIMED.join('|')})\\b`,
   'i',
 );
 /** "Done.", "Sent!", "Done, butter is on the list": more than a word of readiness before the text that was asked for. */
@@ -22,7 +41,7 @@ const BARE_CLAIM = new RegExp(
 const CLAIMED_ELSEWHERE = [
   '(?:das|es|sie|ihn)? ?(?:ich habe|habe ich) (?:[^!?\n]+ )?(?:gespeichert|gesendet|geschickt|verschickt|versendet|gelöscht|gebucht|bestellt|gekauft|bezahlt|hochgeladen|veröffentlicht|eingetragen)',
   `ich habe [^!?\n]*(?:datei|ordner|kalender|${FILE})[^!?\n]* (?:erstellt|angelegt|geschrieben)`,
-  '(?:die|der|das|deine?|ihre?) (?:datei|liste|e-?mail|nachricht|einladung|bestellung|termin|formular) (?:wurde|ist) [^!?\n]*(?:gespeichert|gesendet|verschickt|versendet|gelöscht|gebucht|erstellt|angelegt|geändert)',
+  '(?:(?:die|der|das|deine?|ihre?) )?(?:datei|liste|e-?mail|nachricht|einladung|bestellung|termin|formular) (?:(?:wurde|ist) (?:[^!?\n]+ )?)?(?:gespeichert|gesendet|verschickt|versendet|gelöscht|gebucht|erstellt|angelegt|geändert|eingetragen|aufgegeben|storniert)',
   "(?:j['’]ai|je (?:vous |te )?(?:l['’]|les )ai) (?:bien |déjà )?(?:enregistré|envoyé|supprimé|réservé|commandé|acheté|payé|publié)e?s?",
   '(?:[st]e )?(?:l[ao]s? )?he (?:guardado|enviado|borrado|eliminado|reservado|pedido|comprado|pagado|publicado)',
   "(?:te |gli)?(?:e?l['’])?ho (?:già )?(?:salvat|inviat|spedit|eliminat|prenotat|ordinat|comprat|pagat|pubblicat)[oaie]",
@@ -32,15 +51,22 @@ const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHER
 const LOOKS_BACK =
   /^[^\p{L}]*(?:did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 
-/** Begins a request for words alone, which may say anything: "Translate: Die Nachricht wurde verschickt." */
+/**
+ * Begins a request for words alone, which may say anything: "Translate: Die Nachricht wurde verschickt", "Check my order"
+ * beside a page that tells of it.
+ */
 const WANTS_WORDS =
-  /^\W*(?:(?:ok(?:ay)?|now|please|can you|could you|bitte|jetzt)\W+)*(?:translate|explain|tell me|übersetz\p{L}*|erklär\p{L}*|erzähl\p{L}*|tradui\p{L}*|explique\p{L}*|traduc\p{L}*|traduz\p{L}*|explica\p{L}*|spiega\p{L}*)(?!\p{L})/iu;
+  /^\W*(?:(?:ok(?:ay)?|now|please|can you|could you|bitte|jetzt)\W+)*(?:translate|explain|tell me|summari[sz]e|describe|compare|show|list|find|read|check(?! (?:off|out|in)(?!\p{L}))|fasse?|zeige?|lies|übersetz\p{L}*|erklär\p{L}*|erzähl\p{L}*|tradui\p{L}*|explique\p{L}*|traduc\p{L}*|traduz\p{L}*|explica\p{L}*|spiega\p{L}*)(?!\p{L})/iu;
 const ALSO = new RegExp(`(?<!\\p{L})(?:and|then|und|dann|et|y|e|${FILE})(?!\\p{L})`, 'iu');
 
 function wantsWords(message: string): boolean {
   const [request = ''] = message.split(/[:\n"“„«]/, 1);
   return WANTS_WORDS.test(request) && !ALSO.test(request);
 }
+
+/** "Thanks!", "No problem", "Great, thank you": wants nothing done or changed. */
+const SMALL_TALK =
+  /^\W*(?:(?:no (?:problem|worries|idea|rush|hurry)|ok(?:ay)?|great|perfect|super|nice|cool|good|awesome|well done|toll|prima|thanks?|thank you|thx|danke|merci|gracias|grazie|(?:a lot|so much|very much|you|schön|sehr|beaucoup|mille)|hi|hello|hallo|good (?:morning|evening|night))(?:\W+|$))+$/iu;
 
 /** "It has been sent already", "It has been sent, so I can’t take it back": not now. */
 const EARLIER =
@@ -58,8 +84,9 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
   const hasDone = listOf(conversationMessages).some((said) =>
     textOf(membersOf(said).text).includes(TOLD_AS_DONE),
   );
-  // Who calls off what was done has to be told so, and not that nothing was.
-  if (hasDone && [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
+  // Who calls off what was done has to be told so, and not that nothing was. Who gives thanks for it may be, too.
+  if (hasDone && (SMALL_TALK.test(asked) || [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)))
+    return false;
   if (BARE_CLAIM.test(answer.trim())) return true;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)].flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/));
@@ -74,10 +101,6 @@ const AGREES =
   /^(?:(?:ok(?:ay)?|sure|all ?right|got it|of course|certainly|no problem|understood|klar|gut|in ordnung|alles klar|d['’]accord|bien sûr|claro|vale|de acuerdo|va bene|certo)[,.!:–—-]+\s*\p{L}|(?:I(?:['’]ll| will|(?:['’]ve| have)(?: just| now)? \w+ed)|(?:here(?:['’]s| is) )?(?:the |your )?(?:updated|revised|corrected|new))(?!\p{L}))/iu;
 /** "The list now has only milk", "Butter added." */
 const ONE_REMARK = /^.{1,300}$/u;
-/** Neither wants anything changed. */
-const SMALL_TALK =
-  /^\W*(?:no (?:problem|worries|idea|rush|hurry)|(?:ok(?:ay)?|great|perfect|super)?\W*(?:thanks?|thank you|thx|danke|merci|gracias|grazie)(?: (?:a lot|so much|very much|you|schön|sehr|beaucoup|mille))?|hi|hello|hallo|good (?:morning|evening|night))\W*$/iu;
-
 /**
  * Whether somebody who may want what waits for them changed or gone is only told that it is, however that is said. It
  * waits as it was shown, and pressing its button would do just that.

@@ -312,6 +312,13 @@ test.each<[object, string]>([
   [{ answer: 'Done! Butter is on the list now.' }, 'nothing was'],
   [{ answer: 'Sent!' }, 'nothing was'],
   [{ answer: 'Replaced.' }, 'nothing was'],
+  [{ answer: 'Your order has been placed.' }, 'nothing was'],
+  [{ answer: 'I have placed the order.' }, 'nothing was'],
+  [{ answer: 'The email was sent to Ada.' }, 'nothing was'],
+  [{ answer: 'The file was created successfully.' }, 'nothing was'],
+  [{ answer: 'Created milk.txt.' }, 'nothing was'],
+  [{ answer: 'Meeting scheduled for 3 pm.' }, 'nothing was'],
+  [{ answer: 'E-Mail gesendet.' }, 'nothing was'],
   [{ answer: 'Erledigt! Ich habe die Liste als milch.txt gespeichert.' }, 'nothing was'],
   [{ answer: 'J’ai envoyé le message à Ada.' }, 'nothing was'],
   [{ answer: 'Listo. Lo he guardado.' }, 'nothing was'],
@@ -326,7 +333,10 @@ test('an answer that only sounds like a claim is not lost', () => {
   expect(plan({ answer }, said('Translate: Die Nachricht wurde verschickt.'))).toMatchObject({
     inline_answer: answer,
   });
+  expect(plan({ answer: 'The order was placed on 3 May.' }, said('Check my order'))).toBeDefined();
   expect(() => plan({ answer }, said('Translate it and send it to Ada'))).toThrow('nothing was');
+  const done = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
+  expect(plan({ answer }, { ...said('Great, thanks!'), conversationMessages: done })).toBeDefined();
   // Whoever insists on it writes it as an answer, which is told from what was done.
   const facts = said('Tell my customer: Die Nachricht wurde verschickt.');
   const { insisted } = unfit({ answer }, facts);
@@ -592,13 +602,17 @@ test.each<[string, object, object, JsonRecord?]>([
       conversationMessages: [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }],
     },
   ]),
-  ...['Done! Here is the line: The file has been created.', 'Event organisers met in Rome.'].map(
-    (answer): [string, object, object] => [
-      `this is no claim: ${answer}`,
-      { answer },
-      { inline_answer: answer },
-    ],
-  ),
+  ...[
+    'Done! Here is the line: The file has been created.',
+    'Event organisers met in Rome.',
+    'The first email was sent in 1971.',
+    'I have created a shopping list for you: milk, eggs.',
+    'A file is created when you press Save.',
+  ].map((answer): [string, object, object] => [
+    `this is no claim: ${answer}`,
+    { answer },
+    { inline_answer: answer },
+  ]),
   [
     'words that were asked for are no claim',
     { answer: 'I’ve written a line for you: The first e-mail was sent in 1971.' },
