@@ -27,6 +27,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   const host = window.orvanBrowser;
   /** The web page had it last, and no key was pressed here since. */
   let belongsToWebPage = false;
+  let isWindowInFront = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();
   const presses = createEpoch();
@@ -50,6 +51,8 @@ export function createKeyboard(page: PageParts): Keyboard {
    * become a question to the agent. Whoever is writing one goes on when a tab opens by itself.
    */
   function leaveForTab({ isChosen }: { readonly isChosen: boolean }): void {
+    // A link is quicker than the host's word that the person has gone to the page with it.
+    if (isWindowInFront && !document.hasFocus()) goToWebPage();
     if (!isChosen && !isWithWebPage()) return;
     leaveControl();
     const { activeElement } = document;
@@ -104,7 +107,12 @@ export function createKeyboard(page: PageParts): Keyboard {
   }
 
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
-    if (!focused || shellFocused !== false || !showsWebPage()) return;
+    isWindowInFront = focused === true;
+    if (isWindowInFront && shellFocused === false) goToWebPage();
+  }
+
+  function goToWebPage(): void {
+    if (!showsWebPage()) return;
     belongsToWebPage = true;
     // A tab that is just coming has got it: nobody has left the field beside the last one.
     if (page.stores.browser.snapshot().browserTabActivationDepth === 0) fieldsBeside.set(shownPageId(), null);
