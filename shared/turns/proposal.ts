@@ -21,6 +21,9 @@ export type ProposalState = (typeof PROPOSAL_STATES)[number];
 /** How the AI is told in the conversation that a step was done. */
 export const TOLD_AS_DONE = 'The person approved this, and it was done';
 
+/** How it is told of one that was done, perhaps, or by the person themselves. */
+export const NOT_TO_REPEAT = 'it must not be repeated unasked';
+
 /** How it is told of one that still waits. */
 export const TOLD_AS_WAITING = 'This was put before the person, and has not been done';
 

@@ -3,7 +3,13 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isFilledText, isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
-import { claimsDeed, endsWithWaiting, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
+import {
+  claimsDeed,
+  endsWithWaiting,
+  hasDoneBefore,
+  STILL_AS_SHOWN,
+  seemsToChangeWaiting,
+} from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
 import { asData, asWritten, type Facts, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
 import { PRODUCT } from './product.ts';
@@ -212,6 +218,9 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
 const NOTHING_DONE =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
+/** After a step that was done: "Ask again" would have them order twice. */
+const NOTHING_MORE_DONE = '*Nothing more was saved, sent or changed just now: I only wrote this here.*';
+
 /** Not every model says so by itself. */
 const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
 
@@ -228,8 +237,9 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
   const isUnchanged = endsWithWaiting(facts) && seemsToChangeWaiting(said, textOf(facts.message));
   const isTold = said.includes(STILL_AS_SHOWN);
+  const nothingDone = hasDoneBefore(facts) ? NOTHING_MORE_DONE : NOTHING_DONE;
   const remarks = [
-    claimsDeed(said, facts) ? NOTHING_DONE : isUnchanged && !isTold && STILL_AS_SHOWN,
+    claimsDeed(said, facts) ? nothingDone : isUnchanged && !isTold && STILL_AS_SHOWN,
     facts.isPagePart && PART_READ,
   ].filter(Boolean);
   const answer = isAlone ? [said, ...remarks].join('\n\n') : said;

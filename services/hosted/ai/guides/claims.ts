@@ -1,7 +1,7 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
-import { TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
+import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 
 const DONE =
   '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|overwritten|invited)';
@@ -74,6 +74,12 @@ const EARLIER =
 /** "Wait, don't send it" */
 const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
 
+/** Whether the conversation tells of a step that was done, or perhaps: an answer may well speak of that one. */
+export function hasDoneBefore({ conversationMessages }: AnyFacts): boolean {
+  const told = listOf(conversationMessages).map((said) => textOf(membersOf(said).text));
+  return told.some((text) => text.includes(TOLD_AS_DONE) || text.includes(NOT_TO_REPEAT));
+}
+
 /**
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
  * before or after the text that was asked for: what stands within may be told by a letter or a story.
@@ -81,9 +87,7 @@ const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
 export function claimsDeed(answer: string, { message, conversationMessages }: AnyFacts): boolean {
   const asked = textOf(message);
   if (LOOKS_BACK.test(asked) || wantsWords(asked)) return false;
-  const hasDone = listOf(conversationMessages).some((said) =>
-    textOf(membersOf(said).text).includes(TOLD_AS_DONE),
-  );
+  const hasDone = hasDoneBefore({ conversationMessages });
   // Who calls off what was done has to be told so, and not that nothing was. Who gives thanks for it may be, too.
   if (hasDone && (SMALL_TALK.test(asked) || [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)))
     return false;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
-import { TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
+import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
@@ -342,6 +342,20 @@ test('an answer that only sounds like a claim is not lost', () => {
   const { insisted } = unfit({ answer }, facts);
   const { data } = membersOf(plannerFor(facts).finish(insisted as never, facts).result);
   expect(data).toMatchObject({ action: 'direct_answer', status: 'ready' });
+});
+
+test.each([
+  [`${TOLD_AS_DONE}: Press “Place order”.`, 'Nothing more was'],
+  [`Nobody knows whether it was done; ${NOT_TO_REPEAT}: Press “Place order”.`, 'Nothing more was'],
+  ['Which tea?', 'Ask again to have it done'],
+])('after "%s" a claim is answered with "%s"', (text, remark) => {
+  const facts: JsonRecord = {
+    message: 'So my order went through',
+    conversationMessages: [{ role: 'assistant', text }],
+  };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+  const { result } = membersOf(guide?.finish({ answer: 'Yes, your order has been placed.' }, facts));
+  expect(membersOf(result).data).toMatchObject({ answer: expect.stringContaining(remark) });
 });
 
 test('what was done before makes no new claim true', () => {
@@ -796,7 +810,8 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
     paid: { type: 'boolean' },
     tags: { type: 'array' },
   };
-  const facts = { tools: [{ name: 'add', inputSchema: { properties, required: ['id'] } }] };
+  const tools = [{ name: 'add', inputSchema: { properties, required: ['id'] } }];
+  const facts = { tools, request: 'Add 12.50 for food to 007' };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const args = { amount: '12.50', kind: 'Food', id: '007', to: null, paid: 'No', tags: 'tea' };
   const call = { status: 'tool_call', tool: 'add', arguments: args };
@@ -804,6 +819,21 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
     tool: { name: 'add' },
     arguments: { amount: 12.5, kind: 'food', id: '007', paid: false, tags: ['tea'] },
   });
+});
+
+test('an id that nobody has named is looked up before its record is changed', () => {
+  const tools = [{ name: 'list' }, { name: 'remove' }];
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts: { tools }, signal });
+  const remove = (args: JsonRecord, facts: JsonRecord) => () =>
+    guide?.finish({ status: 'tool_call', tool: 'remove', arguments: args }, { tools, ...facts });
+  const context = { localNow: '2026-12-31T02:30:56', proposedCall: { tool: 'remove', arguments: { id: 3 } } };
+  const asked = { request: 'Not that one, the other', context };
+  expect(remove({ id: 2 }, asked)).toThrow('what id 2 stands for');
+  expect(remove({ taskIds: [3, 31] }, asked)).toThrow('what taskIds 31 stands for');
+  expect(remove({ id: 3, page: 2 }, asked)).not.toThrow();
+  expect(remove({ id: 'primary' }, asked)).not.toThrow();
+  expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();
+  expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '…' }] })).not.toThrow();
 });
 
 test('what a changed invitation leaves out stays as it was', () => {

@@ -152,7 +152,17 @@ export const providerToolGuides = {
     withoutJson: answerInWords,
     finish({ tool, message, ...step }, facts) {
       // "I have added it" beside a call would be shown for approval as what the call does.
-      if (step.status === 'tool_call') return asFields({ ...step, ...callOf({ ...step, tool }, facts) });
+      if (step.status === 'tool_call') {
+        const call = callOf({ ...step, tool }, facts);
+        const unknown = madeUpId(call, facts);
+        if (unknown) {
+          throw new UnfitReply(
+            `Nothing in the data says what ${unknown} stands for. First find it with a reading tool.`,
+            { status: 'blocked', message: 'I couldn’t find out which one you mean.' },
+          );
+        }
+        return asFields({ ...step, ...call });
+      }
       if (!message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
       return asFields({ ...step, message });
     },
@@ -198,6 +208,28 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
   if (!known) throw new UnfitReply(`tool must be one of: ${names.join(', ') || 'none is left, so end'}.`);
   const { inputSchema } = offered.find((one) => one.name === known) ?? {};
   return { tool: { name: known }, ...(args && { arguments: withTypes(args, membersOf(inputSchema)) }) };
+}
+
+/**
+ * Before anything was read, a number that nobody has named may be that of any record, and a review can't tell the person
+ * which. Other ids are long, or words that the app explains.
+ */
+function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts): string {
+  const { tools, context, transcript, ...told } = facts;
+  if (listOf(transcript).length > 0) return '';
+  const { localNow: _, plannerFeedback: _given, ...rest } = membersOf(context);
+  const { inputSchema } =
+    listOf(tools)
+      .map(membersOf)
+      .find(({ name }) => name === tool.name) ?? {};
+  const { properties } = membersOf(inputSchema);
+  for (const [name, value] of Object.entries(args)) {
+    const known = JSON.stringify([told, rest, membersOf(properties)[name]]);
+    const ids = /(?:^|_)ids?$|Ids?$/.test(name) ? [value].flat().map(String) : [];
+    const unknown = ids.find((id) => /^\d+$/.test(id) && !new RegExp(`(?<!\\d)${id}(?!\\d)`).test(known));
+    if (unknown) return `${name} ${unknown}`;
+  }
+  return '';
 }
 
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
-import { DONE_BY_PERSON, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import { DONE_BY_PERSON, NOT_TO_REPEAT, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
 /** Of the latest decisions so many are told, and before them of what was done, or perhaps, and of what was refused. */
@@ -17,11 +17,10 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
   refused: 'The person refused this, and it was not done',
   replaced: 'This was not done: the person’s next message took its place or left it out',
   expired: 'This can no longer be approved, and it was not done',
-  unknown: 'This was begun, and nobody knows whether it was done; it must not be repeated unasked',
+  unknown: `This was begun, and nobody knows whether it was done; ${NOT_TO_REPEAT}`,
 };
 
-const TOLD_AS_DONE_BY_PERSON =
-  'The person has pressed this on the page themselves, perhaps with other values than these, so it must not be repeated unasked';
+const TOLD_AS_DONE_BY_PERSON = `The person has pressed this on the page themselves, perhaps with other values than these, so ${NOT_TO_REPEAT}`;
 
 const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
 const isDone = (step: DecidedStep) => step.state === 'done' || isDoneByPerson(step);
