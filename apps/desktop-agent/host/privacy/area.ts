@@ -73,7 +73,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
     websiteTab: frontTab,
     inspector,
     controls: () => controls,
-    consentOf: (host) => consentRecords.list().find((activity) => activity.host === host) ?? null,
+    memoryOf: (partition) => consent.memoryOf(partition),
   });
   const consent = createConsent({
     controls: cookies,

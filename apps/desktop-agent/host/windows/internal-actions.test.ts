@@ -14,7 +14,7 @@ const preferences = (section: string) => ({
   loadUrl: '',
 });
 
-function open() {
+function open({ isTab = true } = {}) {
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const handle = handlers.set.bind(handlers);
   const view = { window: { state: {} } };
@@ -23,8 +23,7 @@ function open() {
   const [pushToWindow, createNativeBrowserPage, typeIntoChosenTab] = [vi.fn(), vi.fn(), vi.fn()];
   answerInternalActions({ handle, handleForCaller: handle } as unknown as MainIpc, {
     tabs: {
-      get: () => undefined,
-      forView: () => tab,
+      forView: () => (isTab ? tab : undefined),
       listOpenBrowserPages: () => [],
       emitOpenBrowserPages: () => {},
       createNativeBrowserPage,
@@ -111,6 +110,13 @@ test('Preferences change their section in their own tab, and import into their o
 
   await act({ type: 'import-browser-tab', url: 'https://a.example', spaceId: 'other' });
   expect(createNativeBrowserPage.mock.calls[0]?.[1]).toMatchObject({ spaceId: 'work', deferLoad: true });
+});
+
+test('a section that the window itself asks for is brought to the front', async () => {
+  const { act, forwarded, tab } = open({ isTab: false });
+  await act({ type: 'navigate-internal', url: 'orvanta://preferences/voice' });
+  expect(tab.internalDocument).toMatchObject({ section: 'general' });
+  expect(forwarded()).toMatchObject([{ inPlace: false, url: 'orvanta://preferences/voice' }]);
 });
 
 test.each([

@@ -35,7 +35,6 @@ export function answerInternalActions(
   parts: {
     readonly tabs: Pick<
       Tabs,
-      | 'get'
       | 'forView'
       | 'listOpenBrowserPages'
       | 'emitOpenBrowserPages'
@@ -90,7 +89,8 @@ export function answerInternalActions(
       const document =
         tabs.resolveInternalDocument(textOf(payload.url)) ?? refuse('The internal destination is invalid.');
       const { id, kind, route, section, draftId, displayUrl: url, title } = document;
-      const tab = tabs.forView(caller) ?? tabs.get(id);
+      // Only the page that asks changes its section by itself. From anywhere else, its tab is opened.
+      const tab = tabs.forView(caller);
       const shown = tab?.internalDocument;
       const inPlace = shown?.kind === 'preferences' && kind === 'preferences' && shown.id === id;
       if (tab && inPlace) {

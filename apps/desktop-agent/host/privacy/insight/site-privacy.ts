@@ -2,7 +2,6 @@
 
 import { isOneOf } from '#shared/checks.ts';
 import type {
-  CookieAgentActivity,
   PrivacyInspection,
   SiteDataClearing,
   SitePrivacyDetail,
@@ -11,6 +10,7 @@ import type {
 import { siteOf } from '#shared/web/site-hosts.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { Tab } from '../../tabs/contract.ts';
+import type { CookieAgentRecords } from '../consent/memory/records.ts';
 import type { CookieControls } from '../cookies/cookie-controls.ts';
 import type { PrivacyInspector } from './inspector.ts';
 
@@ -30,8 +30,10 @@ export function createSitePrivacy(parts: {
   readonly controls: () =>
     | Pick<CookieControls, 'getSettings' | 'cookieStateFor' | 'protectionLevel'>
     | undefined;
-  /** The agent's remembered answer to a site's banner. */
-  readonly consentOf: (host: string) => Pick<CookieAgentActivity, 'answer' | 'handledAt'> | null;
+  /** What the consent agent remembers of the sites in a partition. */
+  readonly memoryOf: (
+    partition: string,
+  ) => Pick<CookieAgentRecords, 'list' | 'forget' | 'invalidateDiscovery'>;
 }): SitePrivacy {
   const { inspector } = parts;
   const originOf = (address: string) => parseWebUrl(address)?.origin;
@@ -46,12 +48,13 @@ export function createSitePrivacy(parts: {
   function describe(tab: Tab, inspection: PrivacyInspection): SitePrivacyReport {
     const host = siteOf(tab.currentUrl);
     const controls = parts.controls();
+    const answered = parts.memoryOf(tab.partition).list();
     return {
       ...inspection,
       agentEnabled: controls?.getSettings().enabled ?? false,
       protection: controls?.cookieStateFor(host) ?? 'off',
       level: controls?.protectionLevel() ?? 'standard',
-      consent: tab.incognito ? null : parts.consentOf(host),
+      consent: tab.incognito ? null : (answered.find((activity) => activity.host === host) ?? null),
     };
   }
 
@@ -74,6 +77,10 @@ export function createSitePrivacy(parts: {
     if (!before.ok) return (isShowing() ? REFUSED : CANCELLED) as SiteDataClearing;
     const cleared = await inspector.clearSiteData(tab.view, origin);
     if (!cleared.ok) return cleared;
+    // The site has lost its record of the answer, and asks again.
+    const memory = parts.memoryOf(tab.partition);
+    memory.forget(siteOf(address));
+    memory.invalidateDiscovery();
     const after = await inspector.inspect(tab.view);
     if (!isShowing()) return CANCELLED as SiteDataClearing;
     if (!after.ok) return after;
