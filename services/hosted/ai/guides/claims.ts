@@ -80,14 +80,27 @@ export function hasDoneBefore({ conversationMessages }: AnyFacts): boolean {
   return told.some((text) => text.includes(TOLD_AS_DONE) || text.includes(NOT_TO_REPEAT));
 }
 
+/** "Did you save it?" */
+const ASKS_IF_DONE =
+  /^[^\p{L}]*(?:(?:did|have) you|(?:is|was|has) (?:it|that)|hast du|haben sie|ist (?:es|das)|wurde (?:es|das))(?!\p{L})/iu;
+
+/** Whether it tells of a step that was refused, has expired or still waits. */
+function hasLeftUndone({ conversationMessages }: AnyFacts): boolean {
+  return listOf(conversationMessages).some((said) =>
+    /\bnot (?:been )?done\b/.test(textOf(membersOf(said).text)),
+  );
+}
+
 /**
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
  * before or after the text that was asked for: what stands within may be told by a letter or a story.
  */
 export function claimsDeed(answer: string, { message, conversationMessages }: AnyFacts): boolean {
   const asked = textOf(message);
-  if (LOOKS_BACK.test(asked) || wantsWords(asked)) return false;
   const hasDone = hasDoneBefore({ conversationMessages });
+  const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
+  const looksBack = LOOKS_BACK.test(asked) && !(isOnlyUndone && ASKS_IF_DONE.test(asked));
+  if (looksBack || wantsWords(asked)) return false;
   // Who calls off what was done has to be told so, and not that nothing was. Who gives thanks for it may be, too.
   if (hasDone && (SMALL_TALK.test(asked) || [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)))
     return false;

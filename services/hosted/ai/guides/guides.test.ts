@@ -358,6 +358,20 @@ test.each([
   expect(membersOf(result).data).toMatchObject({ answer: expect.stringContaining(remark) });
 });
 
+test('who asks whether a refused step was done is not told yes', () => {
+  const after = (text: string) => ({
+    ...everything,
+    message: 'Did you save it?',
+    conversationMessages: [{ role: 'assistant', text }],
+  });
+  const reply = { answer: 'Yes, I saved it as milk.txt.' };
+  const refused = 'The person refused this, and it was not done: Create milk.txt.';
+  expect(() => plan(reply, after(refused))).toThrow('nothing was');
+  expect(plan({ answer: 'No, you discarded it.' }, after(refused))).toBeDefined();
+  expect(plan(reply, after(`${refused}\n${TOLD_AS_DONE}: Create milk.txt.`))).toBeDefined();
+  expect(plan(reply, after('Saved milk.txt.'))).toBeDefined();
+});
+
 test('what was done before makes no new claim true', () => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
   const facts = { ...everything, message: 'Send it to Eva, too', conversationMessages };
