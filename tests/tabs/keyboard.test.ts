@@ -181,8 +181,10 @@ test.for([
     const answer = await asked.promise;
     // Until the document is there the keys come here.
     await expect.poll(hasKeyboard).toBe(true);
-    await ui.keyboard.type('Dear');
-    expect(await question.evaluate((field) => field === document.activeElement)).toBe(false);
+    await ui.keyboard.type('Anna');
+    await ui.keyboard.press('Tab');
+    await ui.keyboard.type('secret');
+    expect(await ui.evaluate(() => document.activeElement === document.body)).toBe(true);
     answer();
     await expect.poll(hasKeyboard).toBe(false);
   },

@@ -1,6 +1,7 @@
 import { createEpoch } from '#shared/epoch.ts';
 import type { WindowStateMessage } from '#shared/windows/contract.ts';
 import type { Keyboard } from '../../../contracts/tabs/beside-tasks/operations.ts';
+import { isFocusLost } from '../../../page/utilities/is-focus-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { whileGivingKeyboard } from '../pages/page-steps.ts';
@@ -28,6 +29,8 @@ export function createKeyboard(page: PageParts): Keyboard {
   /** The web page had it last, and no key was pressed here since. */
   let belongsToWebPage = false;
   let isWindowInFront = false;
+  /** What is typed is for a tab whose document isn't there yet, and nothing here was used since. */
+  let awaitsTab = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();
   const presses = createEpoch();
@@ -57,13 +60,28 @@ export function createKeyboard(page: PageParts): Keyboard {
     leaveControl();
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement && activeElement.matches(FIELD_BESIDE)) activeElement.blur();
+    awaitTab();
+  }
+
+  function awaitTab(): void {
+    awaitsTab = true;
     page.forgetMessageField();
+  }
+
+  /** Else the password after it would go into whatever is next here, and Enter would send it to the agent. */
+  function keepTabKey(event: KeyboardEvent): void {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    const isWaiting = awaitsTab && isFocusLost(document);
+    // The card of a page that didn't load has buttons.
+    const hasFailed = page.browserSurface.committed?.documentKind === 'error';
+    if (key === 'Tab' && !(ctrlKey || altKey || metaKey) && isWaiting && !hasFailed) event.preventDefault();
   }
 
   async function toWebPage(): Promise<boolean> {
     if (!showsWebPage()) return false;
     // The host leaves the keyboard to whoever is in a field by then: they have come back to it.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    awaitTab();
     const answer = await whileGivingKeyboard(async () => host?.focusPage?.().catch(() => null));
     return answer?.ok === true;
   }
@@ -131,6 +149,9 @@ export function createKeyboard(page: PageParts): Keyboard {
   }
 
   lifetime.listen(window, 'keydown', useHere, { capture: true });
+  lifetime.listen(window, 'keydown', keepTabKey, { capture: true });
+  for (const use of ['focusin', 'mousedown'] as const)
+    lifetime.listen(document, use, () => (awaitsTab = false), { capture: true });
   lifetime.listen(window, 'mousedown', () => presses.begin(), { capture: true });
   lifetime.listen(window, 'mousedown', noteFieldBeside);
   lifetime.listen(window, 'mousedown', keepField);

@@ -189,6 +189,7 @@ export function createAddressBox(page: PageParts) {
     const reuse = !inNewTab || (reuseBlank && shownUrl() === BLANK_URL);
     // The keyboard goes to the page.
     box.blur();
+    page.keyboard.leaveForTab({ isChosen: true });
     const open = () =>
       page.browser.openInAppBrowser(url, title, {
         taskContext,
