@@ -23,7 +23,7 @@ export type { UnsentTextWorld } from './closing/unsent-text.in-page.ts';
 export { confirmClosing, holdsTypedText, isFilledIn } from './closing/unsent-text.ts';
 export { transferBrowserFocusToShell } from './keyboard.ts';
 export { browserFileUrl } from './local-files.ts';
-export type { SavedWindow } from './session/saved-session.ts';
+export type { SavedWindow, WindowPlace } from './session/saved-session.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';
 export {
   browserPageAllowsHtmlFullscreen,

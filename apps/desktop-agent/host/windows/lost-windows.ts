@@ -2,21 +2,16 @@
 // person wants one back that they closed.
 import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { Bounds, PageView, ShellWindow } from '#shell/types/index.ts';
+import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import type { HostEvents } from '../bridge/host-events.ts';
-import type { SavedWindow, Tabs } from '../tabs/contract.ts';
+import type { SavedWindow, Tabs, WindowPlace } from '../tabs/contract.ts';
 import type { ShellWindows } from './shell-windows.ts';
 import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
 /** For a page that never comes up. */
 const SHOWN_LIMIT_MS = 5_000;
-
-interface WindowPlace {
-  readonly bounds: Bounds;
-  readonly key: string;
-}
 
 export interface LostWindows {
   /** A window's own page, or that of a tab: whether the person works in it. */
@@ -33,7 +28,10 @@ export interface LostWindows {
    * A window in front with the tabs that `fill` lists in it; that gives the one to be shown. Without one the page
    * returns to its conversation. When the window doesn't open, the first one has the tabs.
    */
-  openWindowFor(place: WindowPlace, fill: (window: ShellWindow) => string): Promise<void>;
+  openWindowFor(
+    place: WindowPlace & { readonly key: string },
+    fill: (window: ShellWindow) => string,
+  ): Promise<void>;
 }
 
 export function createLostWindows(parts: {
@@ -60,15 +58,16 @@ export function createLostWindows(parts: {
   const used = new WeakSet<ShellWindow>();
   const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
-  async function bringBack({ bounds, pageIds, selectedId, inFront, key }: SavedWindow): Promise<void> {
+  async function bringBack({ pageIds, selectedId, inFront, key, ...place }: SavedWindow): Promise<void> {
     const { get, moveToWindow, reorderOpenBrowserPages, listOpenBrowserPages } = parts.tabs();
     const pages = new Set(pageIds);
     const returning = listOpenBrowserPages(registry.primary).flatMap(({ id }) => (pages.has(id) ? [id] : []));
     const [inUse] = workspace.workspaceWindows;
     if (returning.length === 0 && !parts.tabs().conversations()[key]) return;
     const shown = returning.find((id) => id === selectedId) ?? '';
-    const window = await parts.draggedOut().open(bounds, {
+    const window = await parts.draggedOut().open(place.bounds, {
       inactive: true,
+      maximized: place.maximized,
       prepare(opened) {
         // One that still waits for its page gets it where it belongs.
         for (const id of returning) if (!get(id)) registry.assign(id, opened);
@@ -105,11 +104,12 @@ export function createLostWindows(parts: {
   }
 
   async function openWindowFor(
-    { bounds, key }: WindowPlace,
+    { bounds, maximized, key }: WindowPlace & { readonly key: string },
     fill: (window: ShellWindow) => string,
   ): Promise<void> {
     let shown = '';
     const window = await parts.draggedOut().open(bounds, {
+      maximized,
       prepare(opened) {
         shown = fill(opened);
         beginWith(opened, key, shown || registry.pageIdsOf(opened)[0]);

@@ -28,6 +28,22 @@ test('the first window, opened for a display of a common size, is fitted into th
   expect(window.minSize).toEqual({ width: 992, height: 668 });
 });
 
+test.each([false, true])(
+  'the first window comes back as it was left, maximized: %s, and not as another that the engine remembers',
+  async (maximized) => {
+    const bounds = { x: 100, y: 60, width: 1100, height: 740 };
+    const opened = fakeWindow(ASSUMED);
+    if (!maximized) await opened.maximize();
+    const { windows } = createTestWindows({
+      windows: { open: async () => opened },
+      screens: fakeScreens(ASSUMED),
+      firstPlace: { read: () => ({ bounds, maximized }), follow() {} },
+    });
+    await windows.createWindow();
+    await expect.poll(() => opened.state).toMatchObject({ bounds, maximized });
+  },
+);
+
 test('a window that opens as the first-run card gets the full size afterwards', async () => {
   const { windows, listeners, onboarding } = open();
   listeners.listen({ showsOnboarding: () => true });

@@ -127,7 +127,7 @@ export function createShellWindows(parts: {
     const geometry = left
       ? geometryIn(left.bounds, workAreaMatching(screens, left.bounds))
       : usualOn(workArea);
-    if (left?.maximized || !isDeepStrictEqual(geometry, assumed))
+    if (left || !isDeepStrictEqual(geometry, assumed))
       correctGeometry(window, geometry, left?.maximized).catch(() => {});
     if (asCard) parts.onboarding.openedAsCard(window, mainWindowGeometry(workArea));
     keepWindowOnDisplay(window, screens);
@@ -265,11 +265,13 @@ export function tabsOfWindows(tabs: () => Tabs, dialogs: Pick<Dialogs, 'message'
 async function correctGeometry(
   window: ShellWindow,
   { bounds, minSize }: WindowGeometry,
-  maximized = false,
+  maximized: boolean | undefined,
 ): Promise<void> {
   await window.setMinSize(minSize);
   if (!window.state.visible) await new Promise((resolve) => window.on('shown', resolve));
+  // The engine has opened it as the last window of all was left, which may have been another.
+  if (window.state.maximized && maximized === false) await window.restore();
   if (window.state.maximized) return;
-  await window.setBounds(bounds);
+  if (!isDeepStrictEqual(window.state.bounds, bounds)) await window.setBounds(bounds);
   if (maximized) await window.maximize();
 }

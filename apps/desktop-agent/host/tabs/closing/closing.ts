@@ -4,7 +4,7 @@ import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
 import type { KeptTasks } from '#shared/tabs/kept-tasks.ts';
 import { type ClosedTabSnapshot, spaceOfPage } from '#shared/tabs/pages.ts';
 import { taskAddress } from '#shared/tasks/task-address.ts';
-import type { Bounds, Dialogs, ShellWindow } from '#shell/types/index.ts';
+import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import { historyWithout, pagesAt } from '../history/past-pages.ts';
@@ -18,7 +18,9 @@ import {
   type ClosedTab,
   type ClosedWithWindow,
   isConversation,
+  placeOf,
   safeRestoredTabUrl,
+  type WindowPlace,
 } from '../session/saved-session.ts';
 import type { TabSession } from '../session/tab-session.ts';
 import type { SpareView } from '../spare-view.ts';
@@ -80,7 +82,7 @@ export function createTabClosing(parts: {
   readonly keepConversations: (all: KeptTasks) => unknown;
   /** Opens one for the tabs that `fill` puts into it; that gives the one to be shown, if it was a tab. */
   readonly openWindow: (
-    place: { readonly bounds: Bounds; readonly key: string },
+    place: WindowPlace & { readonly key: string },
     fill: (window: ShellWindow) => string,
   ) => Promise<void>;
   readonly spare: SpareView;
@@ -212,7 +214,7 @@ export function createTabClosing(parts: {
     const shownId = session.returningTabOf(window);
     const { key } = parts.workspace.contextOf(window);
     const closedAt = Date.now();
-    const together = { bounds: window.state.bounds, key };
+    const together = { ...placeOf(window), key };
     const owners = pageIds.map((id) => store.remembered().find((tab) => tab.id === id)?.taskOwnerId);
     const { [key]: conversations = [] } = parts.conversations();
     const withoutPage = conversations.filter(({ id }) => !owners.includes(id));

@@ -18,7 +18,7 @@ import type {
 } from '#shared/tabs/pages.ts';
 import { withoutHandoffFragment } from '#shared/web/handoff-fragment.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { Bounds } from '#shell/types/index.ts';
+import type { Bounds, ShellWindow } from '#shell/types/index.ts';
 import { reachedFileUrl } from '../local-files.ts';
 import {
   backgroundRetentionFrom,
@@ -55,9 +55,19 @@ export interface SessionTabRecord extends TabBelonging, SavedAppLaunch, Returnin
   readonly backgroundRetention: BackgroundRetention | null;
 }
 
-/** One that was open beside the first, which has all other tabs. */
-export interface SavedWindow {
+export interface WindowPlace {
+  /** Those it goes back to when it is maximized. */
   readonly bounds: Bounds;
+  readonly maximized?: boolean;
+}
+
+export function placeOf({ state, normalBounds }: Pick<ShellWindow, 'state' | 'normalBounds'>): WindowPlace {
+  const bounds = normalBounds.width > 0 ? normalBounds : state.bounds;
+  return { bounds, ...(state.maximized && { maximized: true }) };
+}
+
+/** One that was open beside the first, which has all other tabs. */
+export interface SavedWindow extends WindowPlace {
   readonly pageIds: readonly string[];
   readonly selectedId: string;
   /** The person was in this one last. */
@@ -73,8 +83,7 @@ export interface ClosedTab {
   readonly window?: ClosedWithWindow;
 }
 
-export interface ClosedWithWindow {
-  readonly bounds: Bounds;
+export interface ClosedWithWindow extends WindowPlace {
   readonly key: string;
   readonly wasShown: boolean;
   readonly wasMinimized: boolean;
@@ -124,22 +133,23 @@ export function sanitizeState(value: unknown): BrowserSessionState {
 }
 
 function sanitizeWindow(value: unknown, tabs: readonly SessionTabRecord[]): SavedWindow | undefined {
-  const { bounds: given, pageIds: ids, selectedId, inFront, key } = membersOf(value as Unread<SavedWindow>);
-  const bounds = soundBounds(given);
+  const { pageIds: ids, selectedId, inFront, key } = membersOf(value as Unread<SavedWindow>);
+  const place = soundPlace(value);
   const pageIds = listOf(ids)
     .map(textOf)
     .filter((id) => tabs.some(({ tabId }) => tabId === id));
-  if (!bounds || (pageIds.length === 0 && !key)) return undefined;
-  return { bounds, pageIds, selectedId: textOf(selectedId), inFront: inFront === true, key: keyFrom(key) };
+  if (!place || (pageIds.length === 0 && !key)) return undefined;
+  return { ...place, pageIds, selectedId: textOf(selectedId), inFront: inFront === true, key: keyFrom(key) };
 }
 
 const keyFrom = (value: unknown) => shortText(value) || randomUUID();
 
-function soundBounds(value: unknown): Bounds | undefined {
-  const { x, y, width, height } = membersOf(value as Unread<Bounds>);
+function soundPlace(value: unknown): WindowPlace | undefined {
+  const { bounds: given, maximized } = membersOf(value as Unread<WindowPlace>);
+  const { x, y, width, height } = membersOf(given as Unread<Bounds>);
   const bounds = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
   const isSound = Object.values(bounds).every(Number.isSafeInteger) && bounds.width > 0 && bounds.height > 0;
-  return isSound ? bounds : undefined;
+  return isSound ? { bounds, ...(maximized === true && { maximized }) } : undefined;
 }
 
 function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): SessionTabRecord | undefined {
@@ -178,13 +188,13 @@ function sanitizeTab(value: unknown, earlier: readonly SessionTabRecord[]): Sess
 
 function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
   const { snapshot, closedAt, window } = membersOf(value);
-  const { bounds: given, wasShown, wasMinimized, key, tabId } = membersOf(window);
-  const bounds = soundBounds(given);
+  const { wasShown, wasMinimized, key, tabId } = membersOf(window);
+  const place = soundPlace(window);
   const { returning, ...page } = membersOf(snapshot);
   // Earlier versions had the id only with the window.
   const tab = sanitizeTab({ tabId, ...page, ...membersOf(returning) }, []);
   if (!tab || !Number.isSafeInteger(closedAt)) return undefined;
-  if (tab.url === BLANK_URL && !(bounds && tab.taskOwnerId)) return undefined;
+  if (tab.url === BLANK_URL && !(place && tab.taskOwnerId)) return undefined;
   const { url, title = '', answersForm, history, backgroundRetention } = tab;
   return {
     snapshot: {
@@ -200,9 +210,9 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
       ...savedAppOf(tab),
     },
     closedAt: Number(closedAt),
-    ...(bounds && {
+    ...(place && {
       window: {
-        ...{ bounds, key: keyFrom(key) },
+        ...{ ...place, key: keyFrom(key) },
         ...{ wasShown: wasShown === true, wasMinimized: wasMinimized === true },
       },
     }),

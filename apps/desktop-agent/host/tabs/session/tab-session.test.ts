@@ -32,6 +32,7 @@ function start(folder: string) {
       page: {},
       on: () => {},
       state: { closed: false, bounds: BOUNDS },
+      normalBounds: BOUNDS,
     } as unknown as ShellWindow;
     workspace.updateContext(window, { key: `window ${id}` });
     workspace.registry.register(window);
@@ -63,11 +64,19 @@ test('a window that is not back yet stays in the session, and the first one keep
   const folder = mkdtempSync(join(tmpdir(), 'orvan-session-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const saved = () => JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
-  const other = { bounds: BOUNDS, pageIds: ['c', 'b'], selectedId: 'b', inFront: true, key: 'window 2' };
+  const other = {
+    ...{ bounds: BOUNDS, maximized: true, pageIds: ['c', 'b'], selectedId: 'b' },
+    ...{ inFront: true, key: 'window 2' },
+  };
+
+  const maximized = (window: ShellWindow) => {
+    const wholeScreen = { x: 0, y: 0, width: 1600, height: 1000 };
+    return Object.assign(window, { state: { ...window.state, bounds: wholeScreen, maximized: true } });
+  };
 
   const earlier = start(folder);
   earlier.add('a', earlier.first);
-  const second = earlier.openWindow(2);
+  const second = maximized(earlier.openWindow(2));
   for (const id of ['c', 'b']) earlier.add(id, second);
   earlier.add('private too', second, true);
   // Nothing is left of a private one, not even that it was on screen.
@@ -83,7 +92,7 @@ test('a window that is not back yet stays in the session, and the first one keep
   session.saveNow();
   expect(saved().otherWindows).toEqual([other]);
   const [awaited] = session.awaitedWindows();
-  const back = openWindow(2);
+  const back = maximized(openWindow(2));
   for (const id of ['c', 'b']) workspace.registry.assign(id, back);
   workspace.updateContext(back, { activeBrowserViewId: 'b' });
   session.saveNow();

@@ -11,7 +11,13 @@ import type { SurfaceCoordinator } from '../surface-coordinator.ts';
 import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
 import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { AddressSecrets } from './address-secrets.ts';
-import type { BrowserSessionState, ClosedTab, SavedWindow, SessionTabRecord } from './saved-session.ts';
+import {
+  type BrowserSessionState,
+  type ClosedTab,
+  placeOf,
+  type SavedWindow,
+  type SessionTabRecord,
+} from './saved-session.ts';
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
 const SAVE_DELAY_MS = 150;
@@ -146,7 +152,7 @@ export function createTabSession(parts: {
     const open = registry.windows
       .filter((window) => window !== registry.primary)
       .map((window) => ({
-        bounds: window.state.bounds,
+        ...placeOf(window),
         pageIds: registry.pageIdsOf(window),
         selectedId: returningTabOf(window),
         inFront: window === front,

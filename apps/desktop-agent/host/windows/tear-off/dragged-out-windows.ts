@@ -14,6 +14,8 @@ export interface DraggedOutWindows {
     bounds: Bounds,
     options?: {
       readonly inactive?: boolean;
+      /** These are then the bounds that it goes back to. */
+      readonly maximized?: boolean | undefined;
       /** Before its page asks for the tabs. */
       readonly prepare?: (window: ShellWindow) => void;
     },
@@ -40,7 +42,7 @@ export function createDraggedOutWindows(parts: {
 
   async function open(
     bounds: Bounds,
-    { inactive = false, prepare }: Parameters<DraggedOutWindows['open']>[1] = {},
+    { inactive = false, maximized = false, prepare }: Parameters<DraggedOutWindows['open']>[1] = {},
   ): Promise<ShellWindow | undefined> {
     let window: ShellWindow | undefined;
     try {
@@ -50,6 +52,8 @@ export function createDraggedOutWindows(parts: {
       if (parts.platform === 'darwin') joinFullScreenSpace(window);
       prepare?.(window);
       await fill(window);
+      // It appears with its page, as an ordinary one.
+      if (maximized) await window.maximize();
       return window;
     } catch (failure) {
       parts.warn(failure);
