@@ -11,7 +11,7 @@ import { isRecord, type JsonRecord, matches, textOf } from '#shared/checks.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import type { ConnectionCredentials } from '../hosted/credentials/connection-credentials.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
-import { type BlogAccess, wordpressRequest } from './wordpress-request.ts';
+import { type BlogAccess, WordpressRequestError, wordpressRequest } from './wordpress-request.ts';
 
 type GivenConnection = BodyOf<'POST /api/publishing/wordpress/connections'>;
 
@@ -48,6 +48,8 @@ export interface WordpressOptions {
   readonly fetch?: typeof fetch;
 }
 
+/** Any user who may edit posts gets an answer. */
+const ACCESS_CHECK = 'posts?context=edit&per_page=1&_fields=id';
 const HOSTED_API = 'https://public-api.wordpress.com/wp/v2/sites/';
 const STORE: VersionedStoreOptions<PublishingStore> = {
   version: 1,
@@ -87,6 +89,39 @@ export function createWordpressConnections(
     return another ? undefined : blog;
   };
 
+  /** Null when the blog, or the secret for it, is gone. */
+  async function open(named: string): Promise<OpenedBlog | null> {
+    const descriptor = await find(named);
+    const credential =
+      descriptor && (await credentials.getExternalIntegrationCredential(secretOf(descriptor.id)));
+    return credential ? { descriptor, credential, ...options } : null;
+  }
+
+  /** What was published stays on record, so that the same post is not made again. */
+  async function remove(id: string): Promise<void> {
+    await credentials.deleteExternalIntegrationCredential(secretOf(id));
+    await update((store) => {
+      const { [id]: _gone, ...connections } = store.connections;
+      return { ...store, connections };
+    });
+  }
+
+  /**
+   * Who connects a blog anew, since it no longer takes the old password, would otherwise have it twice from then on:
+   * nobody could tell the two apart, and one of them never works again.
+   */
+  async function removeRefused({ id, apiBase }: WordpressConnection): Promise<void> {
+    const others = Object.values((await read()).connections).filter(
+      (one) => one.id !== id && one.apiBase === apiBase,
+    );
+    for (const other of others) {
+      const blog = await open(other.id);
+      const isRefused = (error: unknown) => error instanceof WordpressRequestError && error.status === 401;
+      const refused = blog && (await wordpressRequest(blog, ACCESS_CHECK).then(() => false, isRefused));
+      if (refused) await remove(other.id);
+    }
+  }
+
   return {
     /** Also holds the attempts to publish, whose owner is `publishWordpressDocument`. */
     update,
@@ -99,20 +134,14 @@ export function createWordpressConnections(
       return Object.values((await read()).connections);
     },
 
-    /** Null when the blog, or the secret for it, is gone. */
-    async getWordpressConnection(named: string): Promise<OpenedBlog | null> {
-      const descriptor = await find(named);
-      const credential =
-        descriptor && (await credentials.getExternalIntegrationCredential(secretOf(descriptor.id)));
-      return credential ? { descriptor, credential, ...options } : null;
-    },
+    getWordpressConnection: open,
 
     /** Keeps nothing unless the blog lets its user edit posts. */
     async saveWordpressConnection(input: GivenConnection): Promise<WordpressConnection> {
       const descriptor: WordpressConnection = { ...wordpressConnection(input), id: randomUUID() };
       const credential = credentialFrom(input, descriptor);
       const access = { descriptor, credential, ...options };
-      const posts = await wordpressRequest(access, 'posts?context=edit&per_page=1&_fields=id');
+      const posts = await wordpressRequest(access, ACCESS_CHECK);
       if (!Array.isArray(posts)) {
         throw new Error(
           'The blog did not return a WordPress posts response. Check the blog URL, including its installation subdirectory.',
@@ -123,17 +152,11 @@ export function createWordpressConnections(
         ...store,
         connections: { ...store.connections, [descriptor.id]: descriptor },
       }));
+      await removeRefused(descriptor).catch(() => {});
       return descriptor;
     },
 
-    /** What was published stays on record, so that the same post is not made again. */
-    async deleteWordpressConnection(id: string): Promise<void> {
-      await credentials.deleteExternalIntegrationCredential(secretOf(id));
-      await update((store) => {
-        const { [id]: _gone, ...connections } = store.connections;
-        return { ...store, connections };
-      });
-    },
+    deleteWordpressConnection: remove,
   };
 }
 

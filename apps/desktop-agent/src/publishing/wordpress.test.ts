@@ -62,6 +62,23 @@ test('what was reviewed is published once, and not what has changed since', asyn
   expect((await content.loadContentDocument(String(plan.documentId))).title).toBe('Tom & Jerry');
 });
 
+test('a blog that is connected anew takes the place of the password that it refuses by now, and of no other', async () => {
+  const refused = new Set<string>();
+  const { tools, connection } = await openPublishing(
+    play(({ login }) =>
+      refused.has(atob(login.slice('Basic '.length)))
+        ? Response.json({ code: 'incorrect_password', data: { status: 401 } }, { status: 401 })
+        : [],
+    ),
+  );
+  const connect = (login: JsonRecord) => tools.blogs.saveWordpressConnection({ ...BLOG, ...LOGIN, ...login });
+  const bob = await connect({ username: 'bob' });
+  refused.add('ada:one two');
+  const renewed = await connect({ applicationPassword: 'three four' });
+  expect(await tools.blogs.listWordpressConnections()).toEqual([bob, renewed]);
+  expect(await tools.blogs.getWordpressConnection(connection.id)).toBeNull();
+});
+
 test('a post that was deleted on the blog can be published again', async () => {
   const { posts, answer } = createBlog();
   const { prepare, publish } = await openPublishing(play(answer));

@@ -29,6 +29,7 @@ test.for([
   ['an approval', failed({ reason: 'permission_required' }), true, 1],
   ['an unknown outcome', failed({ outcomeUnknown: true }), true, 1],
   ['a sequence under way', failed({}, { ...task, providerSequence: {} }), true, 1],
+  ['an account to connect in the answer', failed({ nativeSetup: { integration: 'wordpress' } }), true, 1],
   ['the account that the user chose', failed({}, { ...task, connectionMode: 'provider' }), true, 1],
 ] as const)('after %s', async ([, result, hasWebsite, runs]) => {
   const runTurn = vi.fn(async () => result);

@@ -52,6 +52,8 @@ function providerAccessBrowserRecovery({ execution, pendingTask: pending = null 
   const retained = retainedTask(pending);
   if (!pending || !retained || !execution || execution.outcomeUnknown || !isAccessFailure(execution))
     return null;
+  // The user connects or chooses the account right in the answer. The page that happens to be open is none of it.
+  if (execution.nativeSetup) return null;
   if (retained.providerSequence || retained.connectionMode === 'provider') return null;
   const providerGoal = pending.pendingStep?.goal ?? retained.providerGoal;
   if (currentExecution()?.mutationAttempted && providerGoal?.effect !== 'read') return null;
