@@ -3,6 +3,7 @@ import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
 import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
+import { actionDefinition } from '../../../planner/action-catalog.ts';
 import { connectionDomainsFromContexts } from '../../../planner/connection-domains.ts';
 import type { PlannerCatalog } from '../../../planner/planner-catalog.ts';
 import { missingRequiredActionFields } from '../../../planner/required-fields.ts';
@@ -46,6 +47,8 @@ export function createConversationPlanning(
               listOf(facts.openTabs),
               // That the product knows a site does not mean that the person uses it.
               listOf(facts.savedApps).filter((site) => membersOf(site).source !== 'built_in_workflow'),
+              // What waits for its connection can be changed before there is one.
+              listOf(actionDefinition(membersOf(facts.pendingTask).action)?.connectionDomains),
             ),
           }),
           schedulingContext: calendarSchedulingContext(),

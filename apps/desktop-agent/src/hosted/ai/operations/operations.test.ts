@@ -41,6 +41,20 @@ test('the planner learns what may be chosen, what is open and what is missing', 
   expect(facts).not.toHaveProperty('currentPlayer');
 });
 
+test('what waits for its connection can be planned anew before there is one', async () => {
+  const { ai, factsOf } = await openScripted({ planConversationTurn: { ok: true } });
+  const action = 'get_jira_engineering_performance_report';
+  await ai.planConversationTurn({
+    message: 'Use project ABC instead.',
+    pendingTask: { action, project: 'ORV' },
+  });
+  await ai.planConversationTurn({ message: 'How did engineering do?' });
+  const mayPlan = factsOf('planConversationTurn').map(({ actionCatalog }) =>
+    JSON.stringify(actionCatalog).includes(action),
+  );
+  expect(mayPlan).toEqual([true, false]);
+});
+
 test('what was done speaks for itself where it can', async () => {
   const { ai, factsOf } = await openScripted({
     answerBrowsingTime: { message: ' Two hours. ' },

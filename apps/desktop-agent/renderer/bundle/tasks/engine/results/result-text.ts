@@ -70,5 +70,5 @@ function silentText(result: TaskResult, { executionFailureConversation }: Result
 }
 
 function pendingIntegration(execution: TaskResult['execution']): string {
-  return textOf(membersOf(membersOf(execution?.run).pending).integration);
+  return textOf(execution?.pendingIntegration ?? membersOf(membersOf(execution?.run).pending).integration);
 }

@@ -60,6 +60,13 @@ it.each<[string, TaskResult, string, string, string[]]>([
     ['Open Connections', 'Check connection'],
   ],
   [
+    'an automation that was changed while it waits for Jira',
+    waiting({ pendingIntegration: 'jira' }, { assistantMessage: 'Connect Jira API credentials.' }),
+    'Add it below, and I’ll continue from here.',
+    'Reply here…',
+    [],
+  ],
+  [
     'a missing website',
     waiting({}, { missingFields: ['url_or_query'] }),
     'Which website should I use?',
