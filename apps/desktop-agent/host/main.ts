@@ -10,6 +10,7 @@ import type { ShellWindow } from '#shell/types/index.ts';
 import { createEngineRecovery } from './app/engine-recovery.ts';
 import { followApplication } from './app/follow-application.ts';
 import { hostLog } from './app/host-log.ts';
+import { commandLine } from './app/launch.ts';
 import { missingProtections } from './app/missing-protections.ts';
 import { askWithSpareEngine } from './app/spare-engine-dialog.ts';
 import { startDesktopApplication } from './app/start.ts';
@@ -79,7 +80,7 @@ export const started = startDesktopApplication({
   flushReports: diagnostics.reports.flush,
   giveUp,
 });
-windows.followLaunches({ commandLine: process.argv, instance, started });
+windows.followLaunches({ commandLine: commandLine(), instance, started });
 
 /** The page shows itself, and waits for the runtime and for whatever the host has to do before it opens. */
 async function showFirstPage(): Promise<void> {

@@ -1,13 +1,24 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+
 import type { Launch } from '#shell/types/index.ts';
 import type { Installation } from './installation.ts';
 
 /** What a launch tells the application that runs already, which may be of another version. */
 export function currentLaunch(installation: Installation): Launch {
   return Object.freeze({
-    arguments: process.argv,
+    arguments: commandLine(),
     workingFolder: process.cwd(),
     data: singleInstanceLaunchData(installation),
   });
+}
+
+/**
+ * What this launch was asked to open, its files by their full paths: whoever opens them may run in another folder.
+ * Not every desktop gives the full path itself.
+ */
+export function commandLine(args: readonly string[] = process.argv): string[] {
+  return args.map((argument) => (existsSync(argument) ? resolve(argument) : argument));
 }
 
 function singleInstanceLaunchData({ version, packaged }: Installation): Launch['data'] {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -14,6 +15,12 @@ export function createLoginItem(
   async function read(): Promise<Outcome<LoginItemState>> {
     const entry = await readFile(path, 'utf8').catch(() => undefined);
     const switchedOff = /^(Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(entry ?? '');
+    const [, program = process.execPath] = /^TryExec=(.+)$/m.exec(entry ?? '') ?? [];
+    // The copy that was to open has been removed, or replaced by this one in another place.
+    if (!switchedOff && !existsSync(program)) {
+      const renewed = await set(true);
+      if (!renewed.ok) return renewed;
+    }
     const registered = entry !== undefined;
     return { ok: true, value: { registered, enabled: registered && !switchedOff, needsApproval: false } };
   }

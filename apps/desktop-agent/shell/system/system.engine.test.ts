@@ -82,6 +82,9 @@ test.runIf(process.platform === 'linux')('the login item is what the desktop wou
   expect(entry).toContain(`\nTryExec=${process.execPath}\n`);
   // A folder that is gone by then would keep the desktop from starting it.
   expect(entry).not.toContain('\nPath=');
+  await writeFile(path, entry.replaceAll(process.execPath, join(folder, 'removed/node')));
+  expect(await enabled()).toBe(true);
+  expect(await readFile(path, 'utf8')).toBe(entry);
   await writeFile(path, `${entry}Hidden=true\n`);
   expect(await enabled()).toBe(false);
   await item.set(false);

@@ -589,6 +589,16 @@ test('whoever asks for the saved conversation while it is looked for waits until
   expect(body.threadId).toBe('saved');
 });
 
+test('a document on this machine has its conversation again after a restart', async () => {
+  const url = 'file:///home/me/Invoice.pdf';
+  const messages = [{ role: 'user', text: 'When is it due?' }];
+  const entry = { id: 'saved', result: { ok: true }, messages, browserContext: { kind: 'page_chat', url } };
+  const { session, show, said } = openSession({ entry });
+  show('b', url);
+  await session.findConversation();
+  expect(said()).toEqual(['When is it due?']);
+});
+
 test('a turn whose conversation is closed before it is sent does not stay at work in the history', async () => {
   const { session, saved, turns } = openSession();
   const done = session.runAssistantTask('Never mind');

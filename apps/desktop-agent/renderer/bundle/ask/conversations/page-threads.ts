@@ -1,4 +1,3 @@
-import { isWebUrl } from '#shared/tabs/addresses.ts';
 import {
   type ClosedPage,
   type QueuedBesidePage,
@@ -134,8 +133,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const latest = searches.get(viewId);
     if (latest?.chatKey === chatKey) return latest.done;
     const { chatKey: own, threadId } = threads.get(viewId);
-    if (!isWebUrl(url) || !chatKey || view.isPrivate() || own !== chatKey || threadId)
-      return Promise.resolve();
+    if (!chatKey || view.isPrivate() || own !== chatKey || threadId) return Promise.resolve();
     const done = restoreConversation(viewId, url, chatKey);
     searches.set(viewId, { chatKey, done });
     return done;
@@ -179,7 +177,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
    * field: the text that no conversation has yet, or one that can't be found again.
    */
   function leaveWithConversation(viewId: string, thread: AskThread): string {
-    const isFound = thread.threadId && isWebUrl(thread.task?.browserContext?.url ?? '');
+    const isFound = thread.threadId && threadKeyForUrl(thread.task?.browserContext?.url ?? '');
     return isFound ? setAside(viewId, thread) : takeBackAll(viewId, thread);
   }
 
