@@ -272,8 +272,11 @@ export async function newsOfEarlierPost(
     const post = await findPost(blog, attempt, async () => undefined).catch(
       (): JsonRecord => ({ link: url }),
     );
-    const becomesThis = status === 'publish' && revision === draft.revision && post?.status === 'draft';
-    if (post && !becomesThis) return beside(document, post.link);
+    if (!post) continue;
+    // The same that publishing will find: a draft that was changed there stays as it is.
+    const mayBecomeThis = status === 'publish' && revision === draft.revision && post.status === 'draft';
+    if (!mayBecomeThis || !(await holdsText(post, draft.title, draft.html)))
+      return beside(document, post.link);
   }
   return '';
 }

@@ -239,6 +239,14 @@ test('a draft is published as it stands, also when the conversation only calls i
   // Also when nothing came of the review.
   const again = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
   expect(again.wordpressPlan).toEqual(review.wordpressPlan);
+  expect(again.approvalPreview).not.toHaveProperty('isAnother');
+  // One that somebody has changed there stays a draft.
+  const { content: written } = posts[0]!;
+  Object.assign(posts[0]!, { content: { raw: '<p>Changed there.</p>' } });
+  expect(
+    await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache),
+  ).toMatchObject({ approvalPreview: { isAnother: true } });
+  Object.assign(posts[0]!, { content: written });
   expect(await publish(review.wordpressPlan as JsonRecord)).toMatchObject({
     ok: true,
     output: { postId: 1 },
