@@ -1,3 +1,4 @@
+import { isWebUrl } from '#shared/tabs/addresses.ts';
 import {
   type ClosedPage,
   type QueuedBesidePage,
@@ -146,6 +147,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     }
 
     async function findLatest(): Promise<string | undefined> {
+      // Beside a document on this machine there is no "New chat": opened in another tab, it begins one.
+      if (!isWebUrl(url)) return undefined;
       // A task that has a tab of its own goes on there.
       const chats = (await loadSiteChats(url)).filter(({ id }) => !tabs.get(id));
       return isWanted() ? latestChatOfPage(chats, url)?.id : undefined;
@@ -177,7 +180,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
    * field: the text that no conversation has yet, or one that can't be found again.
    */
   function leaveWithConversation(viewId: string, thread: AskThread): string {
-    const isFound = thread.threadId && threadKeyForUrl(thread.task?.browserContext?.url ?? '');
+    const isFound = thread.threadId && isWebUrl(thread.task?.browserContext?.url ?? '');
     return isFound ? setAside(viewId, thread) : takeBackAll(viewId, thread);
   }
 
