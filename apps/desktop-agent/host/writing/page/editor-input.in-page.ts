@@ -33,11 +33,15 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   const TURNS = 8;
   /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
   const partedByLines = new WeakSet<Element>();
+  /** What is pasted into a link or format of these is no part of it, unless it brings that along. */
+  const pastedPlain = new WeakSet<Element>();
   /** These draw a change some time after it. */
   const takingTime = new WeakSet<Element>();
 
   /** Editors in which a text at a link's end is no part of it. */
   const CLOSES_LINKS = '[data-lexical-editor]';
+
+  const INLINE_FORMATS = 'a[href], b, strong, i, em, u, s, code';
 
   const settled = () => new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
 
@@ -142,6 +146,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       if (isCalledOff()) return false;
       const now = text.read(field);
       const { revision } = field;
+      const isWithin = isWithinFormat(field, edit);
       if (way && edit.replacement.includes('\n')) await announceTyping(field, edit);
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
@@ -154,6 +159,11 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       needsTime ||= !isDrawn(text.read(field));
       if (needsTime) takingTime.add(field.element);
       await becomes(field, isDrawn);
+      if (isWithin && !pastedPlain.has(field.element) && !text.goesOn(field, edit.start)) {
+        // The next attempt brings it along.
+        pastedPlain.add(field.element);
+        return false;
+      }
       if (isLineLeft(text.read(field), edit, body, rest)) {
         // As a person would, from the start of the next line.
         const caret = { start: edit.start + 1, end: edit.start + 1, text: '' };
@@ -199,6 +209,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       clipboardData.setData('text/plain', isSpaced ? replacement.replaceAll('\n', '\n\n') : replacement);
       if (items) clipboardData.setData('text/html', items);
       else if (markup) clipboardData.setData('text/html', markup);
+      else if (pastedPlain.has(field.element) && isWithinFormat(field, edit))
+        clipboardData.setData('text/html', asCopied(field, edit));
       const offer = replacement
         ? new ClipboardEvent('paste', { ...event, clipboardData })
         : new InputEvent('beforeinput', { ...event, inputType: 'deleteContentBackward' });
@@ -230,10 +242,32 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     if (field.kind === 'contenteditable') tellOfStep();
   }
 
+  /** New words that have to be in the same link and format as what stands before them. */
+  function isWithinFormat(field: FieldHandle, { start, replacement, markup }: Edit): boolean {
+    return Boolean(replacement && !replacement.includes('\n') && !markup) && text.goesOn(field, start);
+  }
+
+  /** With the links and formats that stand there, as if it had been copied from them. */
+  function asCopied(field: FieldHandle, { start, replacement }: Edit): string {
+    const before = text.modelIn(field)?.parts.find(({ from, to }) => from < start && start <= to);
+    const place = document.createElement('div');
+    place.append(replacement);
+    for (
+      let around = before?.node.parentElement;
+      around && around !== field.element;
+      around = around.parentElement
+    ) {
+      if (!around.matches(INLINE_FORMATS)) continue;
+      const shell = around.cloneNode() as Element;
+      shell.append(...place.childNodes);
+      place.append(shell);
+    }
+    return place.innerHTML;
+  }
+
   /** Whether the editor does it by itself, within the format that stands there. */
   function takesIn(field: FieldHandle, edit: Edit, offer: Event): boolean {
-    const isWord = edit.replacement && !edit.replacement.includes('\n') && !edit.markup;
-    const isWithin = isWord && text.goesOn(field, edit.start);
+    const isWithin = isWithinFormat(field, edit);
     let isByBrowser = false;
     const note = (event: Event) => (isByBrowser ||= event.isTrusted);
     field.element.addEventListener('input', note);

@@ -29,6 +29,14 @@ export function createTextHistory(
   /** An editor may have made more steps of a change than we did: some keep several for each word. */
   const MOST_STEPS_OF_ONE = 3;
   const MOST_STEPS_BESIDES = 4;
+  /** Of the two ways to redo, some editors know only the one or the other. */
+  const KEYS: Readonly<Record<HistoryWay, readonly KeyboardEventInit[]>> = {
+    historyUndo: [{ key: 'z', code: 'KeyZ', keyCode: 90 }],
+    historyRedo: [
+      { key: 'Z', code: 'KeyZ', keyCode: 90, shiftKey: true },
+      { key: 'y', code: 'KeyY', keyCode: 89 },
+    ],
+  };
   /** These editors undo by themselves, and the browser doesn't. */
   const withOwnHistory = new WeakSet<Element>();
   /** The editor's history has changes of ours for them. */
@@ -44,17 +52,20 @@ export function createTextHistory(
   async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<Restored | undefined> {
     const hasWords = () => text.isAlike(text.read(field), before);
     const isBack = () => hasWords() && text.shapeOf(field) === steps.shape;
-    const go = (way: HistoryWay) => goOneStep(field, way, steps, isBack);
+    let idle = 0;
+    const go = async (way: HistoryWay) => {
+      const gone = await goOneStep(field, way, steps, isBack, idle > 1);
+      idle = gone.isChanged ? 0 : idle + 1;
+      return gone;
+    };
 
     let step = 0;
     let stepOfWords: number | undefined;
-    let wasChanged = true;
     // The browser counts as we do, and what comes before may be of another field.
     for (let most = steps.count; step < most && !isBack(); step++) {
       const gone = await go('historyUndo');
-      // An editor may also have kept a step in which nothing changed.
-      if (!gone.isChanged && !(gone.isTaken && wasChanged)) break;
-      wasChanged = gone.isChanged;
+      // Some editors keep their steps a moment after each edit: where the next has followed by then, all are the same.
+      if (!gone.isChanged && (!gone.isTaken || idle > steps.count)) break;
       if (hasWords()) stepOfWords ??= step + 1;
       const likely = Math.max(steps.count, stepOfWords ?? steps.count * MOST_STEPS_OF_ONE);
       if (gone.isTaken) most = likely + MOST_STEPS_BESIDES;
@@ -84,11 +95,13 @@ export function createTextHistory(
     way: HistoryWay,
     { areInBrowserHistory }: Steps,
     isThere: () => boolean,
+    isIdle = false,
   ): Promise<{ isTaken: boolean; isChanged: boolean }> {
     const look = () => text.read(field) + text.shapeOf(field);
     const now = look();
     const isTaken = goInHistory(field, way, areInBrowserHistory);
-    const isChanged = await becomes(field, () => look() !== now);
+    if (isIdle) await settled();
+    const isChanged = isIdle ? look() !== now : await becomes(field, () => look() !== now);
     // Some draw it in more than one go.
     if (isChanged && !isThere() && isTaken) await settled();
     return { isTaken, isChanged };
@@ -102,12 +115,12 @@ export function createTextHistory(
   ): boolean {
     const event = { bubbles: true, cancelable: true, composed: true };
     const isMac = navigator.platform.startsWith('Mac');
-    const shiftKey = way === 'historyRedo';
-    const keys = { key: shiftKey ? 'Z' : 'z', code: 'KeyZ', keyCode: 90, shiftKey };
-    const press = { ...event, ...keys, ctrlKey: !isMac, metaKey: isMac };
+    const command = { ...event, ctrlKey: !isMac, metaKey: isMac };
     const isTaken =
       kind === 'contenteditable' &&
-      (!element.dispatchEvent(new KeyboardEvent('keydown', press)) ||
+      (KEYS[way].some(
+        (keys) => !element.dispatchEvent(new KeyboardEvent('keydown', { ...command, ...keys })),
+      ) ||
         !element.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: way })));
     if (isTaken) withOwnHistory.add(element);
     // The browser has one history for all fields of a page.

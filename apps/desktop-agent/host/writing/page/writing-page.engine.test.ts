@@ -312,6 +312,62 @@ test('an editor may keep a place for the caret beside new words, and hear of key
   await vi.waitFor(async () => expect(await words()).toBe('Me and him goes.'));
 });
 
+test('an editor may paste plain text out of a format, keep its steps late, and know but one key to redo', async () => {
+  const { site, view, openEditor, rewrite } = await openWritingPage({
+    '/': `${rich('<p>We has <b>it look good</b> and teh rest.</p>')}<script>
+      const steps = [field.innerHTML];
+      let at = 0;
+      field.onpaste = (event) => {
+        event.preventDefault();
+        const isMarkup = event.clipboardData.getData('text/html').startsWith('<b>');
+        const words = new Text(event.clipboardData.getData('text/plain'));
+        const range = getSelection().getRangeAt(0);
+        range.deleteContents();
+        const format = range.startContainer.parentElement.closest('b');
+        if (format && !isMarkup) {
+          range.setEndAfter(format);
+          range.insertNode(range.extractContents());
+          range.setStartAfter(format);
+          range.collapse(true);
+        }
+        range.insertNode(words);
+        field.normalize();
+        setTimeout(() => { steps.splice(++at, Infinity, field.innerHTML); }, 10);
+      };
+      field.onkeydown = (event) => {
+        const step = { z: -1, y: 1 }[event.key];
+        if (!event.ctrlKey || !step) return;
+        event.preventDefault();
+        at = Math.min(Math.max(at + step, 0), steps.length - 1);
+        field.innerHTML = steps[at];
+      };
+    </script>`,
+  });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate(`field.focus(); ${select('p', 2)}`);
+  const content = () => view.evaluate('field.innerHTML');
+  const before = await content();
+  const editor = await openEditor();
+  const correct = (text: string) =>
+    text.replace('has', 'have').replace('look', 'looks').replace('teh', 'the');
+  expect(await rewrite(editor, correct, 'draft')).toEqual({
+    ok: true,
+    mode: 'draft',
+    insert: false,
+    words: 3,
+  });
+  const after = '<p>We have <b>it looks good</b> and the rest.</p>';
+  expect(await content()).toBe(after);
+  await view.press({ key: 'z', control: true });
+  await vi.waitFor(async () =>
+    expect(await editor.ask({ type: 'undo' })).toMatchObject({ reason: 'nothing' }),
+  );
+  expect(await content()).toBe(before);
+  await view.press({ key: 'y', control: true });
+  await vi.waitFor(async () => expect(await content()).toBe(after));
+});
+
 test('a field is written in while the person fills in another one, and no further than it takes', async () => {
   const { site, view, heard, openEditor } = await openWritingPage({
     '/': `${STYLE}<input id="name" onfocus="this.select()"><textarea id="field" maxlength="30">Hi.</textarea>`,
