@@ -5,6 +5,7 @@ import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import { prepareChatAttachments } from '../../documents/contract.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
+import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { testStep } from '../approvals/testing/test-step.ts';
 import { redactKeptText } from '../redaction/message.ts';
 import { readActivePage } from './active-page.ts';
@@ -81,6 +82,17 @@ test('a Jira credential typed for a waiting task lets that task begin anew', asy
     pendingTask: null,
     inlineJiraCredential: { email: 'ada@shop.test' },
   });
+});
+
+test('a task that lost its secret waits no longer once the person tells it again', async () => {
+  const { ask, core, services } = await openTestTurn();
+  const pendingTask = { action: INCOMPLETE_TASK } as const;
+  await services.threadStates.beginTurn(threadId, streamTurnId).commit({ pendingTask });
+  await ask({ message: 'Go on with it' });
+  expect(core.mock.lastCall?.[1]).toMatchObject({ pendingTask });
+  await services.threadStates.beginTurn(threadId, streamTurnId).commit({ pendingTask });
+  await ask({ message: 'Set the door code to 4832', streamTurnId: 'turn-0002' });
+  expect(core.mock.lastCall?.[1]).toMatchObject({ pendingTask: null, waiting: [] });
 });
 
 test('files stay with the conversation until others come', async () => {

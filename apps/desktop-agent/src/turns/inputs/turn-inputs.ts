@@ -1,5 +1,6 @@
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
@@ -19,6 +20,7 @@ import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
+import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { withDecidedRuns } from '../conversation/decided-runs.ts';
 import { sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
@@ -130,7 +132,10 @@ export async function readTurnInputs(
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
 
   const page = readActivePage(request);
-  const waiting = known.pendingTask && (await proposals.takeUpDraft(turn.threadId, known.pendingTask));
+  const waiting =
+    known.pendingTask && !isToldAnew(known.pendingTask, message)
+      ? await proposals.takeUpDraft(turn.threadId, known.pendingTask)
+      : null;
   if (waiting !== known.pendingTask)
     await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
   const proposed = await proposals.proposedTasks(turn.threadId);
@@ -170,6 +175,10 @@ export async function readTurnInputs(
     },
   };
 }
+
+/** What a task lost because it was secret is there again with a message that tells it: nothing has to be asked for. */
+const isToldAnew = ({ action }: PendingTask, message: string) =>
+  action === INCOMPLETE_TASK && secretsIn(message).length > 0;
 
 const isJustUnconfirmed = (last: ProposalStanding | undefined) =>
   last?.state === 'unknown' && Date.now() - Date.parse(last.settledAt ?? '') < LONGEST_WAY_MS;
