@@ -15,16 +15,29 @@ interface Ended {
   readonly execution?: Partial<TaskExecution> | null;
 }
 
+const AGENT_IDS = ['personalAgentId', 'personalAgentDraftId', 'launchedId'] as const;
+const AGENT_DETAILS = ['agentId', 'agentName', 'agentBrief'] as const;
+
 export const namesAgent = (named: TurnAgent | null | undefined): boolean =>
   Boolean(named?.personalAgentId || named?.personalAgentDraftId || named?.launchedId);
 
-/** A turn that failed or was stopped names nobody. Its conversation is still one with the agent that was asked. */
-export function withTurnAgent<Result extends Ended>(result: Result, agent: TurnAgent): Result {
+/**
+ * A turn that failed or was stopped names nobody. Its conversation is still one with the agent that was asked, and shows
+ * it as the task did until then.
+ */
+export function withTurnAgent<Result extends Ended>(
+  result: Result,
+  agent: TurnAgent,
+  earlier?: unknown,
+): Result {
   if (!namesAgent(agent) || namesAgent(result.execution)) return result;
   const { personalAgentId = null, personalAgentRevision, personalAgentDraftId = null, launchedId } = agent;
+  const known = membersOf(earlier);
+  const isKnown = AGENT_IDS.every((id) => (known[id] ?? null) === (agent[id] ?? null));
   const execution = {
     ok: result.ok === true,
     presentation: 'conversation',
+    ...(isKnown && pick(known, AGENT_DETAILS)),
     ...result.execution,
     personalAgentId,
     personalAgentRevision: personalAgentRevision ?? undefined,
@@ -34,16 +47,6 @@ export function withTurnAgent<Result extends Ended>(result: Result, agent: TurnA
   return { ...result, execution };
 }
 
-const AGENT_FIELDS = [
-  'personalAgentId',
-  'personalAgentRevision',
-  'personalAgentDraftId',
-  'launchedId',
-  'agentId',
-  'agentName',
-  'agentBrief',
-] as const;
-
 /** What came of a step outside any turn. The conversation goes on with the agent that had proposed it. */
 export function withEarlierAgent<Execution extends Partial<TaskExecution>>(
   execution: Execution,
@@ -51,5 +54,5 @@ export function withEarlierAgent<Execution extends Partial<TaskExecution>>(
 ): Execution {
   const asked = membersOf(earlier);
   if (!namesAgent(asked) || namesAgent(execution)) return execution;
-  return { ...execution, ...pick(asked, AGENT_FIELDS) };
+  return { ...execution, ...pick(asked, [...AGENT_IDS, 'personalAgentRevision', ...AGENT_DETAILS]) };
 }

@@ -1,4 +1,5 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
+import { membersOf } from '#shared/checks.ts';
 import { withDraft } from '#shared/turns/interrupted.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withTurnAgent } from '#shared/turns/turn-agent.ts';
@@ -21,8 +22,9 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
   const { taskHistory, agentTurnExecutions, agentTurnResponseStreams } = services;
 
   return async (turn, ended, text = ended.assistantMessage ?? '') => {
-    const result = withDraft(withTurnAgent(ended, turn.request), turn.answer.written());
-    const { threadId, turnId } = turn;
+    const { threadId, turnId, request } = turn;
+    const { execution: earlier } = membersOf(request.taskHistory.result);
+    const result = withDraft(withTurnAgent(ended, request, earlier), turn.answer.written());
     const { status } = result;
     const historyPersisted = await persistTerminalTurn(turn, result);
     await turn.tellTodo?.(result);

@@ -32,6 +32,15 @@ test.each([
   });
 });
 
+test('a turn that fails leaves the task the name of the agent that was asked', async () => {
+  const { ask, find } = await openTestTurn();
+  const personalAgentId = 'user-agent-1';
+  const execution = { personalAgentId, agentName: 'Baker', agentBrief: { agentName: 'Baker' } };
+  // The agent was deleted meanwhile.
+  await ask({ personalAgentId, taskHistory: { result: { status: 'working', execution } } });
+  expect(await find()).toMatchObject({ task: { result: { status: 'blocked', execution } } });
+});
+
 test('a turn that stalls is answered, and what it still does changes nothing', async () => {
   const { promise: late, resolve: finish } = Promise.withResolvers<AgentTurnResult>();
   const { ask, core, find, services } = await openTestTurn(() => late);
