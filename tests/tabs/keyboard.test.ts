@@ -74,6 +74,19 @@ test('what opens by itself leaves the page the keyboard, and Escape brings it ba
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', stroke));
   });
   await expect.poll(whoTypes).toBe('the letter, native');
+
+  // One that has hidden it, and an Escape too many before the page is back.
+  await ui.locator('#browser-more-actions').click();
+  const isHidden = async () => (await window.orvanBrowser?.getSurfacePresentation?.())?.suspended;
+  await expect.poll(() => ui.evaluate(isHidden)).toBe(true);
+  await ui.evaluate(() => {
+    const stroke = { key: 'Escape', bubbles: true, cancelable: true };
+    for (const _ of ['menu', 'page'])
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', stroke));
+  });
+  await expect.poll(() => ui.evaluate(isHidden)).toBe(false);
+  expect(await ui.getByRole('tab', { name: 'Letter' }).getAttribute('aria-selected')).toBe('true');
+  expect(await whoTypes()).toContain('native');
 });
 
 test('the menu of a right click on a tab, and dragging it, give the keyboard back to its page', async ({

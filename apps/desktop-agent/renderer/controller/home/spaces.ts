@@ -140,6 +140,8 @@ export function createSpaces(page: PageParts): SpaceOperations {
     const [name, color] = [answer.value.trim(), answer.color || offered];
     if (!answer.confirmed || !name) return;
 
+    // What is typed until the new Space is there must not press the button that has asked for it.
+    page.keyboard.leaveForTab({ isChosen: true });
     const isLastChoice = choices.begin();
     const flight = spaces.launchArrival({ from: answer.originRect, color, initial: spaceInitial(name) });
     let spaceId = '';

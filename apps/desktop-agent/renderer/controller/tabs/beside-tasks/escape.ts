@@ -19,9 +19,10 @@ export function listenForEscape(page: PageParts): void {
         void page.keyboard.toWebPage();
       },
     ],
-    // From a control beside a page, or from the card that stands in its place, it means that page. A task's page closes.
+    // From a control beside a page, or from the card that stands in its place, it means that page, also while that is
+    // still covered by the menu that an Escape before has closed. A task's page closes.
     [
-      () => page.keyboard.showsWebPage() && !page.browser.taskOwnsBrowserDocument(),
+      () => Boolean(page.browserSurface.committed?.nativePageId) && !page.browser.taskOwnsBrowserDocument(),
       () => Promise.all([stopLoading(), page.keyboard.toWebPage()]),
     ],
     [() => browser.snapshot().browserLoadFailure?.kind === 'load', stopLoading],
