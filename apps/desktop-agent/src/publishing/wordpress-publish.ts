@@ -268,15 +268,15 @@ export async function newsOfEarlierPost(
   for (const attempt of arrived.slice(-NEWEST).reverse()) {
     const document = await load(documentOf(attempt)).catch(() => null);
     if (!document || !isAlike(document, draft)) continue;
-    const { url, revision } = attempt.output;
-    const post = await findPost(blog, attempt, async () => undefined).catch(
-      (): JsonRecord => ({ link: url }),
-    );
-    if (!post) continue;
+    const { url, revision, status: wasSavedAs } = attempt.output;
+    // Null where the blog doesn't say: then it counts as left as it was.
+    const post = await findPost(blog, attempt, async () => undefined).catch(() => null);
+    if (post === undefined) continue;
     // The same that publishing will find: a draft that was changed there stays as it is.
-    const mayBecomeThis = status === 'publish' && revision === draft.revision && post.status === 'draft';
-    if (!mayBecomeThis || !(await holdsText(post, draft.title, draft.html)))
-      return beside(document, post.link);
+    const isDraft = (post ? post.status : wasSavedAs) === 'draft';
+    const isUnchanged = !post || (await holdsText(post, draft.title, draft.html));
+    const becomesThis = status === 'publish' && revision === draft.revision && isDraft && isUnchanged;
+    if (!becomesThis) return beside(document, post?.link ?? url);
   }
   return '';
 }

@@ -225,9 +225,11 @@ test('who stops while a post is on its way is told that it may be there, and get
 
 test('a draft is published as it stands, also when the conversation only calls it "it"', async () => {
   const { posts, answer } = createBlog();
+  let isReachable = true;
   const { prepare, publish, tools, content } = await openPublishing(
     play((request) => {
       const [, id] = request.path.split('/');
+      if (!isReachable) throw new TypeError('fetch failed');
       if (request.method !== 'POST' || !id) return answer(request);
       return Object.assign(posts[Number(id) - 1] ?? {}, { status: request.body.status });
     }),
@@ -239,7 +241,10 @@ test('a draft is published as it stands, also when the conversation only calls i
   // Also when nothing came of the review.
   const again = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
   expect(again.wordpressPlan).toEqual(review.wordpressPlan);
-  expect(again.approvalPreview).not.toHaveProperty('isAnother');
+  isReachable = false;
+  const offline = await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache);
+  isReachable = true;
+  for (const { approvalPreview } of [again, offline]) expect(approvalPreview).not.toHaveProperty('isAnother');
   // One that somebody has changed there stays a draft.
   const { content: written } = posts[0]!;
   Object.assign(posts[0]!, { content: { raw: '<p>Changed there.</p>' } });
