@@ -144,6 +144,8 @@ test.each([
   'Reset my PIN to {8842}',
   'Set the door code to {4832} on my smart lock',
   'Change the alarm code from {1188} to {2299}, please',
+  'Change the wifi password at the office from {Kresse2024} to {Tulpe2025}',
+  'Change the door code at the cottage from {1188} to {2299}',
   'Ändere meine PIN von {1188} auf {2299}',
   'The new gate code will be {4833}.',
   'Update the API key on https://api.example/settings to {k9f3h2l1m4n5}',

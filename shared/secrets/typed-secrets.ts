@@ -631,8 +631,10 @@ const PHRASE =
   /^(?:[ \t]+(?:is|ist|lautet))?[ \t]*:?[ \t]+["']?([a-zäöüß]{2,20}(?:[ ,-]{1,2}[a-zäöüß]{2,20}){3,23})/i;
 
 function lastGroup(pattern: RegExp, rest: string, isSecret = (_word: string) => true): Span[] {
-  const [whole = '', secret = ''] = pattern.exec(rest) ?? [];
-  return secret && isSecret(secret) ? [[whole.length - secret.length, whole.length]] : [];
+  const found = pattern.exec(rest);
+  const [whole = '', secret = ''] = found ?? [];
+  const end = (found?.index ?? 0) + whole.length;
+  return secret && isSecret(secret) ? [[end - secret.length, end]] : [];
 }
 
 /** What leads from the name to the password. In between may stand whose it is: "for the shop". */
