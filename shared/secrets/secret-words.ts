@@ -57,11 +57,16 @@ const PHRASE = new RegExp(
   'iu',
 );
 
+/** "At least 12 characters", "changed every 90 days" */
+const RULE =
+  /\d (?:characters|letters|digits|signs|symbols|days|weeks|months|zeichen|buchstaben|ziffern|tage|wochen|monate)/i;
+
 /** The password of several words with which the text begins: "correct horse battery staple". Else nothing. */
 export function phraseIn(text: string): string {
   const phrase = PHRASE.exec(text)?.[0] ?? '';
   const words = phrase.split(' ');
   const remarks = words.filter(isRemark).length;
+  if (RULE.test(phrase)) return '';
   return looksSecret(words[0] ?? '') || isCode(words[0] ?? '') || remarks > Number(words.length > 3)
     ? ''
     : phrase;

@@ -247,6 +247,7 @@ test.each([
   'Ik ben mijn wachtwoord vergeten; bestelling 20261203 kost € 1299.',
   'Office365 is the best password manager for 12 people, and Version2026 is a password generator.',
   'The password page of the order 20261203 is slow since 2024.',
+  'The password must be at least 12 characters and should be changed every 90 days.',
   'Room204 is where the password list of the network from 2025 hangs.',
   'I got the discount code 482913 by SMS. The code 4829 is on the box.',
   'The SMS said that order 482913 comes on 2026-12-03 at 10:30 for $1299.',
