@@ -782,20 +782,34 @@ test('an invitation without a start is asked for it, also when the model has no 
   });
 });
 
-test('work in an app that may change something says whether it does, and else may only read', () => {
+test('work in an app that may change something says whether it does, and else is shown the tools for it', () => {
   const facts = { ...everything, mcpConnections: [{ id: '1', label: 'Ledger', domain: 'ledger.example' }] };
-  const inApp = (description: string, changes?: boolean) => ({
-    steps: [{ action: 'sandboxed_browser_steps', service: 'Ledger', input: { description }, changes }],
+  const inApp = (description: string, changes?: boolean, sends?: boolean) => ({
+    steps: [{ action: 'sandboxed_browser_steps', service: 'Ledger', input: { description, sends }, changes }],
   });
-  const { message, insisted } = unfit(inApp('Add an invoice for Ada'), facts);
+  const { message, insisted } = unfit(inApp('Add an invoice for Ada', undefined, false), facts);
   expect(message).toContain('changes is missing');
-  expect(plan(insisted ?? {}, facts)).toMatchObject({ goal: { effect: 'read' } });
+  expect(plan(insisted ?? {}, facts)).toMatchObject({ goal: { effect: 'state_change' } });
   expect(plan(inApp('Add an invoice for Ada', true), facts)).toMatchObject({
     goal: { effect: 'state_change' },
   });
   expect(plan(inApp('List the open invoices'), facts)).toMatchObject({ goal: { effect: 'read' } });
   expect(unfit(inApp('Find the invoice of Ada and delete it'), facts).message).toContain('changes');
 });
+
+test.each([
+  ['Add milk to my list', 'read', true],
+  ['Add milk to my list', 'state_change', false],
+  ['Which tasks are open?', 'read', false],
+])(
+  'whoever asks "%s" and is refused, with an effect of %s, hears that it only read: %s',
+  (request, effect, isTold) => {
+    const facts = { request, goal: { effect }, tools: [], transcript: [] };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    const { result } = guide?.finish({ status: 'blocked', message: 'It has no tool for that.' }, facts) ?? {};
+    expect(JSON.stringify(result).includes('could only read')).toBe(isTold);
+  },
+);
 
 const wrote = (ok: boolean) => ({ step: 1, tool: 'write_file', arguments: {}, result: { ok } });
 

@@ -455,10 +455,11 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   if (unsure) {
     const place = unsure.service || 'it';
     throw new UnfitReply(
-      `changes is missing. Is anything in ${place} to be added, changed, sent or deleted (true), or is it only read (false)?`,
+      `changes is missing. Give the step "changes": true when anything in ${place} is to be added, changed, sent or deleted, and "changes": false when it is only read.`,
+      // The person approves every change, but can't know of tools that were kept from the model.
       {
         ...plan,
-        steps: (plan.steps ?? []).map((step) => ({ ...step, changes: step.changes ?? false })),
+        steps: (plan.steps ?? []).map((step) => (mayChange(step, facts) ? { ...step, changes: true } : step)),
       } satisfies Plan,
     );
   }
@@ -751,7 +752,8 @@ function namesConnectedApp({ service }: Step, { mcpConnections }: Facts): boolea
 function mayChange(step: Step, facts: Facts): boolean {
   const { action, changes, input } = step;
   const isOpen = (action === BROWSE && namesConnectedApp(step, facts)) || action === 'dynamic_api';
-  const isTold = changes !== undefined || input?.changes !== undefined || input?.sends !== undefined;
+  // Who puts a task on a list sends nothing, and changes the list all the same.
+  const isTold = changes !== undefined || input?.changes !== undefined || input?.sends === true;
   return isOpen && !isTold && !onlyReads(textOf(input?.description) || textOf(facts.message));
 }
 

@@ -7,6 +7,7 @@ import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
+import { onlyReads } from './claims.ts';
 import {
   ANSWER_NAMES,
   alsoCalled,
@@ -164,10 +165,20 @@ export const providerToolGuides = {
         return asFields({ ...step, ...call });
       }
       if (!message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
-      return asFields({ ...step, message });
+      const misses = step.status === 'blocked' && lacksWriters(facts);
+      return asFields({ ...step, message: misses ? `${message}\n\n${ONLY_READ}` : message });
     },
   }),
 } satisfies OperationGuides;
+
+/** Behind "The app has no tool for that": it may well have one. */
+const ONLY_READ =
+  '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
+
+/** Whether the plan took something for reading alone that does not sound like it. */
+function lacksWriters({ goal, request }: AnyFacts): boolean {
+  return membersOf(goal as Unread<PlannedGoal>).effect === 'read' && !onlyReads(textOf(request));
+}
 
 /** The context stands beside the other facts, without what is empty or only the application's business. */
 function showFacts({ context, tools, goal, ...facts }: AnyFacts): JsonRecord {
