@@ -1,7 +1,10 @@
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 
-/** Runs actions that a service of their own answers, also for others than turns. */
+/**
+ * Answers a question about the user's meetings through the service behind the calendar widget, which keeps what was read.
+ * The action's executor keeps nothing: it is for private turns and the steps of automations.
+ */
 export function createCanonicalActionRunner({
   googleApps: { calendarService },
 }: Pick<RuntimeServices, 'googleApps'>): NonNullable<TurnCallbacks['canonicalActionRunner']> {

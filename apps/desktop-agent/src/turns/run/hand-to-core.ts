@@ -14,7 +14,7 @@ import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
 import { askConnectedProvider } from '../executors/connected-provider.ts';
 import { createGenericBrowserTurn } from '../executors/generic-browser-turn.ts';
-import { replayChosenWorkflow } from '../executors/planner-chosen-workflow.ts';
+import { replayOfferedWorkflow } from '../executors/offered-workflow.ts';
 import { coreOptions } from './core-options.ts';
 import { patiently } from './hosted-access-gate.ts';
 import type { PreparedTurn } from './prepare-turn.ts';
@@ -96,7 +96,7 @@ function createCallbacks(
   const { turn, inputs } = prepared;
   const { waiting } = inputs;
   const replaySavedWorkflow: TurnCallbacks['replaySavedWorkflow'] = ({ id }) =>
-    replayChosenWorkflow(prepared, services, id, onBrowserWork);
+    replayOfferedWorkflow(prepared, services, id, onBrowserWork);
   const endRefusedTasks: TurnCallbacks['endRefusedTasks'] = async (planned) => {
     const unwanted = refusedTasks(waiting, planned);
     refused.push(...(await refuseTasks(turn, unwanted, services)));

@@ -11,22 +11,22 @@ import { createDocumentTurns } from './document/run-document-turn.ts';
 import { createTurnBeginning } from './turn/begin-turn.ts';
 import { createTurnDispatch } from './turn/dispatch-turn.ts';
 import { localExecutor } from './turn/local-executor.ts';
-import { createTurnPreparation } from './turn/prepare-turn.ts';
+import { createTurnPlacement } from './turn/place-turn.ts';
 import { createTurnPresentation } from './turn/present-turn.ts';
-import { createTurnSettlement } from './turn/settle-turn.ts';
+import { createTurnResultView } from './turn/show-turn-result.ts';
 import { createTurnHold } from './turn/turn-hold.ts';
-import type { PreparedTurn, RunningTurn, TurnParts } from './turn/turn-types.ts';
+import type { PlacedTurn, RunningTurn, TurnParts } from './turn/turn-types.ts';
 
 /** Runs one turn after the other: of the task on screen, or the first of a new task. */
 export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: TurnParts) {
   const { taskSessionState: session } = page;
   const hold = createTurnHold(page, parts);
   const runDocumentTurn = createDocumentTurns(page, parts, hold);
-  const prepareTurn = createTurnPreparation(page, parts);
+  const placeTurn = createTurnPlacement(page, parts);
   const presentTurn = createTurnPresentation(page, parts);
   const beginTurn = createTurnBeginning(page, parts, hold);
   const dispatchTurn = createTurnDispatch(page, hold);
-  const settleTurn = createTurnSettlement(page, parts);
+  const showTurnResult = createTurnResultView(page, parts);
 
   async function runAgentTurn(
     message: string,
@@ -47,9 +47,9 @@ export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: T
     const execute = given.execute ?? localExecutor(currentExecution, message, page.localAgents);
     try {
       const options = { ...given, userMessageId, execute };
-      const prepared = await prepareTurn({ message, options, lease });
-      if ('turn' in prepared) return await runTurn(prepared.turn);
-      if ('ended' in prepared) return prepared.ended;
+      const placed = await placeTurn({ message, options, lease });
+      if ('turn' in placed) return await runTurn(placed.turn);
+      if ('ended' in placed) return placed.ended;
       finishPreTaskLaunch(session, lease);
       return await runUnseen(message, options);
     } finally {
@@ -73,14 +73,14 @@ export function createAgentTurnRunner(page: TaskExecutionCollaborators, parts: T
     return runDocumentTurn(taskId, message, { ...options, pendingExecution: pendingExecution ?? {} });
   }
 
-  async function runTurn(prepared: PreparedTurn): Promise<TaskResult | null> {
+  async function runTurn(placed: PlacedTurn): Promise<TaskResult | null> {
     let turn: RunningTurn | null = null;
     try {
-      const presented = presentTurn(prepared);
+      const presented = presentTurn(placed);
       if (!presented) return null;
-      turn = beginTurn(prepared, presented);
+      turn = beginTurn(placed, presented);
       const { result, isDetached } = await dispatchTurn(turn);
-      return isDetached ? result : await settleTurn(turn, result);
+      return isDetached ? result : await showTurnResult(turn, result);
     } catch (failure) {
       return parts.workspaceTurnFailure(failure, turn?.output);
     } finally {

@@ -4,13 +4,13 @@ import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/tas
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import type { PresentedTurn } from './present-turn.ts';
 import type { TurnHold } from './turn-hold.ts';
-import type { PreparedTurn, RunningTurn, TurnParts } from './turn-types.ts';
+import type { PlacedTurn, RunningTurn, TurnParts } from './turn-types.ts';
 
 /** Gives a turn the hold on its task, and keeps what it began with wherever the task is kept. */
 export function createTurnBeginning(page: TaskExecutionCollaborators, parts: TurnParts, hold: TurnHold) {
   const { conversation, history, taskSessionState: session, taskTabs, taskLifecycle } = page;
 
-  function beginTurn(turn: PreparedTurn, { taskId, output }: PresentedTurn): RunningTurn {
+  function beginTurn(turn: PlacedTurn, { taskId, output }: PresentedTurn): RunningTurn {
     const tab = taskTabs.get(taskId);
     const turnId = history.createTaskHistoryId();
     const siteUrl = siteOf(tab) || turn.page.url || null;
@@ -33,7 +33,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
   }
 
   function historyEntry(
-    { displayText, page: { url } }: PreparedTurn,
+    { displayText, page: { url } }: PlacedTurn,
     taskId: string,
     turnId: string,
     siteUrl: string | null,
@@ -60,7 +60,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
 
   /** Neither a lost entry of the history nor a to-do that does not answer keeps the turn from running. */
   function persistWorkingTurn(
-    { privateSession, options }: PreparedTurn,
+    { privateSession, options }: PlacedTurn,
     entry: TaskHistoryEntry,
     working: TaskResult,
   ): Promise<unknown> {

@@ -3,8 +3,8 @@ import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-o
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
-import { showJobSearch } from './prepare-turn.ts';
-import type { PreparedTurn, TurnParts } from './turn-types.ts';
+import { showJobSearch } from './place-turn.ts';
+import type { PlacedTurn, TurnParts } from './turn-types.ts';
 
 const TRANSITION_MS = 260;
 
@@ -20,7 +20,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
   const result = surfaceState('task-result');
 
   /** Null when something newer has taken the place of the task before there was one. */
-  function presentTurn(turn: PreparedTurn): PresentedTurn | null {
+  function presentTurn(turn: PlacedTurn): PresentedTurn | null {
     takeUpView(turn);
     const taskId = turn.isFollowUp ? session.snapshot().currentTaskId : selectNewTask(turn);
     if (!taskId) return null;
@@ -33,7 +33,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     return { taskId, output };
   }
 
-  function takeUpView({ isFollowUp, page: { keepsBrowser, url }, execution }: PreparedTurn): void {
+  function takeUpView({ isFollowUp, page: { keepsBrowser, url }, execution }: PlacedTurn): void {
     page.overlays.closeToolbarPopovers();
     taskView.setTodoQueueCollapsed(true);
     session.patch({ draftOpen: false, agentConversation: execution?.presentation === 'conversation' });
@@ -48,13 +48,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     page.assistantActions.updateAssistantDockVisibility();
   }
 
-  function selectNewTask({
-    displayText,
-    options,
-    lease,
-    epoch,
-    privateSession,
-  }: PreparedTurn): string | null {
+  function selectNewTask({ displayText, options, lease, epoch, privateSession }: PlacedTurn): string | null {
     const taskId = history.createTaskHistoryId();
     const startedAt = Date.now();
     const selection = { taskId, initialCommand: displayText, startedAt, lease, sessionEpoch: epoch };
@@ -68,7 +62,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     return taskId;
   }
 
-  function openTaskTab(taskId: string, { options, privateSession, isFollowUp, execution }: PreparedTurn) {
+  function openTaskTab(taskId: string, { options, privateSession, isFollowUp, execution }: PlacedTurn) {
     taskTabs.open(taskId, shownTitle(), {
       privateSession,
       presentation: options.presentation,
@@ -81,14 +75,14 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     return output;
   }
 
-  function showDocument(taskId: string, { page: { keepsBrowser, url, pageId } }: PreparedTurn): void {
+  function showDocument(taskId: string, { page: { keepsBrowser, url, pageId } }: PlacedTurn): void {
     if (!keepsBrowser || page.workspaceState.snapshot().historyTaskChromeOpen) {
       void taskView.showHistoryTaskChrome(shownTitle());
     }
     if (url && pageId) taskTabs.bindBrowserContext(taskId, pageId, url);
   }
 
-  function showMessages({ displayText, options, isFollowUp, execution }: PreparedTurn): void {
+  function showMessages({ displayText, options, isFollowUp, execution }: PlacedTurn): void {
     taskView.setDuration();
     const returnToPlace = options.hasWaited ? conversation.placeOfReader() : null;
     if (!options.suppressInitialUserMessage) {
@@ -105,7 +99,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     });
   }
 
-  function showWorking({ isFollowUp, page: { url } }: PreparedTurn): void {
+  function showWorking({ isFollowUp, page: { url } }: PlacedTurn): void {
     const isConversational = url === '';
     taskView.setTaskPresentation({
       awaitingLogin: false,

@@ -14,8 +14,8 @@ import type {
 } from '../../../../contracts/tasks/task-turn.ts';
 import type { TurnPage } from './turn-page.ts';
 
-/** A turn that is decided but not shown yet. */
-export interface PreparedTurn {
+/** A turn that has its place, in the task on screen or in a new one, but is not shown yet. */
+export interface PlacedTurn {
   readonly message: string;
   readonly options: TaskTurnOptions;
   /** The message as it is shown, without secrets. */
@@ -32,7 +32,7 @@ export interface PreparedTurn {
 }
 
 /** A turn that holds its task. */
-export interface RunningTurn extends PreparedTurn {
+export interface RunningTurn extends PlacedTurn {
   readonly taskId: string;
   readonly turnId: string;
   /** The task as it stood when the turn began. */

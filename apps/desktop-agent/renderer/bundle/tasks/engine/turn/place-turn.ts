@@ -8,7 +8,7 @@ import { isCurrentPreTaskLaunch } from '../../session/pre-task-launch.ts';
 import { showDraftHeader } from '../draft-header.ts';
 import { watchTabOnScreen } from '../tab-on-screen.ts';
 import { turnPage } from './turn-page.ts';
-import type { PreparedTurn, TurnParts } from './turn-types.ts';
+import type { PlacedTurn, TurnParts } from './turn-types.ts';
 
 export interface TurnRequest {
   readonly message: string;
@@ -20,8 +20,8 @@ export interface TurnRequest {
  * Ends before anything is shown: by an automation of the user's, or because something newer has the page. While the first
  * turn of a task waits, the user may turn to another task: then it goes on without the view.
  */
-export type TurnPreparation =
-  | { readonly turn: PreparedTurn }
+export type TurnPlacement =
+  | { readonly turn: PlacedTurn }
   | { readonly ended: TaskResult | null | undefined }
   | { readonly isLeft: true };
 
@@ -31,10 +31,10 @@ const LEFT = { isLeft: true } as const;
 const LONGEST_MATCH_MS = 1_000;
 
 /** Decides what a message is: the next turn of the task on screen, or the first of a new one. */
-export function createTurnPreparation(page: TaskExecutionCollaborators, parts: TurnParts) {
+export function createTurnPlacement(page: TaskExecutionCollaborators, parts: TurnParts) {
   const { taskSessionState: session, taskTabs, conversation, presentation, recording } = page;
 
-  async function prepareTurn({ message, options: given, lease }: TurnRequest): Promise<TurnPreparation> {
+  async function placeTurn({ message, options: given, lease }: TurnRequest): Promise<TurnPlacement> {
     const displayText = parts.redactSensitiveMessage(given.displayMessage || message);
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
@@ -114,8 +114,8 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
   function turnExecution(
     isFollowUp: boolean,
     { pendingExecution }: TaskTurnOptions,
-    brief: PreparedTurn['brief'],
-  ): PreparedTurn['execution'] {
+    brief: PlacedTurn['brief'],
+  ): PlacedTurn['execution'] {
     const seed = isRecord(pendingExecution) ? pendingExecution : null;
     const execution = isFollowUp ? withoutStop(session.snapshot().currentExecution) : seed;
     if (!brief) return execution;
@@ -123,11 +123,11 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
       ...execution,
       presentation: execution?.presentation ?? 'conversation',
       agentName: execution?.agentName || brief.agentName,
-      agentBrief: brief as NonNullable<PreparedTurn['execution']>['agentBrief'],
+      agentBrief: brief as NonNullable<PlacedTurn['execution']>['agentBrief'],
     };
   }
 
-  function clearQuestions(isFollowUp: boolean, execution: PreparedTurn['execution']): void {
+  function clearQuestions(isFollowUp: boolean, execution: PlacedTurn['execution']): void {
     const isJobSearch = isFollowUp && Boolean(execution?.jobSearchState);
     page.taskLifecycle.clearTaskInteractions({
       // An agent's panel stays beside its conversation.
@@ -145,19 +145,19 @@ export function createTurnPreparation(page: TaskExecutionCollaborators, parts: T
     );
   }
 
-  return prepareTurn;
+  return placeTurn;
 }
 
 export function showJobSearch(
   { taskView }: Pick<TaskExecutionCollaborators, 'taskView'>,
-  execution: PreparedTurn['execution'],
+  execution: PlacedTurn['execution'],
 ): void {
   const state = isRecord(execution?.jobSearchState) ? execution.jobSearchState : {};
   taskView.renderJobSearchChat({ ...state, stage: 'searching' }, 'Working');
 }
 
 /** That the turn before was stopped says nothing of this one. */
-function withoutStop(execution: PreparedTurn['execution']): PreparedTurn['execution'] {
+function withoutStop(execution: PlacedTurn['execution']): PlacedTurn['execution'] {
   if (!execution || !isUserStoppedResult({ execution })) return execution;
   const { state: _state, reason: _reason, message: _message, ...kept } = execution;
   return kept;

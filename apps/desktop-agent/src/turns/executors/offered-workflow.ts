@@ -5,7 +5,7 @@ import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { replayWorkflow } from '../workflows/replay-workflow.ts';
 
 /** Repeats the workflow that the planner chose, unless the user changed it since it was offered. */
-export async function replayChosenWorkflow(
+export async function replayOfferedWorkflow(
   { inputs, browser, workflows }: PreparedTurn,
   services: Pick<RuntimeServices, 'savedWorkflows'>,
   id: string,

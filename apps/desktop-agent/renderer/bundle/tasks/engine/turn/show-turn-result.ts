@@ -12,12 +12,12 @@ import { checkedExport, unpresentedResult } from './turn-results.ts';
 import type { RunningTurn, TurnParts } from './turn-types.ts';
 
 /** Shows and keeps how a turn ended, as long as nothing newer has taken its place. */
-export function createTurnSettlement(page: TaskExecutionCollaborators, parts: TurnParts) {
+export function createTurnResultView(page: TaskExecutionCollaborators, parts: TurnParts) {
   const { conversation, history, taskSessionState: session, taskTabs, taskView, view } = page;
   const settleInBackground = createBackgroundSettlement(page);
   const place = surfaceState('task-result');
 
-  async function settleTurn(turn: RunningTurn, outcome: TaskResult): Promise<TaskResult> {
+  async function showTurnResult(turn: RunningTurn, outcome: TaskResult): Promise<TaskResult> {
     turn.record.stopResponse();
     let result = outcome;
     try {
@@ -170,5 +170,5 @@ export function createTurnSettlement(page: TaskExecutionCollaborators, parts: Tu
     taskTabs.updateSnapshot(taskId, (stored) => ({ ...stored, ...fields, updatedAt }));
   }
 
-  return settleTurn;
+  return showTurnResult;
 }
