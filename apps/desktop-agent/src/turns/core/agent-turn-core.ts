@@ -1,5 +1,6 @@
 import { isOneOf, listOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import { MASK } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -41,6 +42,16 @@ export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
   readonly env?: EnvironmentVariables;
 }
 
+/**
+ * After a restart "Retry" can ask only what was kept: carried out, the mark in the secret's place would be sent. The last
+ * message of the conversation may be the one that is asked now.
+ */
+const lostItsSecret = ({ message, conversationMessages = [] }: AgentTurnOptions) =>
+  message.includes(MASK) &&
+  conversationMessages
+    .slice(0, -1)
+    .some(({ role, text }) => role === 'user' && text.trim() === message.trim());
+
 const REFUSAL: TurnPlan = {
   planned: { status: 'chat', refuses_pending: true, inline_answer: 'All right, that was not done.' },
 };
@@ -58,6 +69,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     given: AgentTurnOptions,
   ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
+    if (lostItsSecret(given)) return incompleteTask({});
     const asked = { ...given, askedAt: Date.now(), pageWhenAsked: readPageWhenAsked(given) };
     const found = await planOf(runtime, asked);
     // What was refused must not stay ready to be approved because the planner fails.
