@@ -140,8 +140,11 @@ export function createSpaces(page: PageParts): SpaceOperations {
     const [name, color] = [answer.value.trim(), answer.color || offered];
     if (!answer.confirmed || !name) return;
 
-    // What is typed until the new Space is there must not press the button that has asked for it.
-    page.keyboard.leaveForTab({ isChosen: true });
+    // What is typed until the new Space is there must not press the button that has asked for it. Home goes on with it.
+    const asked = document.activeElement;
+    if (asked instanceof HTMLElement && asked.matches('button')) asked.blur();
+    const field = document.querySelector<HTMLElement>('#start-command');
+    if (field?.checkVisibility()) field.focus({ preventScroll: true });
     const isLastChoice = choices.begin();
     const flight = spaces.launchArrival({ from: answer.originRect, color, initial: spaceInitial(name) });
     let spaceId = '';
