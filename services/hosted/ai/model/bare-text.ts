@@ -6,7 +6,7 @@ export const withoutLabel = (said: string) => said.replace(LABEL, '');
 
 /** Only announces the text, on a line of its own, such as "Here is the corrected version:". */
 const LEAD_IN =
-  /^(?:(?:sure|certainly|of course|okay|absolutely|gerne?|natürlich|klar|bien sûr|claro|certo)(?!\p{L}).*|(?:here(?:['’]s| is| are)|hier (?:ist|sind|kommt)|voici|voilà|aquí (?:tienes?|está|va)|ecco) .*)[:：][*_]*\n\s*/iu;
+  /^(?:(?:sure|certainly|of course|okay|absolutely|gerne?|natürlich|klar|bien sûr|claro|certo)(?!\p{L}).*|(?:here(?:['’]s| is| are| you| it)|hier (?:ist|sind|kommt)|voici|voilà|aquí (?:tienes?|está|va)|ecco) .*)[:：][*_]*\n\s*/iu;
 /** The same in front of the text: "Corrected text: …", "Here's the new version: …", "→ …". */
 const SAME_LINE =
   /^(?:\W{0,2}(?:(?:sure|certainly|of course|okay)\b[^:\n]{0,20})?(?:here(?:['’]s| is) )?(?:(?:the|your|a|my) )?(?:(?:correct(?:ed|ion)|revised|rewritten|improved|edited|fixed|final|new|text|version|sentence|paragraph|output|result)\s?){1,3}(?:is)?\**[:：]\**|→|[-=]>)\s*/i;
@@ -32,6 +32,11 @@ const OFFER =
 const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;
 const RULE_ABOVE = /^(?:-{3,}|\*{3,})\n\s*/;
 const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
+
+const LETTER =
+  /^(?:\W*(?:subject|betreff):.*\n\s*)?(?:hi|hello|hey|dear|good (?:morning|afternoon|evening)|hallo|liebe[rs]?|sehr geehrte[rs]?|guten|bonjour|ch(?:er|ère)s?|hola|querid[oa]s?|ciao|car[oaie])(?!\p{L})[^.?\n]{0,60}\n/iu;
+/** The name at the end of a letter, or the line that parts the letter from what follows. */
+const SIGNED = /(?:^|\n)(?!\s*(?:[-*•] |\d+[.)]))[^.!?:\n]{1,40}$/;
 
 /** A fence around a whole text, and a last sentence or two behind it. */
 const ONLY_FENCE = /^(```\w*\n(?:(?!```)[\s\S])*\n```)\s*(?:(?!```)[^\n])+$/;
@@ -98,7 +103,9 @@ function withoutRemarks(text: string, own: string, isAnnounced: boolean): string
     const paragraphs = paragraphsOf(left);
     const [before = '', last = ''] = paragraphs.slice(-2);
     const isTold = isRemark(last) || (LIST.test(last) && isRemark(before) && /[:：]\W*$/.test(before));
-    if (paragraphs.length < 2 || !isTold) return left;
+    // "Let me know if you want any changes" is for whoever gets the letter, until it is signed.
+    const isInLetter = !own && LETTER.test(left) && !SIGNED.test(before);
+    if (paragraphs.length < 2 || !isTold || isInLetter) return left;
     left = left.slice(0, -last.length).trimEnd().replace(RULE_BELOW, '');
   }
 }

@@ -302,6 +302,16 @@ test.each([
   ['Here is a summary:\n\n"It rains."\n\nLet me know if I should send it!', 'It rains.'],
   ['Hier ist deine Liste:\n\n- Milch\n\nIch hoffe, das hilft! Lass mich wissen, was fehlt.', '- Milch'],
   ['Hi Ana,\n\nthe list is done.\n\nLet me know if you want more.', undefined],
+  ['Hi Ana,\n\nthe flyer is done.\n\nLet me know if you want any changes.', undefined],
+  ['Dear Mum,\n\nI sent you a scarf.\n\nI hope you like it!', undefined],
+  [
+    'Hi Ana,\n\nit is done.\n\nBest,\nBob\n\nLet me know if you want any changes!',
+    'Hi Ana,\n\nit is done.\n\nBest,\nBob',
+  ],
+  [
+    'Here you go:\n\nHi Ana,\n\nit is done.\n\n---\n\nLet me know if you want any changes!',
+    'Hi Ana,\n\nit is done.',
+  ],
 ])('%j goes into a file without what is said to the person', (said, text) => {
   const facts = { hasDependentSteps: true };
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
