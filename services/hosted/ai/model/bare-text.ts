@@ -6,23 +6,25 @@ export const withoutLabel = (said: string) => said.replace(LABEL, '');
 
 /** Only announces the text, on a line of its own, such as "Here is the corrected version:". */
 const LEAD_IN =
-  /^(?:(?:sure|certainly|of course|okay|absolutely|gerne?|natürlich|klar|bien sûr|claro|certo)(?!\p{L}).*|(?:here(?:['’]s| is| are| you| it)|hier (?:ist|sind|kommt)|voici|voilà|aquí (?:tienes?|está|va)|ecco) .*)[:：][*_]*\n\s*/iu;
+  /^(?:(?:sure|certainly|of course|okay|absolutely|gerne?|natürlich|klar|bien sûr|claro|certo)(?!\p{L}).*|(?:here(?:['’]s| is| are| you go| it is)|hier (?:ist|sind|kommt)|voici|voilà|aquí (?:tienes?|está|va)|ecco)(?!\p{L}).*)[:：][*_]*\n\s*/iu;
 /** The same in front of the text: "Corrected text: …", "Here's the new version: …", "→ …". */
 const SAME_LINE =
   /^(?:\W{0,2}(?:(?:sure|certainly|of course|okay)\b[^:\n]{0,20})?(?:here(?:['’]s| is) )?(?:(?:the|your|a|my) )?(?:(?:correct(?:ed|ion)|revised|rewritten|improved|edited|fixed|final|new|text|version|sentence|paragraph|output|result)\s?){1,3}(?:is)?\**[:：]\**|→|[-=]>)\s*/i;
 
-/** A last paragraph that speaks of the text: what was changed, or what else the model could do. */
+/** A last paragraph that speaks of the text: what was changed. */
 const REMARK = new RegExp(
   [
     String.raw`(?:explanations?|(?:\w+ )?(?:changes|corrections) made)\W{0,2}[:：]`,
     String.raw`notes?\W{0,2}[:：].*(?:["“'‘\x60]|\bI\b|\b(?:text|version|original|grammar|tense)\b)`,
     String.raw`I(?:['’]ve| have)? (?:changed|corrected|fixed|replaced)\b.*(?:["“'‘\x60*]|grammar|spelling|punctuation|mistakes|errors)`,
-    String.raw`(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)(?: (?:if|as) (?:needed|necessary|you (?:like|wish)))?\W*$`,
   ]
     .map((pattern) => `^\\W*${pattern}`)
     .join('|'),
   'i',
 );
+/** What else the model could do. */
+const MORE =
+  /^\W*(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)(?: (?:if|as) (?:needed|necessary|you (?:like|wish)))?\W*$/i;
 /** In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 /** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
@@ -95,17 +97,21 @@ export function mostlyIn(words: string, own: string): boolean {
 
 function withoutRemarks(text: string, own: string, isAnnounced: boolean): string {
   const paragraphsOf = (all: string) => all.trim().split(/\n\s*\n/);
-  const isRemark = (paragraph: string) =>
-    REMARK.test(paragraph) || (!own && CLOSING.test(paragraph)) || (isAnnounced && OFFER.test(paragraph));
-  if (paragraphsOf(own).some((paragraph) => isRemark(paragraph))) return text;
+  const isOffer = (paragraph: string) =>
+    MORE.test(paragraph) || (!own && CLOSING.test(paragraph)) || (isAnnounced && OFFER.test(paragraph));
+  const isRemark = (paragraph: string) => REMARK.test(paragraph) || isOffer(paragraph);
+  const source = paragraphsOf(own);
+  const owned = source.filter(isRemark);
   // What stays keeps its own blank lines.
   for (let left = text.trim(); ; ) {
     const paragraphs = paragraphsOf(left);
     const [before = '', last = ''] = paragraphs.slice(-2);
     const isTold = isRemark(last) || (LIST.test(last) && isRemark(before) && /[:：]\W*$/.test(before));
+    const isOwned = owned.some((paragraph) => mostlyIn(last, paragraph));
     // "Let me know if you want any changes" is for whoever gets the letter, until it is signed.
-    const isInLetter = !own && LETTER.test(left) && !SIGNED.test(before);
-    if (paragraphs.length < 2 || !isTold || isInLetter) return left;
+    const isLetter = paragraphs.length <= source.length || (LETTER.test(left) && !LETTER.test(own));
+    const isInLetter = isLetter && isOffer(last) && !SIGNED.test(before);
+    if (paragraphs.length < 2 || !isTold || isOwned || isInLetter) return left;
     left = left.slice(0, -last.length).trimEnd().replace(RULE_BELOW, '');
   }
 }

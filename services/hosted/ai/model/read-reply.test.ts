@@ -257,6 +257,16 @@ test.each([
     'I’ll come.\n\nLet me know if Friday suits you.',
     'I’ll come.\n\nLet me know if Friday suits you.',
   ],
+  [
+    'Hallo,\n\nes ist fertig.\n\nWillst du etwas anders?',
+    'Hi,\n\nit is done.\n\nLet me know if you want any changes.',
+    'Hi,\n\nit is done.\n\nLet me know if you want any changes.',
+  ],
+  [
+    'It are done.\n\nLet me know if you wants changes.',
+    'It is done.\n\nLet me know if you want changes.\n\nI corrected the grammar.',
+    'It is done.\n\nLet me know if you want changes.',
+  ],
   ['He and me', 'Sure! Here is the corrected text:\n\n"He" and I', '"He" and I'],
   ['Now $8, <s>$10</s>', 'Now $8, <s>$10</s>', 'Now $8, <s>$10</s>'],
   ['He and me', '{"corrected_text": "He and I"}\n\nI fixed the grammar.', 'He and I'],
@@ -303,6 +313,7 @@ test.each([
   ['Hier ist deine Liste:\n\n- Milch\n\nIch hoffe, das hilft! Lass mich wissen, was fehlt.', '- Milch'],
   ['Hi Ana,\n\nthe list is done.\n\nLet me know if you want more.', undefined],
   ['Hi Ana,\n\nthe flyer is done.\n\nLet me know if you want any changes.', undefined],
+  ['Hi Ana,\n\nit is done.\n\nNote: I kept the tone casual.', 'Hi Ana,\n\nit is done.'],
   ['Dear Mum,\n\nI sent you a scarf.\n\nI hope you like it!', undefined],
   [
     'Hi Ana,\n\nit is done.\n\nBest,\nBob\n\nLet me know if you want any changes!',
