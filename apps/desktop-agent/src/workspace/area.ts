@@ -5,6 +5,7 @@ import { fetchGitHubPullRequest } from './github-pull-request.ts';
 import { type OpenPages, savePageScreenshot } from './screenshot.ts';
 import type { ToolInputs, ToolResult, Workspace } from './tool-results.ts';
 import { createWorkspaceAgent } from './workspace-agent.ts';
+import { createWorkspaceFile } from './write-files.ts';
 
 type Work = (
   workspace: Workspace & OpenPages,
@@ -36,6 +37,7 @@ export function create({ rootDir, permissions, ai, productPolicy, browser, servi
       workspace_agent: executor((workspace, parameters, { message }) =>
         runWorkspaceAgent(workspace, parameters, message),
       ),
+      create_workspace_file: executor(createWorkspaceFile),
       run_workspace_read_command: executor(async (workspace, parameters) =>
         asPrinted(await runReadOnlyWorkspaceCommand(workspace, parameters)),
       ),

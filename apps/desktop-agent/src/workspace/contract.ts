@@ -1,4 +1,2 @@
 export { readWorkspaceFile } from './read-files.ts';
-export type { Workspace } from './tool-results.ts';
-export { resolveWorkspacePath, type WorkspaceSettings } from './workspace-path.ts';
-export { createWorkspaceFile } from './write-files.ts';
+export { resolveWorkspacePath } from './workspace-path.ts';

@@ -9,6 +9,7 @@ import {
 import { openTestAI } from '../../hosted/ai/open-test-ai.ts';
 import { createSiteAddresses } from '../../hosted/policy/site-urls.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
+import { createWorkspaceFile } from '../../workspace/write-files.ts';
 import type { ActionExecutors } from '../executors/action-executor.ts';
 import { createActionExecutors } from '../executors/action-executors.ts';
 import { createPermissions } from '../permissions/permissions.ts';
@@ -75,7 +76,8 @@ export async function openTestCore({
     ...vacantAreas,
     ...areas,
     executors: {
-      ...createActionExecutors({ siteAddresses, rootDir, permissions, hasBrowser: true }),
+      ...createActionExecutors({ siteAddresses, hasBrowser: true }),
+      create_workspace_file: ({ parameters }) => createWorkspaceFile({ rootDir, permissions }, parameters),
       ...executors,
     },
   });

@@ -1,13 +1,16 @@
 import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
-import { createWorkspaceFile, type Workspace } from '../../workspace/contract.ts';
 import { getCurrentTime } from '../conversation/current-time.ts';
 import type { ActionExecutors } from './action-executor.ts';
 import { createOpenUrl } from './open-url.ts';
 
 /** The actions that the ground carries out. An area brings its own as the `executors` of its `area.ts`. */
-export function createActionExecutors(
-  services: Workspace & { readonly siteAddresses: SiteAddresses; readonly hasBrowser: boolean },
-): ActionExecutors {
+export function createActionExecutors({
+  siteAddresses,
+  hasBrowser,
+}: {
+  readonly siteAddresses: SiteAddresses;
+  readonly hasBrowser: boolean;
+}): ActionExecutors {
   return {
     get_current_time: async ({ parameters }) => ({ ...getCurrentTime(parameters), verified: true }),
     // The conversation puts a button under this that saves the answer before it.
@@ -18,8 +21,6 @@ export function createActionExecutors(
       verified: true,
     }),
     // Within a spread nobody would notice a mistyped name.
-    ...(services.hasBrowser &&
-      ({ open_url: createOpenUrl(services.siteAddresses) } satisfies ActionExecutors)),
-    create_workspace_file: ({ parameters }) => createWorkspaceFile(services, parameters),
+    ...(hasBrowser && ({ open_url: createOpenUrl(siteAddresses) } satisfies ActionExecutors)),
   };
 }
