@@ -112,6 +112,12 @@ test.each<[string, JsonRecord, JsonRecord]>([
     { path: 'a.txt', content: ['Tea', 'Rice'] },
     { path: 'a.txt', content: 'Tea\nRice' },
   ],
+  ['send_calendar_invite', { time: '13:00' }, { time: '13:00', startsAt: '13:00' }],
+  [
+    'send_calendar_invite',
+    { date: '2027-01-04', time: '13:00' },
+    { date: '2027-01-04', time: '13:00', startsAt: '2027-01-04T13:00' },
+  ],
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
 ])('%s with %j leaves out only what says nothing', (action, input, task) => {
@@ -869,6 +875,9 @@ test('what a changed invitation leaves out stays as it was', () => {
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
   const written = { title: 'Lunch', attendees: ['ada@example.com'], startsAt: '2026-12-31T12:30:00Z' };
   expect(guide?.finish(written, facts).result).toMatchObject({ inputs: facts.task });
+  const task = { title: 'Lunch', attendees: 'ada@example.com', startsAt: '13:00' };
+  const { startsAt } = written;
+  expect(guide?.finish({ startsAt }, { task }).result).toMatchObject({ inputs: { ...task, startsAt } });
 });
 
 test.each([

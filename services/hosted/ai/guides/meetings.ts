@@ -196,15 +196,18 @@ const NEEDED = {
 const INVITE = 'send_calendar_invite' satisfies ActionId;
 
 /** What the model leaves out of an invitation that is only changed stays as it was. */
-function finishInvite({ question, ...inputs }: Written<typeof inviteForm>, { task }: AnyFacts) {
+function finishInvite({ question, ...written }: Written<typeof inviteForm>, { task }: AnyFacts) {
   const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
-  const guests = (inputs.attendees ?? []).join(', ');
+  const known = membersOf(task as Unread<TaskInputs>);
+  const title = written.title?.trim() || textOf(known.title);
+  const inputs = { ...written, ...(title && { title }) };
+  const invited = [known.attendees].flat().map(textOf).join(', ');
+  const guests = (inputs.attendees ?? []).join(', ') || (invited.includes('@') ? invited : '');
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
     (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),
   );
   const asked = question || (fields[0] && NEEDED[fields[0]]);
   if (!asked) {
-    const known = membersOf(task as Unread<TaskInputs>);
     const minutes = Number(known.durationMinutes);
     const whole = {
       durationMinutes: minutes > 0 ? minutes : 30,

@@ -125,6 +125,12 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     const [, above] = (typeof text === 'string' && !subject && SUBJECT_LINE.exec(text)) || [];
     return { body: text, ...(above && { subject: above.trim() }) };
   },
+  // With a day or an hour alone the application asks for the rest to be read from the conversation.
+  send_calendar_invite({ startsAt, ...others }) {
+    const { date, time }: JsonRecord = others;
+    const told = [date, time].filter(Boolean).join('T');
+    return startsAt || !told ? {} : { startsAt: told };
+  },
 } satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;
 
 const SUBJECT_LINE =
