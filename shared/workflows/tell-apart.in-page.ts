@@ -12,10 +12,10 @@ export interface RecordedBeside {
 
 /**
  * Of a control, among `all` of its tag, gives what tells it apart; nothing where no other looks the same, or all
- * stand in the same words. Of what was recorded, gives the place in `all` of the control that is meant, or -1.
+ * stand in the same words. Of what was recorded, gives a selector of the control that is meant, or null.
  */
 export function tellApart(all: Element[], sought: Element): RecordedBeside | undefined;
-export function tellApart(all: Element[], sought: RecordedBeside): number;
+export function tellApart(all: Element[], sought: RecordedBeside): string | null;
 export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   const MOST_ALIKE = 200;
   const HEADING = 'h1, h2, h3, h4, h5, h6, legend, dt, [role="heading"]';
@@ -85,13 +85,22 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     return { isRepeated, words: [heading, ...texts].filter(Boolean), best: [heading, texts.at(-1)] };
   }
 
-  if (alike.length > MOST_ALIKE) return isElement ? undefined : -1;
+  /** Lists go on drawing once they are open. A place among all controls would soon be that of the next entry. */
+  function pathTo(one: Element): string {
+    if (one.getRootNode() !== document) return `${one.localName} >> nth=${all.indexOf(one)}`;
+    const path: string[] = [];
+    for (let at = one; at.parentElement; at = at.parentElement)
+      path.unshift(`:nth-child(${[...at.parentElement.children].indexOf(at) + 1})`);
+    return [':root', ...path].join(' > ');
+  }
+
+  if (alike.length > MOST_ALIKE) return isElement ? undefined : null;
   const standing = new Map(alike.map((one) => [one, surroundings(one)]));
   const within = (words: string) => alike.filter((one) => standing.get(one)?.words.includes(words));
   if (!isElement) {
     const found = within(sought.words);
     const one = found.length === sought.among ? found[sought.place] : undefined;
-    return one ? all.indexOf(one) : -1;
+    return one ? pathTo(one) : null;
   }
   const own = standing.get(sought);
   if (!own?.isRepeated) return undefined;

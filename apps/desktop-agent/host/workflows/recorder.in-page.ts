@@ -65,8 +65,12 @@ export function installWorkflowRecorder(
   let separator: { readonly field: HTMLElement; readonly steps: readonly RecordedStep[] } | null = null;
   /** The field for which the last key was meant, with its text from before, until the browser tells of an input. */
   let unheard: { readonly field: HTMLElement; readonly was: string } | null = null;
-  let lastPress: { readonly at: Element; readonly box: DOMRect; readonly wasOn: boolean | null } | null =
-    null;
+  let lastPress: {
+    readonly at: Element;
+    readonly box: DOMRect;
+    readonly wasOn: boolean | null;
+    readonly isBeside: boolean;
+  } | null = null;
   /** The click that is to follow a press. What was pressed may be gone before. */
   let awaitedClick: { readonly at: Element; readonly step: RecordedStep } | null = null;
   let isAfterKey = false;
@@ -279,6 +283,17 @@ export function installWorkflowRecorder(
     return isPanel ? from : control;
   }
 
+  /** Whether a press there does no more than close a list that is open: on the page, or what holds the whole form. */
+  function isBesideAll(target: Element): boolean {
+    const open = document.querySelector('[role="combobox"][aria-expanded="true"]');
+    const dialog = open?.closest('dialog, [role="dialog"]');
+    // Beside a dialog, a click may close that as well.
+    const isInside = !dialog || (dialog !== target && dialog.contains(target));
+    const holdsForm =
+      isInside && open && target.contains(open) && target.querySelectorAll(CONTROLS).length > 1;
+    return target.matches('html, body') || Boolean(holdsForm);
+  }
+
   /** A calendar that opens under the pointer takes the release. The browser then tells of what holds both. */
   function pressedAt({ clientX: x, clientY: y }: MouseEvent, at: Element): Element {
     const { at: pressed, box } = lastPress ?? {};
@@ -305,7 +320,8 @@ export function installWorkflowRecorder(
     // What is chosen so has a step of its own. A click as well would switch a box twice, and move a slider elsewhere.
     const isChoice =
       isToggle(target) || target.localName === 'select' || /^(range|color|file)$/.test(typeOf(target));
-    if (isChoice || target.matches('html, body') || isSensitive(target)) return;
+    const isBeside = detail > 0 && lastPress?.isBeside;
+    if (isChoice || isBeside || target.matches('html, body') || isSensitive(target)) return;
     const position = target.matches(PLACELESS) ? undefined : dragEnd(target, event)?.position;
     const step: RecordedStep = {
       ...{ action: 'click', ...describe(target), position },
@@ -504,12 +520,12 @@ export function installWorkflowRecorder(
     isAfterKey = false;
     noteGone();
     const target = clickedAt(at);
-    lastPress = { at, box: at.getBoundingClientRect(), wasOn: isOn(target) };
+    lastPress = { at, box: at.getBoundingClientRect(), wasOn: isOn(target), isBeside: isBesideAll(target) };
     awaitedClick = null;
     // In a field the pointer marks text, or moves the handle of a slider. What that holds then has a step of its own.
     if (event.button !== 0 || fieldOf(at)) return;
     pointerStart = { event, end: dragEnd(at, event) };
-    if (target.matches('html, body') || isSensitive(target)) return;
+    if (lastPress.isBeside || isSensitive(target)) return;
     // The entry that is pressed may write itself into the field.
     for (const field of [...pending.keys()]) emitField(field);
     awaitedClick = { at, step: { action: 'click', ...describe(target) } };

@@ -63,6 +63,7 @@ const site = await startTestSite({
     cities.onmousedown = (event) => { event.preventDefault(); city.value = 'Rome'; cities.innerHTML = ''; };
     guide.onmousedown = () => { guide.ariaExpanded = 'true'; guides.innerHTML = '<i id="ann" role="option">Ann</i>'; };
     guides.onmouseup = () => { guide.ariaExpanded = 'false'; guides.innerHTML = ''; };</script>`,
+  '/tags': `<!doctype html><main id="form" style="height: 90vh"><input id="tags" role="combobox" aria-expanded="false" onclick="ariaExpanded = 'true'" onblur="ariaExpanded = 'false'"><button id="next">Next</button></main>`,
   '/sorted': `<!doctype html><style>li { height: 30px }</style><ul id="tasks"><li>Design</li><li>Build</li><li id="ship">Ship</li></ul>
     <script>ship.onpointerdown = () => onpointermove = ({ target }) => { if (target.localName === 'li' && target !== ship) target.before(ship); }</script>`,
   '/basket': `<!doctype html><input id="pears" onchange="fetch('/basket/pears', { method: 'PUT' })"><button id="buy">Buy</button><a href="#more">More</a>`,
@@ -176,6 +177,12 @@ test('what is chosen from a list is one click on it, also where the list is gone
     ...['click #city', 'fill #city r', 'click #rome'],
     ...['click #guide', 'click #ann', 'click #eve', 'click #night'],
   ]);
+});
+
+test('a click on the form that only closes its open list is no step', async () => {
+  const tab = await record(false, '/tags');
+  for (const selector of ['#tags', '#form', '#next', '#form']) await point(tab, selector);
+  expect((await stop()).brief).toEqual(['click #tags', 'click #next', 'click #form']);
 });
 
 test('a list with a search is no password, though it asks for one to keep suggestions away', async () => {

@@ -29,13 +29,25 @@ export function linksTo(links: Element[], address: string): number[] {
   return [...links.keys()].filter((place) => (links[place] as HTMLAnchorElement).href === address);
 }
 
-/** Where nothing stands on the page, so that a click only closes what is open. */
-export function emptyPlace(): { x: number; y: number } | null {
-  for (let y = innerHeight - 5; y > 0; y -= 20) {
-    const x = [innerWidth - 5, innerWidth / 2, 5].find((one) =>
-      document.elementFromPoint(one, y)?.matches('html, body'),
-    );
-    if (x) return { x, y };
+/**
+ * Where a click only closes the list that lies over the element: as near to that as possible, since a click farther away
+ * may close the dialog, too. Null when something else covers it. What says "Loading" goes away by itself.
+ */
+export function placeBesideList(element: Element): { x: number; y: number } | null {
+  const LISTS = '[role="listbox"], [role="tree"], [role="menu"], input[type="checkbox"]';
+  const box = element.getBoundingClientRect();
+  let cover = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
+  if (!cover || cover.contains(element)) return null;
+  while (cover.parentElement && !cover.parentElement.contains(element)) cover = cover.parentElement;
+  if (!cover.matches(LISTS) && !cover.querySelector(LISTS)) return null;
+  const places = new Map<Element | null, { x: number; y: number }>();
+  for (let y = innerHeight - 5; y > 0; y -= 10)
+    for (let x = innerWidth - 5; x > 0; x -= 10) places.set(document.elementFromPoint(x, y), { x, y });
+  for (let holder = element.parentElement; holder; holder = holder.parentElement) {
+    if (holder.matches('dialog, [role="dialog"]')) return null;
+    const place = places.get(holder);
+    const isControl = holder.closest('a, button, label') || getComputedStyle(holder).cursor === 'pointer';
+    if (place && !isControl) return place;
   }
   return null;
 }

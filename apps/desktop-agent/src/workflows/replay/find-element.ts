@@ -104,8 +104,8 @@ async function toldApart(frame: Frame, { beside, control, selectors = [] }: Want
     if (namesElement(selector) && !/\d/.test(selector) && (await countOf(named)) === 1) return named;
   }
   const all = frame.locator(control?.tag ?? 'button');
-  const place = beside ? await all.evaluateAll(tellApart, beside).catch(() => -1) : -1;
-  return place < 0 ? null : all.nth(place);
+  const path = beside ? await all.evaluateAll(tellApart, beside).catch(() => null) : null;
+  return path ? frame.locator(path) : null;
 }
 
 /** Each row of a list may have its "Edit". The one that leads where it led is for the same entry, wherever that stands. */

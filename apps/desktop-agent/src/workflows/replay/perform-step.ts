@@ -9,8 +9,8 @@ import { getRequestCancellationSignal } from '../../execution/request-cancellati
 import { gripPosition } from '../recording/recording-format.ts';
 import {
   elementLabel,
-  emptyPlace,
   isUsable,
+  placeBesideList,
   selectGap,
   selectLetters,
   takeUpField,
@@ -189,7 +189,9 @@ async function clickRecordedElement(target: Locator, step: RecordedStep): Promis
     const page = target.page();
     await page.mouse.move(-1, -1);
     // A list of several choices stays open until one clicks beside it, which is no step of its own.
-    const place = (await isCovered()) && (await page.evaluate(emptyPlace).catch(() => null));
+    const place =
+      (await isCovered()) &&
+      (await target.evaluate(placeBesideList, undefined, within(1000)).catch(() => null));
     if (place) await page.mouse.click(place.x, place.y);
   }
   if (step.twice) return target.dblclick({ ...within(15_000), position, modifiers });

@@ -14,6 +14,7 @@ import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createUserWorkflows } from '../library/user-store.ts';
 import { testSkills } from '../testing/test-skills.ts';
 import { recordedUrlStateMatches } from './addresses.ts';
+import { recordedElementLocator } from './find-element.ts';
 import { PATIENCE } from './patience.ts';
 import { createReplays } from './replays.ts';
 
@@ -195,10 +196,18 @@ test('a menu that opens under the pointer does not stay before what is clicked n
   expect(await replay()).toMatchObject({ completed: true, stepCount: 2 });
 });
 
-test('a list that stays open over what is clicked next is closed by a click beside it', async () => {
-  const markup = `<button id="a" onclick="list.hidden = false">Guests</button><button id="b" ${SAYS_DONE}>Next</button>${OUT}
-    <p id="list" hidden style="position: absolute; inset: 30px 50% 50% 0; background: white"></p><style>#b { position: absolute; top: 40px }</style>
-    <script>onmousedown = ({ target }) => { if (target.matches('html, body')) list.hidden = true }</script>`;
+test.each([
+  ['a list that stays open over what is clicked next is closed by a click beside it', 'role="listbox"', 1e6],
+  ['what is covered while it loads is waited for, since a click beside it would discard it', '', 3000],
+])('%s', async (_what, role, gone) => {
+  const markup = `<main style="height: 100vh"><button id="a" onclick="cover.hidden = false; setTimeout(() => (cover.hidden = true), ${gone})">Guests</button>
+    <section style="width: 300px; padding: 20px"><button id="b" ${SAYS_DONE}>Next</button></section></main>${OUT}
+    <p id="cover" ${role} hidden style="position: absolute; inset: 30px auto auto 0; width: 150px; height: 90px; background: white">Anna</p>
+    <script>onmousedown = ({ target }) => {
+      if (cover.hidden || cover.contains(target)) return;
+      if (!cover.role || !target.closest('section')) document.querySelector('section').remove();
+      cover.hidden = true;
+    }</script>`;
   const { replay } = await openReplay(markup, [
     { action: 'click', selectors: ['#a'], label: 'Guests' },
     { action: 'click', selectors: ['#b'], label: 'Next' },
@@ -298,6 +307,15 @@ test.each([
   if (isThere) await replay();
   else await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done Coffee' : '');
+});
+
+test('an entry that was found stays the same one while its list draws more before it', async () => {
+  const entries = ['Ann', 'Bo', 'Cy'].map((name) => `<div title="${name}"><div>${name}</div></div>`);
+  const { page } = await openReplay(`<p id="copy"></p><section>${entries.join('')}</section>`, []);
+  const beside = { look: 'Bo', words: 'Ann Cy', place: 0, among: 1 };
+  const found = await recordedElementLocator(page, { label: 'Bo', control: { tag: 'div' }, beside });
+  await page.locator('#copy').evaluate((copy) => (copy.innerHTML = '<div></div><div></div>'));
+  expect(await found?.textContent()).toBe('Bo');
 });
 
 test.each([
