@@ -112,7 +112,8 @@ test.each<[string, JsonRecord, JsonRecord]>([
     { path: 'a.txt', content: ['Tea', 'Rice'] },
     { path: 'a.txt', content: 'Tea\nRice' },
   ],
-  ['send_calendar_invite', { time: '13:00' }, { time: '13:00', startsAt: '13:00' }],
+  ['send_email', { email_body: 'Hi', newSubject: 'Tea' }, { body: 'Hi', subject: 'Tea' }],
+  ['send_calendar_invite', { new_time: '13:00' }, { new_time: '13:00', startsAt: '13:00' }],
   [
     'send_calendar_invite',
     { date: '2027-01-04', time: '13:00' },

@@ -62,6 +62,8 @@ const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
 } satisfies Partial<Record<ActionId, OtherNames>>;
 
 const fold = (name: string) => name.toLowerCase().replace(/[^a-z]/g, '');
+/** What models put before a name: "email_body", "newSubject", "event_title". */
+const KIND = /^(?:new|updated|changed|e?mail|event|meeting|invite|file)(?=.{2})/;
 
 const FLAGS: ReadonlySet<string> = new Set<InputName>([
   'sends',
@@ -101,7 +103,9 @@ export function withKnownNames<Step extends WrittenStep>(step: Step, today = '')
       .map(([name, value]) => [name, FLAGS.has(name) ? /^(?:true|yes)$/i.test(String(value)) : value]),
   );
   for (const [name, others] of Object.entries(OTHER_NAMES[step.action] ?? {})) {
-    const other = Object.keys(input).find((key) => [fold(name), ...others].includes(fold(key)));
+    const names = [fold(name), ...others];
+    const isCalled = (key: string) => names.includes(key) || names.includes(key.replace(KIND, ''));
+    const other = Object.keys(input).find((key) => isCalled(fold(key)));
     if (Object.hasOwn(input, name) || other === undefined) continue;
     input[name] = input[other];
     delete input[other];
@@ -127,8 +131,9 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
   },
   // With a day or an hour alone the application asks for the rest to be read from the conversation.
   send_calendar_invite({ startsAt, ...others }) {
-    const { date, time }: JsonRecord = others;
-    const told = [date, time].filter(Boolean).join('T');
+    const given = Object.entries(others);
+    const partOf = (name: string) => given.find(([key]) => fold(key).replace(KIND, '') === name)?.[1];
+    const told = [partOf('date'), partOf('time')].filter(Boolean).join('T');
     return startsAt || !told ? {} : { startsAt: told };
   },
 } satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;
