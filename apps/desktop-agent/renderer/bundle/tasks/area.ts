@@ -1,5 +1,6 @@
 import type { TasksContract } from '../../contracts/tasks/contract.ts';
 import { publish } from '../../page/publish.ts';
+import * as resultPolicy from '../../page/results/result-policy.ts';
 import type { BundleArea } from '../core/bundle-area.tsx';
 import { feature } from '../core/registry.ts';
 import { tasksAnswersArea } from './answers/area.ts';
@@ -17,7 +18,6 @@ import { createTaskExecutionController } from './engine/create-task-execution-co
 import { createFollowUpQueue } from './follow-up-queue.ts';
 import { createBillingResultResolver } from './results/billing-result-resolver.ts';
 import { executionFallback } from './results/execution-fallback.ts';
-import { resultPolicy } from './results/result-policy.ts';
 import {
   claimPreTaskLaunch,
   finishPreTaskLaunch,
@@ -50,7 +50,7 @@ export const tasksArea: BundleArea<TasksContract> = {
       createPlanPresentation,
       bindSelectedTaskPhasePresentation,
       createBillingResultResolver,
-      resultPolicy,
+      resultPolicy: { ...resultPolicy },
     }),
     taskProgress: () => ({ createController: createTaskProgress }),
     plan: () => plan,

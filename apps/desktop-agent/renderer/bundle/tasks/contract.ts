@@ -25,7 +25,6 @@ export { TaskPdfButton } from './answers/pdf/task-pdf-button.tsx';
 export { TaskProgressCard } from './answers/progress/task-progress-card.tsx';
 export { UiActionPlan } from './answers/progress/ui-action-plan.tsx';
 export { DestinationPicker } from './answers/questions/destination-picker.tsx';
-export { isRevenueAction } from './answers/structured/revenue-models.ts';
 export { createPageMatching, workflowDomainMatchesPage } from './autocomplete/page-matching.ts';
 export { ChatAttachmentChips } from './composer/attachment-chips.tsx';
 export { AnswerUtilities } from './conversation/message/answer-utilities.tsx';

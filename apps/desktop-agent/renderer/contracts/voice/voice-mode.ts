@@ -4,7 +4,6 @@ import type { AssistantOperations } from '../tabs/beside-tasks/operations.ts';
 import type { BrowserNavigationOperations } from '../tabs/operations.ts';
 import type { BillingOperations, ResultFormatOperations } from '../tasks/answers/operations.ts';
 import type { ResultMessages } from '../tasks/answers/result-features.ts';
-import type { CompactRevenue } from '../tasks/answers/structured-result.ts';
 import type { TaskHistoryServices } from '../tasks/conversation/operations.ts';
 import type { TaskExecutionController } from '../tasks/task-execution-controller.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
@@ -115,9 +114,7 @@ export interface VoiceModePage {
   readonly billing: BillingOperations;
   readonly resultFormat: ResultFormatOperations;
   readonly results: {
-    readonly texts: Pick<ResultMessages, 'voiceModeSpokenResult'> & {
-      chartmogulCompactViewModel(execution: unknown): CompactRevenue | null;
-    };
+    readonly texts: Pick<ResultMessages, 'voiceModeSpokenResult'>;
   };
   readonly assistant: AssistantOperations;
   readonly browser: BrowserNavigationOperations;

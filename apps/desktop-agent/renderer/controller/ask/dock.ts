@@ -1,6 +1,7 @@
 // The dock, the card that reports a turn which the panel doesn't show, and the way from either to the task's screen.
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { AskTask } from '../../contracts/ask/session.ts';
+import { chartmogulCompactViewModel } from '../../page/results/revenue-models.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { prefersReducedMotion } from '../../page/utilities/text-utils.ts';
 import { feature } from '../feature.ts';
@@ -113,8 +114,10 @@ export function createAskDock(page: PageParts) {
       hidden: !text,
       classes: { 'is-structured': false },
     });
-    const compactMetrics = page.results.texts.chartmogulCompactViewModel;
-    if (task.result) feature('structuredPreview').renderAssistantResult(task.result, { compactMetrics });
+    if (task.result) {
+      const compactMetrics = chartmogulCompactViewModel;
+      feature('structuredPreview').renderAssistantResult(task.result, { compactMetrics });
+    }
     shell.patch('assistant-preview-open-task', {
       hidden: !hasAction,
       classes: { primary: task.status !== 'completed' },

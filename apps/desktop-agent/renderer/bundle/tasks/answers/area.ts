@@ -1,4 +1,6 @@
 import type { TasksAnswersContract } from '../../../contracts/tasks/answers/contract.ts';
+import { formatMovieResponseForDisplay } from '../../../page/results/movie-table.ts';
+import { createStructuredResults } from '../../../page/results/structured-models.ts';
 import type { BundleArea } from '../../core/bundle-area.tsx';
 import { createDebugTimings } from '../displays/debug-timings.tsx';
 import { resultMessages } from '../results/result-messages.ts';
@@ -11,8 +13,6 @@ import { proposals } from './approvals/proposals.ts';
 import { connectionPresentation } from './connection-presentation.ts';
 import { createTaskInputFeature } from './questions/task-input.tsx';
 import { createTaskInputInteraction } from './questions/task-input-interaction.ts';
-import { formatMovieResponseForDisplay } from './structured/movie-table.ts';
-import { createStructuredResults } from './structured/structured-models.ts';
 import { structuredPreview } from './structured/structured-preview.tsx';
 
 export const tasksAnswersArea: BundleArea<TasksAnswersContract> = {

@@ -9,10 +9,10 @@ import type {
   VoiceModePage,
   VoiceModeState,
 } from '../../../contracts/voice/voice-mode.ts';
+import { chartmogulCompactViewModel, isRevenueAction } from '../../../page/results/revenue-models.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
-import { isRevenueAction } from '../../tasks/contract.ts';
 import { createAskConversation } from './ask-conversation.ts';
 import { createCaptureLayout } from './capture-layout.ts';
 import { createConversation } from './conversation.ts';
@@ -179,7 +179,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   function drawRevenue(result: TaskResult | null | undefined): boolean {
     const execution = result?.execution;
     if (!isRevenueAction(execution?.action)) return false;
-    const model = page.results.texts.chartmogulCompactViewModel(execution);
+    const model = chartmogulCompactViewModel(execution);
     if (!model) return false;
     controls.className('voice-mode-copy', 'is-structured', true);
     feature('structuredPreview').renderVoiceModeChartmogul(model);

@@ -3,7 +3,6 @@ import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { ApiRequest } from '../../globals/api.ts';
-import type { Meeting } from '../../globals/utilities.ts';
 import type { MessageAction } from '../conversation/conversation.ts';
 import type { AccountIdentity } from '../task-execution.ts';
 import type { TaskResult } from '../task-turn.ts';
@@ -63,8 +62,6 @@ export interface StructuredResultController {
 export interface StructuredResultControllerFeature {
   init(sources: {
     readonly parseChartmogulMetricSummary: (text: string) => readonly unknown[] | null;
-    readonly meetingOpenUrl: (meeting: Meeting) => string;
-    readonly meetingJoinUrl: (meeting: Meeting) => string;
   }): StructuredResultController;
 }
 

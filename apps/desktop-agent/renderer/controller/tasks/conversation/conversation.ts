@@ -5,6 +5,8 @@ import type {
   MessageRole,
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { ConversationOperations } from '../../../contracts/tasks/conversation/operations.ts';
+import { normalizedAnswerSources } from '../../../page/results/result-policy.ts';
+import { chartmogulCompactViewModel } from '../../../page/results/revenue-models.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import type { ResultTexts } from '../results/result-presentation.ts';
@@ -82,9 +84,9 @@ function createMessageBuilder({ stores: { task } }: PageParts, results: ResultTe
     agentNameForExecution,
     userFacingAssistantMessage: results.userFacingAssistantMessage,
     chartmogulResultExecution: results.chartmogulResultExecution,
-    chartmogulCompactViewModel: results.chartmogulCompactViewModel,
+    chartmogulCompactViewModel,
     structuredResultViewModel: results.renderStructuredResult,
-    normalizedAnswerSources: feature('taskExecution').resultPolicy.normalizedAnswerSources,
+    normalizedAnswerSources,
     isRestoringTaskHistory: () => task.snapshot().restoringTaskHistory,
     hasStreamedTask: () => task.resources.streamedTaskIds.has(task.snapshot().currentTaskId ?? ''),
     defaultPdfTitle: () => document.getElementById('task-title')?.textContent || 'Task response',

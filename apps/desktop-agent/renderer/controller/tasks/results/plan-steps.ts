@@ -2,19 +2,18 @@ import { membersOf } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { ChartmogulExecution } from '../../../contracts/tasks/answers/structured-result.ts';
-import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { isRedundantResultVerificationStep } from '../../../page/results/result-policy.ts';
 
 /** The steps worth showing of a finished plan. */
 export function conciseResultPlanSteps(
   execution: TaskResult['execution'],
   steps: readonly PlanStep[],
-  isRedundant: ResultPolicy['isRedundantResultVerificationStep'],
   chartmogul: ChartmogulExecution | null | undefined,
 ): readonly PlanStep[] {
   const isFromCache = membersOf(execution?.cache).hit === true;
   if (execution?.action === 'get_calendar_meetings' && isFromCache) return [];
-  const worthwhile = steps.filter((step) => !isRedundant(step));
+  const worthwhile = steps.filter((step) => !isRedundantResultVerificationStep(step));
   if (!chartmogul) return worthwhile;
   const detail = chartmogulDetail(chartmogul);
   return worthwhile.map((step) => ({ ...step, detail }));

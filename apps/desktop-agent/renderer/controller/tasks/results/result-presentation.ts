@@ -1,11 +1,18 @@
 import { membersOf, textOf } from '#shared/checks.ts';
-import type { Meeting } from '../../../contracts/globals/utilities.ts';
 import type {
   BillingOperations,
   ResultFormatOperations,
 } from '../../../contracts/tasks/answers/operations.ts';
 import type { AccountIdentity } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { formatMovieResponseForDisplay } from '../../../page/results/movie-table.ts';
+import {
+  approvalPreparationStatus,
+  compactResultMessage,
+  isTypedActionRetryResult,
+} from '../../../page/results/result-policy.ts';
+import { parseChartmogulCustomers, voiceModeChartmogulData } from '../../../page/results/revenue-models.ts';
+import { createStructuredResults } from '../../../page/results/structured-models.ts';
 import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -26,25 +33,21 @@ export type ResultTexts = ResultPresentation['texts'];
 /** Everything that makes of a result what the user reads and clicks. */
 export function createResultPresentation(page: PageParts) {
   const { task } = page.stores;
-  const policy = feature('taskExecution').resultPolicy;
-  const { meetingJoinUrl } = window.OrvanCalendarUtils;
   const sites = createSiteCommands({}, window.OrvanSiteUrlConfig);
   const currentExecution = () => task.snapshot().currentExecution;
   const currentCommand = () => task.snapshot().currentTaskCommand;
 
-  const structured = feature('structuredResultController').init({
+  const structured = createStructuredResults({
     parseChartmogulMetricSummary: (text) => {
       const summaries = window.OrvanChartmogulResult;
       if (summaries.mayBeMetricSummary(text)) void summaries.ensureSummaryFormat();
       return summaries.parseMetricSummary(text);
     },
-    meetingOpenUrl: (meeting: Meeting) => meetingJoinUrl(meeting),
-    meetingJoinUrl,
   });
   const messages = feature('resultMessages').init({
     parseMaybeJson: window.OrvanTextUtils.parseMaybeJson,
-    voiceModeChartmogulData: structured.voiceModeChartmogulData,
-    parseChartmogulCustomers: structured.parseChartmogulCustomers,
+    voiceModeChartmogulData,
+    parseChartmogulCustomers,
   });
   const answerActions = feature('answerActionsListController').init({
     openCommand: sites.openCommand,
@@ -73,7 +76,7 @@ export function createResultPresentation(page: PageParts) {
 
   function resultConversationMessage(result: TaskResult): string {
     const text = messages.resultMessage(result);
-    return feature('movieResponseFormat').formatMovieResponseForDisplay(result.execution, text);
+    return formatMovieResponseForDisplay(result.execution, text);
   }
 
   const assistantTurnErrorMessage = (error: unknown, account?: AccountIdentity | null) =>
@@ -100,22 +103,15 @@ export function createResultPresentation(page: PageParts) {
       answerActions.directAnswerFollowUpActions(execution) ?? [],
     isProviderConnectionRecovery: (execution) =>
       answerActions.isProviderConnectionRecovery(execution) === true,
-    isTypedActionRetryResult: policy.isTypedActionRetryResult,
-    approvalPreparationStatus: policy.approvalPreparationStatus,
+    isTypedActionRetryResult,
+    approvalPreparationStatus,
     conciseResultPlanSteps: (execution, steps) =>
-      conciseResultPlanSteps(
-        execution,
-        steps,
-        policy.isRedundantResultVerificationStep,
-        structured.chartmogulResultExecution(execution),
-      ),
-    formatMovieResponseForDisplay: (execution, text) =>
-      feature('movieResponseFormat').formatMovieResponseForDisplay(execution, text),
+      conciseResultPlanSteps(execution, steps, structured.chartmogulResultExecution(execution)),
+    formatMovieResponseForDisplay,
     shouldReturnCompletedTaskToWorkspace: (result) =>
       shouldReturnCompletedTaskToWorkspace(
         result,
         page.stores,
-        policy.resultHasMeaningfulProof,
         page.assistant.currentTaskBelongsToBrowserView(),
       ),
     shouldSuggestWorkflowForResult: (result) => {
@@ -139,9 +135,8 @@ export function createResultPresentation(page: PageParts) {
     redactSensitiveTaskText,
     renderStructuredResult: structured.renderStructuredResult,
     chartmogulResultExecution: structured.chartmogulResultExecution,
-    chartmogulCompactViewModel: structured.chartmogulCompactViewModel,
     compactResultMessage: (message: string) =>
-      policy.compactResultMessage(message, page.stores.view.taskTitle?.textContent ?? ''),
+      compactResultMessage(message, page.stores.view.taskTitle?.textContent ?? ''),
   });
 
   return Object.freeze({

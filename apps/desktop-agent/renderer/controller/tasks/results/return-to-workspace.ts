@@ -1,12 +1,12 @@
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { PageStores } from '../../../contracts/page-stores.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { resultHasMeaningfulProof } from '../../../page/results/result-policy.ts';
 
 /** Whether a finished task gives back the page it borrowed: when the page proves nothing of the answer. */
 export function shouldReturnCompletedTaskToWorkspace(
   result: TaskResult,
   { browser, workspace, tabs, task }: Pick<PageStores, 'browser' | 'workspace' | 'tabs' | 'task'>,
-  hasProof: (result: TaskResult) => boolean,
   belongsToPage: boolean,
 ): boolean {
   const isCompleted =
@@ -16,5 +16,6 @@ export function shouldReturnCompletedTaskToWorkspace(
 
   const { currentTaskId } = task.snapshot();
   const ownsPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
-  return belongsToPage && !ownsPage && (result.execution?.presentation === 'inline' || !hasProof(result));
+  const isShownByPage = result.execution?.presentation !== 'inline' && resultHasMeaningfulProof(result);
+  return belongsToPage && !ownsPage && !isShownByPage;
 }

@@ -4,9 +4,9 @@ import type {
   DocumentApproval,
   StructuredPreviewFeature,
 } from '../../../../contracts/tasks/answers/structured-result.ts';
+import { isRevenueAction } from '../../../../page/results/revenue-models.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { RevenueSummary } from '../revenue-summary.tsx';
-import { isRevenueAction } from './revenue-models.ts';
 
 /** Draws the small cards of a result into the dock's preview and the panel of voice mode. */
 export const structuredPreview: StructuredPreviewFeature = {

@@ -3,9 +3,9 @@ import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { normalizedAnswerSources } from '../../../../page/results/result-policy.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
-import { resultPolicy } from '../../results/result-policy.ts';
 import { resultActions } from './result-actions.ts';
 import { type ResultAgent, resultAgent } from './result-agent.ts';
 import { composerLabel, composerPlaceholder } from './result-composer.ts';
@@ -40,7 +40,7 @@ export function createConversationResult(
       resultActions(result, waits, recovery, { ...page, currentCommand }),
       {
         execution,
-        sources: resultPolicy.normalizedAnswerSources(execution?.sources),
+        sources: normalizedAnswerSources(execution?.sources),
         status: textOf(status),
         planSteps: result.planSteps,
         suppressCopy: isConnectionInput,

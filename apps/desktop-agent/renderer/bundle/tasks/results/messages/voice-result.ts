@@ -4,11 +4,11 @@ import type {
   ResultMessages,
 } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { isRevenueAction } from '../../../../page/results/revenue-models.ts';
 import { plainAnswer, speechTextForAnswer } from '../../../../page/voice/plain-answer.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { isOutcomeUnknown } from '../../answers/actions/recovery-actions.ts';
 import { subjectOf } from '../../answers/approvals/proposals.ts';
-import { isRevenueAction } from '../../answers/structured/revenue-models.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 

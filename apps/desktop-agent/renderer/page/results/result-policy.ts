@@ -3,8 +3,8 @@ import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.
 import { executionBrowserEvidenceUrl } from '#shared/tasks/evidence-url.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { AnswerSource } from '#shared/turns/history.ts';
-import type { ResultPolicy } from '../../../contracts/tasks/task-execution.ts';
-import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { PlanStep } from '#shared/turns/result.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 
 const SENT_AFTER_APPROVAL: readonly ActionId[] = [
   'send_email',
@@ -24,32 +24,39 @@ const MOST_SOURCES = 6;
 const HTTPS = /^https:\/\//i;
 const WEB = /^https?:\/\//i;
 
-export const resultPolicy: ResultPolicy = {
-  approvalPreparationStatus: (execution) =>
-    isOneOf(execution?.action, SENT_AFTER_APPROVAL) ? 'Prepared — not sent' : 'Prepared — awaiting approval',
-  compactResultMessage,
-  executionBrowserEvidenceUrl,
-  isRedundantResultVerificationStep: ({ title, detail }) =>
-    normal(title) === 'verify result' && EMPTY_VERIFICATIONS.includes(normal(detail).replace(/\.$/, '')),
-  isStructuredMovieRecommendation: (result) => listOf(result.movieRecommendations).length > 0,
-  isTypedActionRetryResult: ({ status, execution, pendingTask }) =>
+export { executionBrowserEvidenceUrl };
+
+export function approvalPreparationStatus(execution: TaskResult['execution']): string {
+  const isSent = isOneOf(execution?.action, SENT_AFTER_APPROVAL);
+  return isSent ? 'Prepared — not sent' : 'Prepared — awaiting approval';
+}
+
+export function isRedundantResultVerificationStep({ title, detail }: Partial<PlanStep>): boolean {
+  return normal(title) === 'verify result' && EMPTY_VERIFICATIONS.includes(normal(detail).replace(/\.$/, ''));
+}
+
+export function isStructuredMovieRecommendation({ movieRecommendations }: TaskResult): boolean {
+  return listOf(movieRecommendations).length > 0;
+}
+
+/** Steps were to be shown for something that an action can do by now. */
+export function isTypedActionRetryResult({ status, execution, pendingTask }: TaskResult): boolean {
+  return (
     status === 'needs_input' &&
     execution?.reason === 'workflow_recording_required' &&
-    !isOneOf(pendingTask?.action ?? '', ['', 'user_steps']),
-  normalizedAnswerSources,
-  resultHasMeaningfulProof,
-  resultPreviewForProof,
-};
+    !isOneOf(pendingTask?.action ?? '', ['', 'user_steps'])
+  );
+}
 
 /** The message without the title it repeats. */
-function compactResultMessage(message: string, title: string): string {
+export function compactResultMessage(message: string, title: string): string {
   const [text, heading] = [textOf(message).trim(), textOf(title).trim()];
   if (!text || !heading || !text.toLowerCase().startsWith(heading.toLowerCase())) return text;
   const rest = text.slice(heading.length);
   return rest.replace(/^\s*[—–:-]?\s*/, '') || text;
 }
 
-function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {
+export function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {
   const found = new Map<string, AnswerSource>();
   for (const source of listOf(sources as Sources).map(membersOf)) {
     const url = textOf(source.url).trim();
@@ -60,13 +67,13 @@ function normalizedAnswerSources(sources: unknown): readonly AnswerSource[] {
   return [...found.values()].slice(0, MOST_SOURCES);
 }
 
-function resultHasMeaningfulProof({ execution }: TaskResult): boolean {
+export function resultHasMeaningfulProof({ execution }: TaskResult): boolean {
   const hasSource = normalizedAnswerSources(execution?.sources).length > 0;
   if (hasSource || resultPreviewForProof(execution)) return true;
   return execution?.presentation !== 'inline' && WEB.test(executionBrowserEvidenceUrl(execution));
 }
 
-function resultPreviewForProof(execution: TaskResult['execution']): unknown {
+export function resultPreviewForProof(execution: TaskResult['execution']): unknown {
   const preview = membersOf(execution?.preview);
   return execution?.presentation !== 'inline' && preview.dataUrl ? preview : null;
 }

@@ -9,7 +9,7 @@ import type {
   RevenueCustomer,
   RevenueResult,
   VoiceRevenue,
-} from '../../../../contracts/tasks/answers/structured-result.ts';
+} from '../../contracts/tasks/answers/structured-result.ts';
 
 const METRICS_ACTION = 'get_chartmogul_revenue_metrics' satisfies ActionId;
 const CUSTOMERS_ACTION = 'get_chartmogul_customers' satisfies ActionId;

@@ -20,14 +20,15 @@ import { actionFrom } from '#shared/turns/action-names.ts';
 import type {
   StructuredResultController,
   StructuredResultControllerFeature,
-} from '../../../../contracts/tasks/answers/result-features.ts';
+} from '../../contracts/tasks/answers/result-features.ts';
 import type {
   SocialPost,
   SocialResult,
   SprintIssue,
   SprintResult,
   StructuredResult,
-} from '../../../../contracts/tasks/answers/structured-result.ts';
+} from '../../contracts/tasks/answers/structured-result.ts';
+import { meetingJoinUrl } from '../utilities/calendar-utils.ts';
 import {
   chartmogulCompactViewModel,
   chartmogulResultViewModel,
@@ -65,16 +66,6 @@ export function createStructuredResults(sources: Sources): StructuredResultContr
     return action === 'extract_stripe_balance' ? balanceViewModel(known, text) : null;
   }
 
-  function calendarViewModel(given: readonly CalendarMeeting[]): StructuredResult | null {
-    const meetings = given.map((meeting) => ({
-      time: meeting.time || 'Upcoming',
-      title: meeting.title || 'Untitled meeting',
-      titleUrl: sources.meetingOpenUrl(meeting),
-      joinUrl: sources.meetingJoinUrl(meeting),
-    }));
-    return meetings.length > 0 ? { kind: 'calendar', meetings } : null;
-  }
-
   return Object.freeze({
     renderStructuredResult,
     chartmogulResultExecution,
@@ -83,6 +74,16 @@ export function createStructuredResults(sources: Sources): StructuredResultContr
     voiceModeChartmogulData,
     parseChartmogulCustomers,
   });
+}
+
+function calendarViewModel(given: readonly CalendarMeeting[]): StructuredResult | null {
+  const meetings = given.map((meeting) => ({
+    time: meeting.time || 'Upcoming',
+    title: meeting.title || 'Untitled meeting',
+    titleUrl: meetingJoinUrl(meeting),
+    joinUrl: meetingJoinUrl(meeting),
+  }));
+  return meetings.length > 0 ? { kind: 'calendar', meetings } : null;
 }
 
 /** Only the amounts that the answer tells: the user may have asked for one. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createMetricSummaries } from '../../../../page/utilities/metric-summary.ts';
+import { createMetricSummaries } from '../utilities/metric-summary.ts';
 import { formatMovieRecommendationResponse } from './movie-table.ts';
 import { createStructuredResults } from './structured-models.ts';
 
@@ -21,8 +21,6 @@ test('a summary becomes a revenue card only while its labels are valid', async (
   );
   const { renderStructuredResult } = createStructuredResults({
     parseChartmogulMetricSummary: summaries.parseMetricSummary,
-    meetingOpenUrl: String,
-    meetingJoinUrl: String,
   });
   expect([summary, `${summary} More: 1`].map(summaries.mayBeMetricSummary)).toEqual([true, false]);
   expect(renderStructuredResult({}, summary)).toBeNull();
