@@ -235,11 +235,13 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isComplete = !needs_input && !needs_browser;
   // Earlier steps of the task may have done it, and a text for a later one stays as it is.
   const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
+  // The conversation still shows what the person has just refused, and the answer may tell that it is gone.
+  const { refuses_pending: isRefused } = membersOf(facts.routingPlan as Unread<PlannedTurn>);
   const isUnchanged = endsWithWaiting(facts) && seemsToChangeWaiting(said, textOf(facts.message));
   const isTold = said.includes(STILL_AS_SHOWN);
   const nothingDone = hasDoneBefore(facts) ? NOTHING_MORE_DONE : NOTHING_DONE;
   const remarks = [
-    claimsDeed(said, facts) ? nothingDone : isUnchanged && !isTold && STILL_AS_SHOWN,
+    !isRefused && (claimsDeed(said, facts) ? nothingDone : isUnchanged && !isTold && STILL_AS_SHOWN),
     facts.isPagePart && PART_READ,
   ].filter(Boolean);
   const answer = isAlone ? [said, ...remarks].join('\n\n') : said;

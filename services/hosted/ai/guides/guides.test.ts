@@ -523,7 +523,12 @@ test('who wants what waits changed is told that it still waits as it was shown',
     expect(membersOf(plannerFor(facts).finish(insisted as never, facts).result).data).toMatchObject(isTold);
   }
   expect(plan({ answer, refuses_pending: true }, facts)).not.toMatchObject(isTold);
-  for (const other of ['What does it cost?', 'Thanks!', 'Please translate "ohne Versicherung"'])
+  for (const other of [
+    'What does it cost?',
+    'Btw, do I need a visa?',
+    'Thanks!',
+    'Please translate "ohne Versicherung"',
+  ])
     expect(plan({ answer }, { ...facts, message: other })).not.toMatchObject(isTold);
 
   const question = 'Insurance removed. Shall I place the order?';
@@ -537,6 +542,13 @@ test('who wants what waits changed is told that it still waits as it was shown',
   const written = (told: JsonRecord) => JSON.stringify(guide?.finish({ answer }, told));
   expect(written(asked(`${TOLD_AS_WAITING}. Shown for approval: […]`))).toContain('still as it was shown');
   expect(written(asked('Tea or coffee'))).not.toContain('still as it was shown');
+  // Of two that wait the person has refused one, and the answer tells of that.
+  const refused: JsonRecord = { ...asked(TOLD_AS_WAITING), message: 'Forget the first one' };
+  for (const gone of ['Fine, no insurance.', 'I have deleted the draft.']) {
+    const said = (routingPlan: JsonRecord) => guide?.finish({ answer: gone }, { ...refused, routingPlan });
+    expect(said({ refuses_pending: true })).toMatchObject({ result: { data: { answer: gone } } });
+    expect(said({})).not.toMatchObject({ result: { data: { answer: gone } } });
+  }
 });
 
 test('who agrees to something that waits is not told that it was done', () => {
