@@ -1,4 +1,5 @@
 import { matches } from '../checks.ts';
+import { isThreadId } from '../turns/thread-id.ts';
 
 export type CodexState = 'connected' | 'waiting' | 'signin_required' | 'unavailable';
 
@@ -20,7 +21,8 @@ export type ChosenRepository =
 
 export function isCodexSession(value: { taskId?: unknown; threadId?: unknown }): value is CodexSession {
   return (
-    matches(value.taskId, /^[a-z\d-]{8,100}$/i) &&
+    typeof value.taskId === 'string' &&
+    isThreadId(value.taskId) &&
     matches(value.threadId, /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i)
   );
 }

@@ -6,3 +6,9 @@ const WHOLE = new RegExp(`^${EMAIL_PATTERN}$`);
 export function isEmailAddress(text: string): boolean {
   return WHOLE.test(text);
 }
+
+/** The addresses of a list such as "a@b.example, c@d.example"; none at all when one of them is no address. */
+export function listedEmailAddresses(text: string): string[] {
+  const pieces = text.match(/[^\s,;]+/g) ?? [];
+  return pieces.every((piece) => isEmailAddress(piece) && !/[<>]/.test(piece)) ? pieces : [];
+}

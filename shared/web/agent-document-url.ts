@@ -1,3 +1,4 @@
+import { isThreadId } from '../turns/thread-id.ts';
 import { hasUserInfo } from './web-url.ts';
 
 export interface AgentDocumentAddress {
@@ -12,7 +13,7 @@ export function agentDocumentUrl(agentId: unknown, taskId?: unknown): string {
   const agent = String(agentId ?? '');
   const task = String(taskId ?? '');
   if (!/^(?:orvanta|community)\.[a-z0-9][a-z0-9._-]{0,149}$/.test(agent)) return '';
-  if (task && !/^[a-z0-9-]{8,100}$/i.test(task)) return '';
+  if (task && !isThreadId(task)) return '';
   return `orvanta://agents/${agent}${task && `?task=${encodeURIComponent(task)}`}`;
 }
 

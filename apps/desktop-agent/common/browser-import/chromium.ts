@@ -13,6 +13,7 @@ import {
 } from '#shared/browser-import/contract.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 import { readImportFile } from './source-file.ts';
 import { querySqliteSnapshot } from './sqlite-snapshot.ts';
 
@@ -98,7 +99,7 @@ export async function readChromeProfileIdentity(
 /** In lower case; empty for what is no address. */
 export function normalizeProfileEmail(value: unknown): string {
   const email = textOf(value).trim().toLowerCase();
-  return email.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) ? email : '';
+  return email.length <= 254 && isEmailAddress(email) ? email : '';
 }
 
 /** Those of a profile, in the order in which its folders show them. */

@@ -1,4 +1,5 @@
 import { BRAND_DOMAIN, BRAND_NAME, brand } from '#shared/brand-config.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 
 const LONGEST_ADDRESS = 254;
 
@@ -10,7 +11,7 @@ export function supportMail(subject: string): string {
 /** The `mailto:` address of an invitation; undefined when the friend's address is none. */
 export function inviteMail(email: string, referralUrl: string): string | undefined {
   const address = email.trim().toLowerCase();
-  if (address.length > LONGEST_ADDRESS || !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) return undefined;
+  if (address.length > LONGEST_ADDRESS || !isEmailAddress(address)) return undefined;
   const body = `I thought you might like ${BRAND_NAME}, an AI-first browser that helps get work done across your apps.\n\n${inviteLink(referralUrl)}`;
   const [to, subject, text] = [address, `Try ${BRAND_NAME}`, body].map(encodeURIComponent);
   return `mailto:${to}?subject=${subject}&body=${text}`;

@@ -4,11 +4,11 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { TaskNotice, TaskNoticeResult } from '#shared/tasks/contract.ts';
+import { isThreadId } from '#shared/turns/thread-id.ts';
 import type { Notifications, ShownNotification } from '#shell/types/index.ts';
 import { showNativeNotification } from '../app/native-notifications.ts';
 import { createNotifiedTasks } from './notified-tasks.ts';
 
-const TASK_ID = /^[a-zA-Z0-9-]{8,100}$/;
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 500;
 /** Each window tells for itself whether it shows a step that waits. The one in front may be the last to do so. */
@@ -27,7 +27,7 @@ export function createTaskNotifier(
   /** `isInFront`: the person has the window before them that tells of it. */
   async function notifyTask(notice: TaskNotice, isInFront = false): Promise<TaskNoticeResult> {
     const taskId = textOf(notice.taskId).trim();
-    if (!TASK_ID.test(taskId)) return { ok: false };
+    if (!isThreadId(taskId)) return { ok: false };
     if (notice.isOnScreen && hasFocus()) {
       // The other windows, which don't show it, tell of it, too.
       if (isInFront && notice.approvalToken) withdraw(notice.approvalToken);

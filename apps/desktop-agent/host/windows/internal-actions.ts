@@ -1,5 +1,6 @@
 // The one method through which an internal document acts on the window around it. A refusal is an error.
 import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { isThreadId } from '#shared/turns/thread-id.ts';
 import { hasUserInfo, parseWebUrl } from '#shared/web/web-url.ts';
 import { agentShareUrl } from '#shared/windows/app-links.ts';
 import type {
@@ -20,7 +21,6 @@ const LONGEST_FEEDBACK = 3_700;
 const MOST_URLS = 50;
 const FEEDBACK_LIFETIME_MS = 120_000;
 
-const TASK_ID = /^[a-zA-Z0-9-]{8,100}$/;
 const WEB_ADDRESS = /^https?:\/\//i;
 
 type Handlers = {
@@ -157,7 +157,7 @@ export function answerInternalActions(
       const agentId = cut(payload.agentId) || refuse('An agent is required.');
       const action = cut(payload.action, LONGEST_AGENT_ACTION) || 'launch';
       const taskId = textOf(payload.taskId).trim();
-      if (taskId && !TASK_ID.test(taskId)) refuse('The agent tab is invalid.');
+      if (taskId && !isThreadId(taskId)) refuse('The agent tab is invalid.');
       const answer = forward(caller, { type: 'launch-agent', agentId, action, taskId });
       // Its button would take every blank that the person types to the agent for another press.
       if (answer.ok) await parts.typeIntoChosenTab(caller.window);
@@ -176,7 +176,7 @@ export function answerInternalActions(
 
     'open-task-history'(payload, caller) {
       const taskId = textOf(payload.taskId).trim();
-      if (!TASK_ID.test(taskId)) refuse('The task history entry is invalid.');
+      if (!isThreadId(taskId)) refuse('The task history entry is invalid.');
       return forward(caller, { type: 'open-task-history', taskId, options: membersOf(payload.options) });
     },
   };

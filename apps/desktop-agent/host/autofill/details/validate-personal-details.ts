@@ -6,13 +6,13 @@ import {
   profileFieldCatalog,
 } from '#shared/autofill/personal-details-fields.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 import { hasUserInfo, isWithinDomain } from '#shared/web/web-url.ts';
 
 const LONGEST_VALUE = 1_000;
 /** Line breaks and tabs are none of them. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const MONTH = /^(0?[1-9]|1[0-2])$/;
 const MONTH_OF_YEAR = /^(0?[1-9]|1[0-2])\/\d{4}$/;
 
@@ -47,7 +47,7 @@ function validText({ key, label, type }: PersonalDetailField, given: unknown): s
     throw new Error(`Check ${name}.`);
   const value = given.trim();
   if (value && type === 'url') checkAddress(key, name, value);
-  if (value && type === 'email' && !EMAIL.test(value)) throw new Error('Enter a valid email address.');
+  if (value && type === 'email' && !isEmailAddress(value)) throw new Error('Enter a valid email address.');
   return value;
 }
 

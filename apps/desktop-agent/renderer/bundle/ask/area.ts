@@ -1,8 +1,8 @@
 import type { AskContract } from '../../contracts/ask/contract.ts';
+import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import { type BundleArea, useIsShown, whenFirstShown } from '../core/bundle-area.tsx';
 import { askLayout } from '../settings/contract.ts';
 import { createAskSession } from './ask-session.ts';
-import { HOME_VIEW_ID } from './conversations/page-threads.ts';
 import { AssistantDock } from './dock/assistant-dock.tsx';
 import { AssistantPreview } from './dock/assistant-preview.tsx';
 import { createDomainThreads } from './menu/domain-threads.tsx';
@@ -14,7 +14,7 @@ import { createSuggestionChips } from './suggestions/suggestion-chips.tsx';
 export const askArea: BundleArea<AskContract> = {
   features: {
     browserAssistantPanel: () => createAskMessages(document),
-    browserAssistantSession: () => ({ homeViewId: HOME_VIEW_ID, create: createAskSession }),
+    browserAssistantSession: () => ({ homeViewId: HOME_TAB_ID, create: createAskSession }),
     browserAssistantSuggestions: () =>
       createSuggestionChips(document.getElementById('browser-assistant-suggestions')),
     browserAssistantSuggestionsController: () => createPageSuggestions(window.OrvanApi.request),

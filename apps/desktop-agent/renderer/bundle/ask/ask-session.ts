@@ -1,8 +1,8 @@
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { AskSession, AskSessionPage, AskView } from '../../contracts/ask/session.ts';
-import { HOME_ADDRESS } from '../../page/workspace/tab-document.ts';
+import { HOME_ADDRESS, HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import { composeController } from '../core/compose-controller.ts';
-import { createPageThreads, HOME_VIEW_ID } from './conversations/page-threads.ts';
+import { createPageThreads } from './conversations/page-threads.ts';
 import { createTabAssistantBindings } from './conversations/tab-bindings.ts';
 import { createThreadStore } from './conversations/thread-store.ts';
 import { createAgentBuilderChat } from './turns/agent-builder-chat.ts';
@@ -16,7 +16,7 @@ export function createAskSession(page: AskSessionPage): AskSession {
   const view: AskView = {
     viewId() {
       const { activeBrowserViewId, currentBrowserUrl } = browser.snapshot();
-      return activeBrowserViewId ?? (currentBrowserUrl === HOME_ADDRESS ? HOME_VIEW_ID : '');
+      return activeBrowserViewId ?? (currentBrowserUrl === HOME_ADDRESS ? HOME_TAB_ID : '');
     },
     isPrivate(viewId = view.viewId()) {
       const { activeBrowserViewId, activeBrowserIncognito } = browser.snapshot();

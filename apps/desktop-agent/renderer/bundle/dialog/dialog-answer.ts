@@ -1,3 +1,4 @@
+import { isEmailAddress } from '#shared/text/email-address.ts';
 import type { DialogDraft, DialogResult } from '../../contracts/core/orvan-dialog.ts';
 import { isColor } from './dialog-color.tsx';
 
@@ -54,10 +55,7 @@ export function readDraft(card: Element): DialogDraft {
 /** What is wrong with the address in the card's field; empty when nothing is, or the card asks for none. */
 export function emailProblem(card: Element): string {
   const { input } = answerParts(card);
-  const isWrong =
-    input?.type === 'email' &&
-    input.value.trim() !== '' &&
-    !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(input.value.trim());
+  const isWrong = input?.type === 'email' && input.value.trim() !== '' && !isEmailAddress(input.value.trim());
   return isWrong ? 'Enter a valid email address.' : '';
 }
 

@@ -1,12 +1,11 @@
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import { type JsonRecord, listOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { listedEmailAddresses } from '#shared/text/email-address.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ApprovalField } from '../../contracts/tasks/conversation/task-inline-approval.ts';
 
 /** Under the names that the AI settles them by. */
 export type InvitationDetails = UnreadMembers<SettledInvite>;
-
-const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/;
 
 /**
  * The details of an invitation that the user may correct. Given the inputs of an automation's step, only those
@@ -24,7 +23,7 @@ export function calendarInviteEditFields(
       label: 'Guests’ email addresses',
       value: Array.isArray(attendees) ? listOf(attendees).join(', ') : textOf(attendees),
       required: true,
-      validate: (value) => (String(value).match(/[^\s,;]+/g) ?? ['']).every((part) => ADDRESS.test(part)),
+      validate: (value) => listedEmailAddresses(String(value)).length > 0,
       error: 'Enter valid guest email addresses, separated by commas.',
     },
     {

@@ -1,6 +1,7 @@
 // What makes a draft an invitation. Nothing is filled in here: defaults are the hosted service's to give.
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import { isIntegerWithin, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { listedEmailAddresses } from '#shared/text/email-address.ts';
 import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { calendarEndpointInstant, canonicalGoogleCalendarTimeZone, type EventTime } from './zoned-time.ts';
 
@@ -27,7 +28,6 @@ export interface CalendarInviteTiming {
   readonly end: EventTime & { readonly dateTime: string };
 }
 
-const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/;
 const CLOCK = String.raw`(?<hour>\d{1,2})(?::(?<minute>\d\d)(?::\d\d(?:\.\d+)?)?)?\s*(?<half>[ap]m\b)?(?![\d:])`;
 const START_FORMS = [
   new RegExp(String.raw`^(?<year>\d{4})[-/]?(?<month>\d\d)[-/]?(?<day>\d\d)[ T]+${CLOCK}`, 'i'),
@@ -36,9 +36,8 @@ const START_FORMS = [
 
 /** None at all when one of them is no address. */
 export function calendarInviteAttendees({ attendees }: InviteDraft): string[] {
-  const pieces = textOf(attendees).match(/[^\s,;]+/g) ?? [];
-  if (!pieces.every((piece) => ADDRESS.test(piece))) return [];
-  return [...new Map(pieces.map((piece) => [piece.toLowerCase(), piece])).values()];
+  const addresses = listedEmailAddresses(textOf(attendees));
+  return [...new Map(addresses.map((address) => [address.toLowerCase(), address])).values()];
 }
 
 /** The wall time of "2025-03-14 09:30" or "3/14/25 2:30 PM". Words such as "tomorrow" are not understood. */

@@ -1,9 +1,10 @@
 import { textOf } from '#shared/checks.ts';
+import { isThreadId } from '#shared/turns/thread-id.ts';
 import { invalidRequest } from '../../runtime/request-errors.ts';
 
-/** The one rule for the ids of threads, their tasks and turns, which also name files. */
+/** The id as it is kept, of a thread, a task or a turn. */
 export function validateThreadId(value: unknown, refusal = 'A valid thread id is required.'): string {
   const id = textOf(value).trim();
-  if (!/^[A-Za-z0-9-]{8,100}$/.test(id)) throw invalidRequest(refusal);
+  if (!isThreadId(id)) throw invalidRequest(refusal);
   return id;
 }

@@ -1,6 +1,7 @@
 // Turns what a step declares into values, and tells whether they are complete. Nothing here changes a run.
 import { isRecord, type JsonRecord, listOf, matches, membersOf, textOf } from '#shared/checks.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 import type { WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 
 type RunValues = Pick<WorkflowRun, 'inputs' | 'output'>;
@@ -75,7 +76,7 @@ export function missingSchemaFields(schema: unknown, input: JsonRecord): string[
 function isMissing(value: unknown, { minItems = 0, format }: JsonRecord): boolean {
   if (value === undefined || value === null || matches(value, /^\s*$/)) return true;
   if (Array.isArray(value) && value.length < Number(minItems)) return true;
-  if (format === 'email') return !matches(value, /^[^\s@]+@[^\s@]+\.[^\s@]+$/);
+  if (format === 'email') return !(typeof value === 'string' && isEmailAddress(value));
   return format === 'uri' && !isHttpsUrl(value);
 }
 

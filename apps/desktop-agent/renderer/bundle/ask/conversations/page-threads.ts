@@ -9,14 +9,13 @@ import {
 import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
 import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { ChatAttachment, WithAttachments } from '../../../contracts/tasks/composer/chat-attachments.ts';
-import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
+import { HOME_ADDRESS, HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { registry } from '../../core/registry.ts';
 import { createSavedChats, readSavedChat } from './saved-chats.ts';
 import type { TabAssistantBindings } from './tab-bindings.ts';
 import { belongsToPage, latestChatOfPage, loadSiteChats, threadKeyForUrl } from './thread-keys.ts';
 import { conversationOf, type ThreadStore } from './thread-store.ts';
 
-export const HOME_VIEW_ID = '__orvanta_home__';
 /** Holds what is typed while a page is being opened, until that page has an id. */
 const OPENING_VIEW_ID = '';
 /** Where a closed tab has its address: what is kept there waits for its conversation alone. */
@@ -51,7 +50,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const currentUrl = () => browser.snapshot().currentBrowserUrl;
 
   function spaceOf(viewId: string): string | null | undefined {
-    if (viewId === HOME_VIEW_ID) return page.stores.workspace.snapshot().activeSpaceId;
+    if (viewId === HOME_TAB_ID) return page.stores.workspace.snapshot().activeSpaceId;
     const listed = browser.listedPage(viewId);
     return listed && (listed.spaceId ?? listed.launchContextSpaceId);
   }
@@ -60,7 +59,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const { threadId } = threads.get(viewId);
     threads.delete(viewId);
     searches.delete(viewId);
-    if (viewId === HOME_VIEW_ID) return;
+    if (viewId === HOME_TAB_ID) return;
     if (!allowRecovery) void bindings.startNew(viewId);
     else if (threadId) void bindings.delete(viewId, { allowRecovery });
   }
@@ -94,7 +93,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
   function restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation = {}): void {
     const url = activation.url ?? currentUrl();
-    const viewId = pageId ?? (url === HOME_ADDRESS ? HOME_VIEW_ID : OPENING_VIEW_ID);
+    const viewId = pageId ?? (url === HOME_ADDRESS ? HOME_TAB_ID : OPENING_VIEW_ID);
     const { draft, open } = threads.get(OPENING_VIEW_ID);
     threads.delete(OPENING_VIEW_ID);
     if (viewId) fitToPage(viewId, url, activation.fresh);
@@ -199,7 +198,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
 
   function unsentIn(viewId: string): WithAttachments<TextBesidePage>[] {
     const thread = threads.get(viewId);
-    const incognito = viewId === HOME_VIEW_ID ? false : browser.listedPage(viewId)?.incognito;
+    const incognito = viewId === HOME_TAB_ID ? false : browser.listedPage(viewId)?.incognito;
     if (incognito === false) notPrivate.add(viewId);
     if (notPrivate.has(viewId) && !view.isPrivate(viewId)) return allUnsent(viewId, thread);
     // A private page that closes leaves the list before its text is gone.
@@ -348,7 +347,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     },
     besideItsPage(turn, text) {
       const viewId = threads.viewOf(turn);
-      if (viewId === undefined || viewId === HOME_VIEW_ID) return undefined;
+      if (viewId === undefined || viewId === HOME_TAB_ID) return undefined;
       const { chatKey, spaceId } = threads.get(viewId);
       return { viewId, chatKey, spaceId, text };
     },

@@ -20,6 +20,7 @@ import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
+import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { feature, registry } from '../../core/registry.ts';
 import {
@@ -34,7 +35,7 @@ import {
   withDecisions,
   writtenFileOf,
 } from '../../tasks/contract.ts';
-import { HOME_VIEW_ID, type PageThreadSources } from '../conversations/page-threads.ts';
+import type { PageThreadSources } from '../conversations/page-threads.ts';
 import { statusOf } from '../conversations/saved-chats.ts';
 import { threadKeyForUrl } from '../conversations/thread-keys.ts';
 import { NO_CONVERSATION } from '../conversations/thread-store.ts';
@@ -112,7 +113,7 @@ export function createAskTurns(
     const scope = scopes.start(task.id, 'assistant', { turnId: task.lastTurnId });
     try {
       threads.show(viewId, { threadId: task.id, startedAt, messages, task });
-      if (viewId !== HOME_VIEW_ID && !task.privateSession) void bindings.set(viewId, task.id);
+      if (viewId !== HOME_TAB_ID && !task.privateSession) void bindings.set(viewId, task.id);
       await save(turn, messages, WORKING);
       const result = await workOut(turn, scope);
       const resolved = result === WORKING ? result : await page.billing.resolveAskBillingResult(result);

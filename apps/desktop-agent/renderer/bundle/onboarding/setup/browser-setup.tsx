@@ -3,7 +3,7 @@ import type { RefObject } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { AccountStatus, SentVerification } from '#shared/settings/account.ts';
-import { EMAIL_PATTERN } from '#shared/text/email-address.ts';
+import { EMAIL_PATTERN, isEmailAddress } from '#shared/text/email-address.ts';
 import { ONBOARDING_DISCOVERY_SOURCES } from '#shared/text/onboarding-discovery-sources.ts';
 import { ChromeProfilePicker } from '../../browser-import/contract.ts';
 import { brandText } from '../../core/brand-text.ts';
@@ -54,7 +54,6 @@ const POINTS: readonly (readonly [Icon: LucideIcon, title: string, text: string]
   ],
 ];
 const ACCOUNT_REFRESH_MS = 5000;
-const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const INVITATION_CODE = /^[\w-]{1,512}$/;
 
 /** The questions of the welcome, each of which may be left unanswered. */
@@ -221,7 +220,7 @@ function useEmail(loadAccount: BrowserSetupProps['loadAccount'], { isOn, selecte
   const isVerified = Boolean(account?.verified && primaryEmail && !recoveryRequired);
   const offered = selected
     .map(({ ready, profileId }) => ready.profiles.find(({ id }) => id === profileId)?.email.trim() ?? '')
-    .find((address) => ADDRESS.test(address));
+    .find(isEmailAddress);
   const known =
     isVerified || recoveryRequired ? primaryEmail || candidateEmail : candidateEmail || primaryEmail;
   const isFixed = isVerified || recoveryRequired;
