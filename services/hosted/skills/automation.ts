@@ -69,7 +69,10 @@ export function createAutomation({ requireAccess, signer }: Hosted) {
         .filter(({ discovery }) => isAmong(wanted.action, discovery.actions))
         .filter(({ discovery }) => isAmong(wanted.provider, [...discovery.providers, ...discovery.aliases]))
         .map(({ id, version, kind, name, runtimeCompatibility }) => ({
-          ...{ id, version, kind, name },
+          id,
+          version,
+          kind,
+          name,
           installable: runtimeIsCompatible(wanted.runtimeVersion, runtimeCompatibility.min),
         }));
       return accept({ packages: offers });

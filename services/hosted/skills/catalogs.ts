@@ -129,7 +129,9 @@ const movieNight = workflow(
 export const workflows: readonly WorkflowCatalogEntry[] = [
   {
     ...socialPosts,
-    ...{ category: 'Everyday', priority: 30, agentId: 'orvanta.social_content' satisfies KnownAgentId },
+    category: 'Everyday',
+    priority: 30,
+    agentId: 'orvanta.social_content' satisfies KnownAgentId,
     browserSuggestion: { scope: 'content_page', label: 'Turn this page into posts' },
   },
   { ...marketReport, category: 'Everyday', priority: 20 },
@@ -141,7 +143,8 @@ export const workflows: readonly WorkflowCatalogEntry[] = [
       inputs: asks({ url: { type: 'string', format: 'uri', title: 'Page' } }, 'url'),
       steps: [step('review', 'orvan.page.ux-review', 'url')],
     }),
-    ...{ category: 'Everyday', priority: 10 },
+    category: 'Everyday',
+    priority: 10,
   },
   {
     ...meetingBrief,
@@ -169,7 +172,10 @@ export const workflows: readonly WorkflowCatalogEntry[] = [
         ),
       ],
     }),
-    ...{ category: 'Meetings', priority: 10, appIdentity: 'calendar', domain: 'calendar.google.com' },
+    category: 'Meetings',
+    priority: 10,
+    appIdentity: 'calendar',
+    domain: 'calendar.google.com',
     inputCollection: {
       mode: 'natural_language',
       prepare: 'calendar_invite',
@@ -185,7 +191,10 @@ export const workflows: readonly WorkflowCatalogEntry[] = [
       description: 'A summary of what moved, and what is stuck.',
       steps: [step('progress', 'jira.sprint.yesterday')],
     }),
-    ...{ category: 'Engineering', priority: 20, appIdentity: 'jira', domain: 'atlassian.net' },
+    category: 'Engineering',
+    priority: 20,
+    appIdentity: 'jira',
+    domain: 'atlassian.net',
   },
   { ...jiraReport, category: 'Engineering', priority: 10, appIdentity: 'jira', domain: 'atlassian.net' },
   {
@@ -193,7 +202,10 @@ export const workflows: readonly WorkflowCatalogEntry[] = [
       description: 'Recurring revenue so far, read from your signed-in ChartMogul.',
       steps: [step('revenue', 'chartmogul.revenue.current-month')],
     }),
-    ...{ category: 'Finance', priority: 10, appIdentity: 'chartmogul', domain: 'app.chartmogul.com' },
+    category: 'Finance',
+    priority: 10,
+    appIdentity: 'chartmogul',
+    domain: 'app.chartmogul.com',
   },
 ];
 
@@ -210,7 +222,9 @@ function agent(name: string, launch: Launch, card: Card): AgentCatalogEntry {
     version: '1.0.0',
     publisher: { id: 'orvanta', name: BRAND_NAME, type: 'first_party' },
     ...card,
-    ...{ availability: 'available', preinstalled: true, secondaryActions: [] },
+    availability: 'available',
+    preinstalled: true,
+    secondaryActions: [],
     ...launch,
   };
 }

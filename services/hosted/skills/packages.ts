@@ -14,14 +14,13 @@ export function packageOf(manifest: JsonRecord) {
         agentSkill: { document: createAgentSkillDocument(manifest) },
       };
   return {
-    ...{
-      schemaVersion: SKILL_PACKAGE_SCHEMA_VERSION,
-      id,
-      version: 1,
-      name: name ?? label,
-      publisher: 'orvanta',
-    },
-    ...{ publishedAt: '2026-01-01T00:00:00.000Z', runtimeCompatibility: { min: 'desktop-0.1.0' } },
+    schemaVersion: SKILL_PACKAGE_SCHEMA_VERSION,
+    id,
+    version: 1,
+    name: name ?? label,
+    publisher: 'orvanta',
+    publishedAt: '2026-01-01T00:00:00.000Z',
+    runtimeCompatibility: { min: 'desktop-0.1.0' },
     ...content,
     manifest,
   };

@@ -73,8 +73,14 @@ export function createPersonalAgents({ state, requireAccess, now }: Hosted) {
       if (membersOf(body as Unread<SentAgent>).publishConsent !== true) return refuse(NO_CONSENT);
       const { id, localAgentId, revision } = configuration;
       const submission = {
-        ...{ id, localAgentId, revision, status: 'submitted', reviewNote: '' },
-        ...{ submittedAt: time(), updatedAt: time(), publishedAt: null },
+        id,
+        localAgentId,
+        revision,
+        status: 'submitted',
+        reviewNote: '',
+        submittedAt: time(),
+        updatedAt: time(),
+        publishedAt: null,
       };
       stored.submitted.push({ configuration, submission });
       return accept({ submission });

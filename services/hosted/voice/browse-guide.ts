@@ -55,7 +55,11 @@ An app from savedApps is opened by its url. The words were written down from spe
     { given: '"Banana."', reply: { cannot: 'I didn’t understand where to go.' } },
   ],
   show: ({ message, openTabs, currentTabId, spaces, savedApps }) => ({
-    ...{ message, openTabs, currentTabId, spaces, savedApps },
+    message,
+    openTabs,
+    currentTabId,
+    spaces,
+    savedApps,
   }),
   finish({ action, cannot, url_or_query, page_request, tab_id, space_id, route }, facts) {
     if (!action) return refusedPlan(cannot?.trim() || 'I didn’t understand where to go.');

@@ -55,8 +55,13 @@ export function createCommunityAutomations(state: State, requireAccess: RequireA
         (entry) => entry.accountId === accountId && entry.submission.localWorkflowId === localWorkflowId,
       );
       const submission = {
-        ...{ id: earlier?.submission.id ?? randomUUID(), localWorkflowId, status: 'submitted' as const },
-        ...{ submittedAt: time(), reviewedAt: null, publishedAt: null, reviewNote: '' },
+        id: earlier?.submission.id ?? randomUUID(),
+        localWorkflowId,
+        status: 'submitted' as const,
+        submittedAt: time(),
+        reviewedAt: null,
+        publishedAt: null,
+        reviewNote: '',
       };
       const entry = { accountId, submission, automation: pick(membersOf(body), PUBLISHED) };
       stored.entries = [...stored.entries.filter((other) => other !== earlier), entry];

@@ -326,8 +326,11 @@ export function createTabNavigation(parts: {
     const page = entries[current + step];
     if (!page) return;
     const retained = {
-      ...{ url: page.url, title: page.title || untitledPageName(page.url), faviconUrl: '' },
-      ...{ answersForm: true, history: { entries, current: current + step } },
+      url: page.url,
+      title: page.title || untitledPageName(page.url),
+      faviconUrl: '',
+      answersForm: true,
+      history: { entries, current: current + step },
     };
     Object.assign(tab, { discardedPage: retained, discarding: true });
     if (tab.currentUrl !== BLANK_URL) await tab.view.load(BLANK_URL);

@@ -24,7 +24,8 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
   const storage = () => credentials.secureStorage;
   const keyOf = (window: ShellWindow) => areas.windows.workspace.contextOf(window).key;
   const unsent = createUnsentTexts({
-    ...{ keyOf, isKeyOfAnother },
+    keyOf,
+    isKeyOfAnother,
     windowOf(pageId) {
       const { registry } = areas.windows.workspace;
       return registry.windows.find((window) => registry.pageIdsOf(window).includes(pageId));
@@ -39,7 +40,8 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
       if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },
     waits: tellOfUnsentTexts,
-    ...{ tellPerson, storage },
+    tellPerson,
+    storage,
   });
   const unsentFields = createUnsentFields<PageView>({
     keyOf: ({ window }) => keyOf(window),
@@ -53,7 +55,8 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
       // What closed windows have left waits in the first one, which has another key after every start.
       return isKeyOfAnother(window, windowKey) || window !== areas.windows.workspace.registry.primary;
     },
-    ...{ tellPerson, storage },
+    tellPerson,
+    storage,
   });
 
   const tasksOf = (key: string) => areas.tabs.conversations()[key] ?? [];

@@ -133,8 +133,11 @@ function draftsFrom({ drafts, forms }: Stored): Draft[] {
   return [...earlier, ...listOf(drafts)].map((stored) => {
     const { form, windowKey, taskId, fields } = membersOf<unknown>(stored);
     return {
-      ...{ form: textOf(form), windowKey: textOf(windowKey), taskId: textOf(taskId) },
-      ...{ fields: textsFrom(fields), secret: {} },
+      form: textOf(form),
+      windowKey: textOf(windowKey),
+      taskId: textOf(taskId),
+      fields: textsFrom(fields),
+      secret: {},
     };
   });
 }

@@ -85,7 +85,10 @@ export function summarizeBrowsingActivity(
   const [from = '', to = from] = [current[0], current.at(-1)];
 
   return {
-    ...{ range, spaceKey, from, to },
+    range,
+    spaceKey,
+    from,
+    to,
     totalMs: period.total,
     previousTotalMs: before.total,
     changePercent: changePercent(period.total, before.total),
@@ -100,7 +103,10 @@ export function summarizeBrowsingActivity(
         const earlier = before.sites.get(siteKey);
         const previousMs = earlier?.ms ?? 0;
         return {
-          ...{ siteKey, ms, previousMs, changePercent: changePercent(ms, previousMs) },
+          siteKey,
+          ms,
+          previousMs,
+          changePercent: changePercent(ms, previousMs),
           iconUrl: activity.icons[siteKey] ?? null,
           bySpace: splitBySpace(bySpace, earlier?.bySpace),
         };

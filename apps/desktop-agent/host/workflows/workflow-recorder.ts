@@ -149,8 +149,14 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       cancel();
       const prefix = `__ORVAN_WORKFLOW_EVENT__${randomUUID()}`;
       const recording: Recording = {
-        ...{ prefix, startUrl, tab, steps: visitOf(startUrl) },
-        ...{ told: new Set(), sent: new Map(), unasked: new Set(), tabs: new Map() },
+        prefix,
+        startUrl,
+        tab,
+        steps: visitOf(startUrl),
+        told: new Set(),
+        sent: new Map(),
+        unasked: new Set(),
+        tabs: new Map(),
       };
       recording.tabs.set(tab, listen(recording, tab));
       active = recording;

@@ -51,7 +51,14 @@ function asItWas(cookie: EngineCookie): Params<'Network.setCookie'> {
   const { sourceScheme, sourcePort, session, expires } = cookie;
   const scheme = secure || sourceScheme === 'Secure' ? 'https' : 'http';
   return {
-    ...{ name, value, path, secure, httpOnly, priority, sourceScheme, sourcePort },
+    name,
+    value,
+    path,
+    secure,
+    httpOnly,
+    priority,
+    sourceScheme,
+    sourcePort,
     url: `${scheme}://${domain.replace(/^\./, '')}${path}`,
     ...(domain.startsWith('.') && { domain }),
     ...(!session && { expires }),

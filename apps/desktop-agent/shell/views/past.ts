@@ -179,7 +179,8 @@ export function createPast(live: () => LiveView): Past {
     const source = keptStateProgram(url, state);
     const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD });
     returning = {
-      ...{ url, state },
+      url,
+      state,
       stop() {
         returning = undefined;
         added

@@ -16,7 +16,9 @@ export function createFramePages(
     const own = windows.own(window);
     const { session, call } = own.link;
     return Object.freeze({
-      ...{ window, session, call },
+      window,
+      session,
+      call,
       receiveTyping: () => receiveInDialog(own),
       whenNobodyWrites: (signal?: AbortSignal) => whenNobodyWrites(window, signal),
       leadingKeys: () =>

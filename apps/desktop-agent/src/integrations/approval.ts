@@ -40,7 +40,10 @@ export async function withheldChange(
   if (parameters.approvedStateChange === true || (await permissions.hasPermissionGrant(permission)))
     return null;
   return {
-    ...{ ok: false, action, reason: 'permission_required', permission },
+    ok: false,
+    action,
+    reason: 'permission_required',
+    permission,
     subject: { what: label, where: domain, toWhom },
     ...(fields.length > 0 && { approvalPreview: { fields } }),
     message: `Review and approve: ${label}.`,

@@ -11,7 +11,9 @@ import { meetingPolicy, selectNextExternalMeeting } from './meeting-brief.ts';
 
 /** Calendar's own page names no guests of the meetings that it shows. */
 const unknownGuests = (action: ActionName): TaskExecution => ({
-  ...{ ok: false, action, reason: 'calendar_guests_unknown' },
+  ok: false,
+  action,
+  reason: 'calendar_guests_unknown',
   message:
     'Google Calendar’s page doesn’t tell who comes to your meetings. Connect Google Calendar in Preferences → Connections, and ask for the brief again.',
 });

@@ -95,8 +95,14 @@ export function createMeetingNotes(rootDir: string, summarize: SummarizeMeeting)
       const note: MeetingNote = {
         id: `meeting-${randomUUID()}`,
         ...titleAndRole(input),
-        ...{ meetingUrl, startedAt: now, endedAt: null, transcript: [], sections: [] },
-        ...{ billingFailed: false, createdAt: now, updatedAt: now },
+        meetingUrl,
+        startedAt: now,
+        endedAt: null,
+        transcript: [],
+        sections: [],
+        billingFailed: false,
+        createdAt: now,
+        updatedAt: now,
       };
       await updateVersionedStore(file, STORE, ({ notes }) => ({ notes: [...notes, note] }));
       return note;
@@ -170,7 +176,9 @@ function readNote(value: unknown): MeetingNote[] {
     {
       id: note.id,
       ...titleAndRole(note),
-      ...{ meetingUrl: textOf(note.meetingUrl), startedAt, endedAt },
+      meetingUrl: textOf(note.meetingUrl),
+      startedAt,
+      endedAt,
       transcript: listOf(note.transcript).map(membersOf).flatMap(readCaption).flatMap(cutCaption),
       summaryStatus: isOneOf(note.summaryStatus, SUMMARY_STATES)
         ? note.summaryStatus

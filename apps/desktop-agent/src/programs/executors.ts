@@ -35,7 +35,10 @@ export function createProgramExecutors(
       if ('reason' in connection) return { ...connection, action };
       const isRead = parameters.enforcedRisk === 'read_only';
       const goal = {
-        ...{ goal: textOf(parameters.description), service, activeUrl, source: parameters.source },
+        goal: textOf(parameters.description),
+        service,
+        activeUrl,
+        source: parameters.source,
         effect: isRead ? 'read' : null,
         conversationMessages: turn.conversationMessages,
       };
@@ -131,7 +134,10 @@ function outsidePrivateTasks(execute: (request: ActionRequest) => Promise<TaskEx
 
 function notConnected(action: ActionName, service: string): TaskExecution {
   return {
-    ...{ ok: false, action, needsUserInput: true, reason: 'integration_setup_required' },
+    ok: false,
+    action,
+    needsUserInput: true,
+    reason: 'integration_setup_required',
     integration: service.toLowerCase() || null,
     message: `Connect ${service || 'the'} API credentials in Connections, then try again.`,
   };

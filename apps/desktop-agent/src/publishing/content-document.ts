@@ -96,7 +96,14 @@ export async function saveContentDocument(
     .map((source) => ({ title: textOf(source.title).slice(0, 300), url: textOf(source.url).slice(0, 2000) }));
   const createdAt = new Date().toISOString();
   const record: DocumentRecord = {
-    ...{ schemaVersion: 1, id, title, excerpt, format, filename, sources, createdAt },
+    schemaVersion: 1,
+    id,
+    title,
+    excerpt,
+    format,
+    filename,
+    sources,
+    createdAt,
   };
   const once = { flag: 'wx', mode: 0o600 };
   await writeFile(path, body, once);

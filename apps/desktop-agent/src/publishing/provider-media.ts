@@ -53,7 +53,10 @@ function mediaCall({ connection, tool, arguments: args, transcript = [] }: Conte
   if (!rule || tool.name !== rule.tool || args[rule.actionField] !== rule.executionAction) return null;
   const site = textOf(args[rule.siteField]).trim() || numberText(args[rule.siteField]);
   return {
-    ...{ rule, site, operation: args[rule.operationField], params: membersOf(args[rule.paramsField]) },
+    rule,
+    site,
+    operation: args[rule.operationField],
+    params: membersOf(args[rule.paramsField]),
     target: `${connection.connectionId || connection.id}:${siteIdentity(connection, site, transcript)}`,
   };
 }
@@ -227,7 +230,11 @@ export async function sourceAfterMediaUpload(
   const media = images.map((one) => (one === image ? { ...one, ...uploaded } : one));
   return prepareProviderSource(documents, {
     ...source,
-    ...{ answer: body, body, content: body, format: 'html', media },
+    answer: body,
+    body,
+    content: body,
+    format: 'html',
+    media,
   });
 }
 

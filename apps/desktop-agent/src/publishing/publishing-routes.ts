@@ -16,7 +16,10 @@ export function createContentPublishingRouteHandler(
   return createRouteTable({
     async 'GET /api/publishing/connections'(_request, reply) {
       const connections = (await blogs.listWordpressConnections()).map(({ id, label, siteUrl, siteId }) => ({
-        ...{ id, provider: 'wordpress' as const, label, destination: siteUrl ?? siteId ?? '' },
+        id,
+        provider: 'wordpress' as const,
+        label,
+        destination: siteUrl ?? siteId ?? '',
       }));
       sendJson(reply, 200, { ok: true, connections });
     },

@@ -138,9 +138,14 @@ export async function prepareWordpressPublish(
   return {
     ok: true,
     output: {
-      ...{ connectionId, connectionRevision: wordpressConnectionRevision(blog.descriptor) },
-      ...{ status, destination: label, told, toldOf },
-      ...{ ...draftOutput(draft), format: draft.format },
+      connectionId,
+      connectionRevision: wordpressConnectionRevision(blog.descriptor),
+      status,
+      destination: label,
+      told,
+      toldOf,
+      ...draftOutput(draft),
+      format: draft.format,
     } satisfies PreparedPost,
     message: `${[question, told].filter(Boolean).join(' ')}\n\nLocal draft: ${draft.path}\n\n${draft.body}`,
   };

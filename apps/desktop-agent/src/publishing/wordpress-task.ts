@@ -43,9 +43,14 @@ export async function prepareWordpressTask(
   const { command, connectionId = null, destinationUrl = null } = params;
   const description = params.description || command;
   const pendingTask: PlannedTask = {
-    ...{ action, source, status: params.status, description },
+    action,
+    source,
+    status: params.status,
+    description,
     originalCommand: params.originalCommand || command || description,
-    ...{ connectionId, destinationUrl, approvedStateChange: false },
+    connectionId,
+    destinationUrl,
+    approvedStateChange: false,
   };
   const requestedStatus = isOneOf(params.status, POST_STATUSES) ? params.status : null;
 
@@ -67,7 +72,9 @@ export async function prepareWordpressTask(
     const state = hasBlogs ? 'choose_destination' : 'setup_required';
     return {
       ...waiting('provider_connection_required', message),
-      ...{ action, provider: 'WordPress', pendingTask },
+      action,
+      provider: 'WordPress',
+      pendingTask,
       nativeSetup: { integration: 'wordpress', state, requestedStatus },
     };
   }
@@ -87,8 +94,10 @@ export async function prepareWordpressTask(
   const destination = siteUrl ?? siteId ?? '';
   const isPublic = requestedStatus === 'publish';
   const reviewed = {
-    ...{ revision: draft.revision, connectionId: descriptor.id },
-    ...{ connectionRevision: wordpressConnectionRevision(descriptor), status: requestedStatus },
+    revision: draft.revision,
+    connectionId: descriptor.id,
+    connectionRevision: wordpressConnectionRevision(descriptor),
+    status: requestedStatus,
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
   const post = { ...draft, id: documentId };
@@ -102,7 +111,9 @@ export async function prepareWordpressTask(
   const message = `Review “${draft.title}” for ${label} (${destination}). ${outcome} ${told}`.trim();
   return {
     ...waiting('permission_required', message),
-    ...{ action, pendingTask, wordpressPlan: { documentId, ...reviewed, toldOf } },
+    action,
+    pendingTask,
+    wordpressPlan: { documentId, ...reviewed, toldOf },
     // Whatever becomes of this review, "try again" means the same text.
     evidenceCache: postEvidence(
       { ...draft, id: documentId, path: textOf(saved.path) },
@@ -110,7 +121,9 @@ export async function prepareWordpressTask(
       membersOf(factsOf(evidence).published),
     ),
     permission: {
-      ...{ action, risk: 'state_change', domain: new URL(descriptor.apiBase).hostname },
+      action,
+      risk: 'state_change',
+      domain: new URL(descriptor.apiBase).hostname,
       // Whoever is asked again about the same post is told so, also when its text was saved as another draft.
       scope: createHash('sha256').update(JSON.stringify(reviewed)).digest('hex'),
       label: `${isPublic ? 'Publish' : 'Save draft'}: ${draft.title} on ${label}`,
@@ -121,8 +134,12 @@ export async function prepareWordpressTask(
       toWhom: [],
     },
     approvalPreview: {
-      ...{ kind: 'wordpress_post', title: draft.title, destination, destinationLabel: label },
-      ...{ status: requestedStatus, document: { title: draft.title, html: draft.html } },
+      kind: 'wordpress_post',
+      title: draft.title,
+      destination,
+      destinationLabel: label,
+      status: requestedStatus,
+      document: { title: draft.title, html: draft.html },
       ...(mayBeThere && { mayBeThere }),
       ...(toldOf && { isAnother: true }),
     },

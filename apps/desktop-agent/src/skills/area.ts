@@ -56,7 +56,9 @@ export function create(runtime: Runtime): RuntimeArea<Skills> {
     })(skill, options);
 
   const agentsAndSkills: AgentsAndSkills = {
-    ...{ loadSkillRegistry, resolveSkillRoute, independentAISkill },
+    loadSkillRegistry,
+    resolveSkillRoute,
+    independentAISkill,
     listKnownSkills: registry.listKnownSkills,
     executeRegisteredSkill: (call) =>
       executeRegisteredSkill(

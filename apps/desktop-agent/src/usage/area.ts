@@ -16,10 +16,16 @@ export function create(runtime: Runtime): RuntimeArea<Usage> {
   onStop(tracker.close);
   const recorder = createTaskUsageRecorder(backgroundJobs, tracker);
   const analytics = createDesktopAnalytics({
-    ...{ rootDir, appVersion: version, releaseChannel: runtime.releaseChannel, account: hostedAccount },
+    rootDir,
+    appVersion: version,
+    releaseChannel: runtime.releaseChannel,
+    account: hostedAccount,
   });
   const lifecycle = createAccountLifecycleSync({
-    ...{ rootDir, version, installed: runtime.directInstallationConfirmed, account: hostedAccount },
+    rootDir,
+    version,
+    installed: runtime.directInstallationConfirmed,
+    account: hostedAccount,
     readProfile: async () => (await runtime.services().userPlaces.readBrowserImportSummary())?.profile,
   });
 

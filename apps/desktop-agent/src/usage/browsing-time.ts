@@ -70,7 +70,14 @@ async function factsOf(summary: BrowsingInsightSummary, spaces: Pick<Home, 'list
   }));
   const { range, from, to, totalMs, previousTotalMs, siteCount, previousOnlySiteCount } = summary;
   return {
-    ...{ range, from, to, trackingEnabled: true, totalMs, previousTotalMs, sites, siteCount },
+    range,
+    from,
+    to,
+    trackingEnabled: true,
+    totalMs,
+    previousTotalMs,
+    sites,
+    siteCount,
     previousOnlySiteCount,
     spaces: keys.map((id) => ({ id, space: names.get(id) ?? 'Removed Space', ms: times.get(id) ?? 0 })),
     days: summary.days.map(({ day, totalMs: ms }) => ({ day, ms })),

@@ -53,7 +53,10 @@ const STORE: VersionedStoreOptions<AnalyticsState> = {
   version: 6,
   holds: null,
   createDefault: () => ({
-    ...{ analyticsId: null, signUpCompletedAt: null, firstLaunchAt: null, activationCompletedAt: null },
+    analyticsId: null,
+    signUpCompletedAt: null,
+    firstLaunchAt: null,
+    activationCompletedAt: null,
   }),
   migrate: (stored) => ({
     analyticsId: matches(stored.analyticsId, IDENTITY) ? stored.analyticsId : null,

@@ -64,8 +64,11 @@ const STORE: VersionedStoreOptions<TaskUsageState> = {
   version: 5,
   holds: null,
   createDefault: () => ({
-    ...{ months: {}, days: {}, pendingCreditAuthorizations: [] },
-    ...{ lastSyncAttemptAt: null, lastSyncedAt: null },
+    months: {},
+    days: {},
+    pendingCreditAuthorizations: [],
+    lastSyncAttemptAt: null,
+    lastSyncedAt: null,
   }),
   migrate(stored) {
     const { pending } = membersOf<unknown>(stored);

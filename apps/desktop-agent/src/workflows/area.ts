@@ -21,13 +21,25 @@ export function create(runtime: Runtime): RuntimeArea {
   const { productPolicy, releasePolicy, appRootDir, runtimeVersion } = runtime;
   const skills = () => services().agentsAndSkills;
   const library = createWorkflowLibrary({
-    ...{ rootDir, ai, skills, productPolicy, releasePolicy },
-    ...{ environment, appRootDir, runtimeVersion },
+    rootDir,
+    ai,
+    skills,
+    productPolicy,
+    releasePolicy,
+    environment,
+    appRootDir,
+    runtimeVersion,
   });
   const engine = createRunEngine({ rootDir, billing, skills });
   const authoring = createWorkflowAuthoring({ ai, library, skills });
   const replays = createReplays({
-    ...{ rootDir, ai, billing, browser, library, environment, serverOrigin },
+    rootDir,
+    ai,
+    billing,
+    browser,
+    library,
+    environment,
+    serverOrigin,
     adaptRecordedWorkflowReplay: async (...request) =>
       services().browserWork?.adaptRecordedWorkflowReplay(...request) ?? { ok: false, trace: [] },
   });
@@ -35,11 +47,16 @@ export function create(runtime: Runtime): RuntimeArea {
 
   const { findRecordedWorkflow, listUserWorkflows, getUserWorkflow, getWorkflow } = library;
   const savedWorkflows: SavedWorkflows = {
-    ...{ findRecordedWorkflow, listUserWorkflows, getUserWorkflow, getWorkflow },
+    findRecordedWorkflow,
+    listUserWorkflows,
+    getUserWorkflow,
+    getWorkflow,
     // Every message is matched, so a catalog that is out of reach must not fail the turn.
     findComposedWorkflow: (message) => library.findComposedWorkflow(message).catch(() => null),
     replayRecordedWorkflow: replays.replayRecordedWorkflow,
-    ...{ recordedWorkflowTaskResult, evidenceFromRecordedReplay, recordedFollowupTeachingResult },
+    recordedWorkflowTaskResult,
+    evidenceFromRecordedReplay,
+    recordedFollowupTeachingResult,
     findWaitingRuns: (runIds) => findWaitingRuns(engine, services(), runIds),
     findRefusedSteps: (runIds) => findRefusedSteps(engine, services(), runIds),
     executeKnownComposedWorkflowTurn: (turn) => executeKnownComposedWorkflowTurn(engine, services(), turn),

@@ -60,7 +60,11 @@ export function listWorkspaceDirectory(
     }
     const output = entries.map((entry) => `${entry.type}\t${entry.path}`).join('\n');
     return {
-      ...{ ok: true, path, entries, truncated: entries.length === MAX_DIRECTORY_ENTRIES, output },
+      ok: true,
+      path,
+      entries,
+      truncated: entries.length === MAX_DIRECTORY_ENTRIES,
+      output,
       message: output || `The directory is empty: ${path}`,
       evidenceCache: localEvidence('workspace_list_directory', path, `${entries.length} entries listed`),
     };
@@ -117,7 +121,11 @@ export async function searchWorkspaceFiles(
     const matches = lines.slice(0, MOST_MATCHES);
     const output = matches.join('\n');
     return {
-      ...{ ok: true, path, matches, output, truncated: lines.length > MOST_MATCHES },
+      ok: true,
+      path,
+      matches,
+      output,
+      truncated: lines.length > MOST_MATCHES,
       message: output || 'No matching text was found.',
       evidenceCache: localEvidence('workspace_search_files', path, `${matches.length} matches found`),
     };

@@ -51,7 +51,10 @@ export function savePageScreenshot(
     if (overwrite && parameters.overwrite !== true) {
       return askToReplace(`The screenshot path already exists: ${path}`, {
         ...parameters,
-        ...{ action: ACTION, path, url, overwrite: true },
+        action: ACTION,
+        path,
+        url,
+        overwrite: true,
       });
     }
     const fullPage = parameters.fullPage !== false;
@@ -72,7 +75,11 @@ export function savePageScreenshot(
       .then((image) => writeInside(target, image))
       .catch((error) => Promise.reject(codedError('screenshot_save_failed', errorMessage(error))));
     return {
-      ...{ ok: true, path, url, title, verified: true },
+      ok: true,
+      path,
+      url,
+      title,
+      verified: true,
       message: `Saved a screenshot of ${title || url} to ${path}.`,
       evidenceCache: localEvidence(ACTION, path, `Screenshot saved from ${url}`),
     };

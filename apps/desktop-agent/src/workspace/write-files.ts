@@ -123,7 +123,8 @@ async function writeTextFile(
       action,
       targetPath: path,
       details: {
-        ...{ contentHash: sha256(content), overwrite: overwritten },
+        contentHash: sha256(content),
+        overwrite: overwritten,
         // Leave to change a text covers no other that has taken its place.
         ...(original !== null && { originalHash: sha256(original) }),
         ...details,
@@ -133,7 +134,9 @@ async function writeTextFile(
       where: dirname(path),
       question: `Review and approve ${overwritten ? 'replacing' : 'creating'} ${path}.`,
       approvalPreview: {
-        ...{ kind: 'text_file', name, text: content },
+        kind: 'text_file',
+        name,
+        text: content,
         ...(original !== null && { changes: changedLines(original, content) }),
       },
       pendingTask: { ...parameters, path },
@@ -141,7 +144,11 @@ async function writeTextFile(
     if (asked) return asked;
     await writeInside(target, content);
     return {
-      ...{ ok: true, path, bytes, overwritten, verified: true },
+      ok: true,
+      path,
+      bytes,
+      overwritten,
+      verified: true,
       message: `${overwritten ? 'Updated' : 'Created'} ${path}.`,
       evidenceCache: localEvidence(action, path, overwritten ? 'File updated' : 'File created'),
     };

@@ -527,7 +527,11 @@ ${BATCH} stands for all the actions in it. It and browser_set_fields may only ed
     const { effect: proposed, arguments: edits } = membersOf(proposal);
     const allowed = verdict === 'allow';
     const result = {
-      ...{ reason, effect, allowed, replan: verdict === 'correct', completed: false },
+      reason,
+      effect,
+      allowed,
+      replan: verdict === 'correct',
+      completed: false,
       ready: allowed && [effect, proposed].includes('commit'),
       ...(verdict === 'ask' && { needs_user_input: true, input_question: question }),
       // Says which group of edits was reviewed, so that no other slips in.

@@ -32,8 +32,14 @@ import { type Closing, confirmClosing, holdsTypedText } from './unsent-text.ts';
 
 const MOST_RECENTLY_CLOSED = 20;
 const CONVERSATION: ClosedTabSnapshot = {
-  ...{ url: BLANK_URL, title: '', returning: {}, backgroundRetention: null },
-  ...{ spaceId: null, launchContextSpaceId: null, taskOwnerId: null, savedAppLaunch: false },
+  url: BLANK_URL,
+  title: '',
+  returning: {},
+  backgroundRetention: null,
+  spaceId: null,
+  launchContextSpaceId: null,
+  taskOwnerId: null,
+  savedAppLaunch: false,
 };
 
 export interface TabClosing {

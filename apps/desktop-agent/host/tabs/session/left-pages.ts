@@ -150,8 +150,13 @@ export function createLeftPages(parts: {
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
     const entry = pagesOf.get(id) ?? {
-      ...{ incognito, closed: false, sending: false },
-      ...{ lost: [], awaited: new Set(), past: new Map(), at: -1 },
+      incognito,
+      closed: false,
+      sending: false,
+      lost: [],
+      awaited: new Set(),
+      past: new Map(),
+      at: -1,
     };
     pagesOf.set(id, entry);
     return entry;

@@ -195,8 +195,11 @@ function hasLoaded({ view }: Tab): Promise<void> {
 export function recordOfClosed({ snapshot, window }: ClosedTab): MinimizedTabRecord {
   const { returning, ...page } = snapshot;
   return recordFor({
-    ...{ ...page, ...returning },
-    ...{ tabId: returning.tabId ?? null, active: false, minimized: window?.wasMinimized === true },
+    ...page,
+    ...returning,
+    tabId: returning.tabId ?? null,
+    active: false,
+    minimized: window?.wasMinimized === true,
   });
 }
 

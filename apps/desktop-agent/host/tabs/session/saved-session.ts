@@ -212,8 +212,10 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
     closedAt: Number(closedAt),
     ...(place && {
       window: {
-        ...{ ...place, key: keyFrom(key) },
-        ...{ wasShown: wasShown === true, wasMinimized: wasMinimized === true },
+        ...place,
+        key: keyFrom(key),
+        wasShown: wasShown === true,
+        wasMinimized: wasMinimized === true,
       },
     }),
   };

@@ -66,11 +66,20 @@ const FINISHING = 'Finishing your notes…';
 const NOT_FINISHED = 'Could not finish meeting notes.';
 
 const store = createObservableStore<MeetingNotesState>({
-  ...{ isOpen: false, notes: [], selectedId: '', activeId: '', activeElsewhereId: '' },
-  ...{ isFinishing: false, summingUp: [], hasTrouble: false, offer: null, unwritten: [] },
+  isOpen: false,
+  notes: [],
+  selectedId: '',
+  activeId: '',
+  activeElsewhereId: '',
+  isFinishing: false,
+  summingUp: [],
+  hasTrouble: false,
+  offer: null,
+  unwritten: [],
   status: `${BRAND_NAME} asks before it records or charges credits.`,
   agent: {
-    ...{ enabled: false, label: 'Checking availability' },
+    enabled: false,
+    label: 'Checking availability',
     message: 'Agent availability has not been loaded yet.',
   },
 });
@@ -244,7 +253,9 @@ function askWhetherAgain(noteId: string, reason: string): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const { title = '' } = store.snapshot().notes.find(({ id }) => id === noteId) ?? {};
   const question: UnwrittenSound = {
-    ...{ noteId, title, reason },
+    noteId,
+    title,
+    reason,
     answer(isAgain) {
       store.patch({ unwritten: store.snapshot().unwritten.filter((other) => other !== question) });
       resolve(isAgain);

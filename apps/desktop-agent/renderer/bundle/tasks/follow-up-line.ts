@@ -50,8 +50,11 @@ export function joinLine(followUp: object, threadId: string, goOn: () => void): 
     gone.signal.addEventListener('abort', () => resolve());
   });
   const place: Place = {
-    ...{ isFirst: false, isOverdue: false, patience: undefined },
-    ...{ goOn, leave: () => gone.abort() },
+    isFirst: false,
+    isOverdue: false,
+    patience: undefined,
+    goOn,
+    leave: () => gone.abort(),
   };
   places.set(followUp, place);
   const comeFirst = () => {

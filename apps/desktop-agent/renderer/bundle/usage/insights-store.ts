@@ -31,8 +31,15 @@ const MOST_SITES = 500;
 /** What the Browsing time page shows. Only the newest of several loads counts. */
 export function createBrowsingInsightsController() {
   const store = createObservableStore<BrowsingInsightsState>({
-    ...{ active: false, enabled: true, loading: false, range: 'week', spaceKey: '', preferenceError: false },
-    ...{ spaces: [], status: 'idle', summary: null },
+    active: false,
+    enabled: true,
+    loading: false,
+    range: 'week',
+    spaceKey: '',
+    preferenceError: false,
+    spaces: [],
+    status: 'idle',
+    summary: null,
   });
   const loads = createEpoch();
 
@@ -52,7 +59,10 @@ export function createBrowsingInsightsController() {
       return false;
     }
     store.patch({
-      ...{ loading: false, status: 'ready', enabled: answer.enabled, summary: answer.summary },
+      loading: false,
+      status: 'ready',
+      enabled: answer.enabled,
+      summary: answer.summary,
       ...(spaces && { spaces }),
     });
     return true;

@@ -75,7 +75,9 @@ export function wireAskAnswers(page: PageParts): void {
 
   panel.configureActions({
     ...sharedAnswerHandlers(() => session.isPrivate()),
-    ...{ launchCommand, followSignIn, chooseProviderInput },
+    launchCommand,
+    followSignIn,
+    chooseProviderInput,
     takeBackFollowUp(message) {
       session.takeBackFollowUp(message);
       page.askPanel.field?.focus();

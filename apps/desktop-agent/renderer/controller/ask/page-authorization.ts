@@ -23,8 +23,12 @@ export function createPageAuthorization(page: PageParts, followUp: FollowUp) {
     const viewId = page.stores.browser.snapshot().activeBrowserViewId;
     const isOfTask = task && viewId && recoveryOf(task)?.authorization?.url === url;
     return page.browser.openNewBrowserTab({
-      ...{ url, title: `${label} authorization`, preserveRequestedTabTitle: true },
-      ...{ taskContext: false, authentication: true, replaceTaskPresentation: true },
+      url,
+      title: `${label} authorization`,
+      preserveRequestedTabTitle: true,
+      taskContext: false,
+      authentication: true,
+      replaceTaskPresentation: true,
       originatingViewId: viewId,
       onCreated: (tabId) => isOfTask && waiting.set(tabId, { task, viewId }),
     });

@@ -70,7 +70,8 @@ export function createAskPanel(page: PageParts) {
     const needsCredits = result && page.billing.isAskBillingResult(result);
     feature('browserAssistantPanel').render(
       {
-        ...{ thread, viewId },
+        thread,
+        viewId,
         agentName: isAgentBuilderDraftPage(page) ? 'Agent Builder' : agentNameForExecution(result?.execution),
         pageTitle: view.browserPanelTitle?.textContent ?? '',
         creditActions: needsCredits

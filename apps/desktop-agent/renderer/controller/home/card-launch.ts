@@ -16,8 +16,10 @@ export function createHomeCardLaunch(page: PageParts) {
 
   const runPrompt: Launch = ({ command = '', title, launchContext }) =>
     page.home.runHomeTask(command, {
-      ...{ taskTitle: title, displayMessage: title },
-      ...{ launchContext, launchedId: launchContext?.id },
+      taskTitle: title,
+      displayMessage: title,
+      launchContext,
+      launchedId: launchContext?.id,
     });
 
   function launchOf({ interaction, workflowId }: HomeCard): Launch | undefined {

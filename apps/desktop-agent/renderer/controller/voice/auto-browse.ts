@@ -45,7 +45,9 @@ function contextOf({ stores }: PageParts): AutoBrowseContext {
   const { activeSpaceId } = stores.workspace.snapshot();
   return {
     openTabs: openBrowserPageState.map(({ id, url, title }) => ({
-      ...{ id, url: url ?? '', title: title ?? '' },
+      id,
+      url: url ?? '',
+      title: title ?? '',
       active: id === activeBrowserViewId,
     })),
     conversationMessages: [],

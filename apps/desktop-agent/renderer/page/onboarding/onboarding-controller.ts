@@ -81,7 +81,10 @@ export function createOnboardingController(
       requiresConnection: options.requiresConnection === true,
       requiresImport: options.requiresImport === true,
       starters: Array.isArray(options.starters) ? options.starters : [],
-      ...{ checkConnection, startConnection, loadImport, startImport },
+      checkConnection,
+      startConnection,
+      loadImport,
+      startImport,
       onClose() {
         end('dismissed');
         options.onFirstRunFinished?.();

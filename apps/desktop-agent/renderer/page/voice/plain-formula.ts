@@ -1,9 +1,30 @@
 /** Commands of TeX for which a text has a sign of its own. */
 const SIGNS = new Map(
   Object.entries({
-    ...{ times: '×', cdot: '·', div: '÷', pm: '±', approx: '≈', infty: '∞', to: '→', quad: ' ' },
-    ...{ le: '≤', leq: '≤', ge: '≥', geq: '≥', ne: '≠', neq: '≠', ldots: '…', dots: '…' },
-    ...{ pi: 'π', alpha: 'α', beta: 'β', theta: 'θ', lambda: 'λ', mu: 'μ', sigma: 'σ', Delta: 'Δ' },
+    times: '×',
+    cdot: '·',
+    div: '÷',
+    pm: '±',
+    approx: '≈',
+    infty: '∞',
+    to: '→',
+    quad: ' ',
+    le: '≤',
+    leq: '≤',
+    ge: '≥',
+    geq: '≥',
+    ne: '≠',
+    neq: '≠',
+    ldots: '…',
+    dots: '…',
+    pi: 'π',
+    alpha: 'α',
+    beta: 'β',
+    theta: 'θ',
+    lambda: 'λ',
+    mu: 'μ',
+    sigma: 'σ',
+    Delta: 'Δ',
   }),
 );
 const RAISED = new Map(Object.entries({ '+': '⁺', '-': '⁻', n: 'ⁿ' }));

@@ -67,8 +67,13 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
     const hooks = parts.hooks();
     if (!url || !hooks || hooks.sent.empty) return;
     const message: RequestInfo = {
-      ...{ id: parts.id(requestId), url, method: 'GET', type: 'websocket', view },
-      ...{ frame: undefined, referrer: '' },
+      id: parts.id(requestId),
+      url,
+      method: 'GET',
+      type: 'websocket',
+      view,
+      frame: undefined,
+      referrer: '',
     };
     for (const tell of hooks.sent.concerned(message)) tell(message);
   });

@@ -208,7 +208,9 @@ export function createPageReading(tools: PageReadingTools) {
   }
 
   const reading: PageReading = {
-    ...{ readBrowserPageSource, readPageForQuestion, readPageText },
+    readBrowserPageSource,
+    readPageForQuestion,
+    readPageText,
     watchOpenDocuments,
   };
   return Object.freeze({ reading, capturePageContentAtUrl, readPageContent, critiqueUrlUx });

@@ -255,7 +255,12 @@ async function research({ ai }: BrowserTaskTools, run: PlanRun, message: string)
   const { page, plan, action, trace } = run;
   const observations: ResearchObservation[] = [];
   const incomplete = (why: string): TaskExecution => ({
-    ...{ ok: false, action, url: page.url(), trace, reason: 'iterative_research_incomplete', message: why },
+    ok: false,
+    action,
+    url: page.url(),
+    trace,
+    reason: 'iterative_research_incomplete',
+    message: why,
     researchResults: observations,
   });
 
@@ -292,7 +297,12 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
   const sending = plan.steps.findLast((step) => browserStepEffect(step, plan.risk) === 'submit');
   const pressed = sending?.text || sending?.label;
   return {
-    ...{ ok: false, action, url, trace, reason: 'permission_required', needsUserInput: true },
+    ok: false,
+    action,
+    url,
+    trace,
+    reason: 'permission_required',
+    needsUserInput: true,
     message: `${label}\n\nReview the prepared change before approving. It has not been submitted.`,
     permission: {
       action,
@@ -305,7 +315,8 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
       subject: { what: `Press ${quotedName(pressed)}`, where: new URL(url).host, toWhom: [] },
     }),
     approvalPreview: {
-      ...{ kind: 'page_action', summary: label },
+      kind: 'page_action',
+      summary: label,
       fields: plan.steps.flatMap((step) =>
         step.label && step.value ? [{ label: step.label, value: step.value }] : [],
       ),
@@ -325,7 +336,11 @@ async function finished(
   if (confirmed) return { ok: true, action, url, title, trace, verified: true, message: confirmed };
   const summary = visibleText.slice(0, 5000);
   return {
-    ...{ ok: true, action, url, title, trace },
+    ok: true,
+    action,
+    url,
+    title,
+    trace,
     message: message ?? `I ran the steps for this: ${plan.goal}`,
     evidenceCache: { action, url, title, summary, visibleText, capturedAt: new Date().toISOString() },
   };

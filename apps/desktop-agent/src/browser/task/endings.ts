@@ -63,7 +63,10 @@ export function askUser(
     preserveCurrentPage: true,
     verification: { verified: false },
     pendingTask: {
-      ...{ action, originalCommand: goal, description: goal, url_or_query: page.url() },
+      action,
+      originalCommand: goal,
+      description: goal,
+      url_or_query: page.url(),
       isPartlySent: hasSent(run),
     },
     ...details,

@@ -26,8 +26,14 @@ export function putOffFor(): number {
 
   function notice(): Timers {
     const timers: Timers = {
-      ...{ ends: new Map(), pressed: Number.NaN, rung: Number.NaN, isRinging: false },
-      ...{ isTasks: true, begun: 0, over: 0, sends: 0 },
+      ends: new Map(),
+      pressed: Number.NaN,
+      rung: Number.NaN,
+      isRinging: false,
+      isTasks: true,
+      begun: 0,
+      over: 0,
+      sends: 0,
     };
     const onPress = (event: Event) => {
       timers.pressed = performance.now();

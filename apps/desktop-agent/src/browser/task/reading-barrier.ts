@@ -459,7 +459,10 @@ function noteRequest(request: Request): HeldRequest {
   const canRepeat = !hasFiles && !request.isNavigationRequest();
   const own = Object.entries(request.headers()).filter(([name]) => !BROWSER_HEADERS.test(name));
   return {
-    ...{ method: request.method(), url: request.url(), body, habit: habitOf(request) },
+    method: request.method(),
+    url: request.url(),
+    body,
+    habit: habitOf(request),
     ...(canRepeat && { headers: Object.fromEntries(own) }),
   };
 }

@@ -202,8 +202,17 @@ const DEFAULT_STEPS = 24;
 const HIGHEST_CEILING = 64;
 
 const NOTHING_SEEN: Observation = {
-  ...{ id: 0, url: '', document: 0, at: 0, text: '', snapshot: '', viewport: null },
-  ...{ fieldState: [], forms: [], frames: {}, surfaces: [] },
+  id: 0,
+  url: '',
+  document: 0,
+  at: 0,
+  text: '',
+  snapshot: '',
+  viewport: null,
+  fieldState: [],
+  forms: [],
+  frames: {},
+  surfaces: [],
 };
 
 export function createRunState(page: Page, goal: string, options: BrowserTaskOptions): RunState {

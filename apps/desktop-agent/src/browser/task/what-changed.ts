@@ -56,7 +56,8 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
 export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
   const calm = withoutCounters(before);
   const looks = {
-    ...{ before: before.at, now: now.at },
+    before: before.at,
+    now: now.at,
     standing: earlier && clocksOn(earlier),
     settled: now.earlier && now.earlier.at > before.at ? clocksOn(now.earlier) : undefined,
   };

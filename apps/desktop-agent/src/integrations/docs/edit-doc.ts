@@ -177,7 +177,12 @@ function askForApproval(
   reviewed.set(step, { documentId: textOf(googleDocumentId(url)), apply });
   const scope = shortDigest(JSON.stringify([url, approvalPreview]));
   return {
-    ...{ ok: false, action, url, reason: 'permission_required', needsUserInput: true, approvalPreview },
+    ok: false,
+    action,
+    url,
+    reason: 'permission_required',
+    needsUserInput: true,
+    approvalPreview,
     message: 'Review the proposed change before approving. The document has not been changed.',
     permission: { action, risk: 'sensitive_state_change', domain: GOOGLE.docsHost, scope, label: goal },
     subject: { what: goal, where: 'Google Docs', toWhom: [] },

@@ -146,7 +146,12 @@ export async function readGoogleDocContent(page: Page, rootDir: string): Promise
     extractedData: object,
     message: string,
   ): TaskExecution => ({
-    ...{ ok: true, action: ACTION, url, title, output, message },
+    ok: true,
+    action: ACTION,
+    url,
+    title,
+    output,
+    message,
     evidence: { verified: true },
     evidenceCache: { url, title, visibleText, extractedData },
   });

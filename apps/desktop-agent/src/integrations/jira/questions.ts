@@ -113,7 +113,9 @@ export function createJiraQuestions(ground: Runtime) {
         goal,
         task: { action, service, description: message, originalCommand: query },
       },
-      ...{ message, userRequest: message, activeUrl: null },
+      message,
+      userRequest: message,
+      activeUrl: null,
     });
     return turn?.execution ?? undefined;
   }

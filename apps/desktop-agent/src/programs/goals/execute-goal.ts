@@ -111,7 +111,11 @@ async function executeGoal(
       return { feedback: observed('invalid_code', errorMessage(error)) };
     }
     const plan: DynamicApiPlan = {
-      ...{ provider: definition.id, ...google, goal: goal.goal, code, input },
+      provider: definition.id,
+      ...google,
+      goal: goal.goal,
+      code,
+      input,
       summary: textOf(program.summary).trim() || goal.goal,
       risk: textOf(program.risk),
       requiresNumericOutcome: program.requiresNumericOutcome === true,
@@ -203,7 +207,9 @@ async function openProgramCache(
   const account = { siteUrl: credential.siteUrl ?? null, accountEmail: credential.email ?? null };
   const keyFor = (policyRevision: unknown) =>
     workflowProgramKey({
-      ...{ definitionHash: google ? null : definitionHash, scoreWeights, policyRevision },
+      definitionHash: google ? null : definitionHash,
+      scoreWeights,
+      policyRevision,
       provider: { ...definition, ...account, accountBinding: digest(ai.getAIClient()) },
       goal: JSON.stringify({ goal, report, effect, oauthPermission: null }),
     });

@@ -33,7 +33,10 @@ export function dynamicApiPlannerRequestFailure(
   if (budget) return failure(provider, { ...budget, details: { stage: 'planning', code } });
   const refusal = (reason: Reason, supportCode: string, text: string) =>
     failure(provider, {
-      ...{ reason, supportCode, status, details: { stage: 'planning', status, code } },
+      reason,
+      supportCode,
+      status,
+      details: { stage: 'planning', status, code },
       message: `${text}\n\nReference code: ${supportCode}`,
     });
   if (status === 429) {
@@ -87,7 +90,9 @@ export function dynamicApiExecutionFailure(provider: ProviderDefinition, error: 
   if (errorCode(error) === REQUEST_LIMIT) {
     const { maxRequests, attemptedRequests } = membersOf(error);
     return failure(provider, {
-      ...{ reason: 'dynamic_api_request_limit', routeUnavailable: false, needsUserInput: true },
+      reason: 'dynamic_api_request_limit',
+      routeUnavailable: false,
+      needsUserInput: true,
       message: `The ${label} read needed more requests than this task allows. Try a smaller set of items. No changes were made.`,
       details: { stage: 'preview', maxRequests, attemptedRequests },
     });
@@ -101,7 +106,9 @@ export function dynamicApiExecutionFailure(provider: ProviderDefinition, error: 
   }
   const retryable = status === 429 || Number(status) >= 500 || membersOf(error).retryable === true;
   return failure(provider, {
-    ...{ reason: 'dynamic_api_execution_failed', routeUnavailable: true, retryable },
+    reason: 'dynamic_api_execution_failed',
+    routeUnavailable: true,
+    retryable,
     message: retryable
       ? `${label} is temporarily unavailable. Try again in a moment. No changes were made.`
       : `${label} API planning succeeded, but its read phase failed: ${errorMessage(error)} No changes were made.`,
@@ -116,7 +123,8 @@ function troubleForUser(
 ): ExplainedTrouble | null {
   if (status === 401) {
     return {
-      ...{ reason: 'provider_authentication_required', stage: 'authentication' },
+      reason: 'provider_authentication_required',
+      stage: 'authentication',
       title: `${label} connection needs attention`,
       cause: 'The provider rejected the supplied credential, so I stopped before making any changes.',
       next: `reconnect ${label} with a valid credential, then retry the original task.`,
@@ -124,7 +132,8 @@ function troubleForUser(
   }
   if (status === 403) {
     return {
-      ...{ reason: 'provider_authorization_required', stage: 'authorization' },
+      reason: 'provider_authorization_required',
+      stage: 'authorization',
       title: `${label} needs additional access`,
       cause:
         'The provider accepted the credential but denied access to the requested resource, so I stopped before making any changes.',

@@ -21,7 +21,10 @@ export function approvalRequest(
   const shown = writes.map(({ body }) => shownArguments(body));
   const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
   return {
-    ...{ ok: false, ...PROGRAM_RESULT, reason: 'permission_required', needsUserInput: true },
+    ok: false,
+    ...PROGRAM_RESULT,
+    reason: 'permission_required',
+    needsUserInput: true,
     permission: {
       action: PROGRAM_RESULT.action,
       risk: plan.risk === 'sensitive_state_change' ? plan.risk : 'state_change',
@@ -82,7 +85,11 @@ export function partialProviderWriteFailure(
     'Review the account result before retrying.',
   ];
   return {
-    ...{ ok: false, ...PROGRAM_RESULT, provider: id, partial, outcomeUnknown },
+    ok: false,
+    ...PROGRAM_RESULT,
+    provider: id,
+    partial,
+    outcomeUnknown,
     reason: partial ? 'partial_provider_write' : 'provider_write_rejected',
     completedCount: completed.length,
     attemptedCount: attempted.length,

@@ -205,7 +205,13 @@ function completedResult(
     summary: message,
   };
   return {
-    ...{ ok, ...PROGRAM_RESULT, provider: id, needsUserInput, result, logs, message },
+    ok,
+    ...PROGRAM_RESULT,
+    provider: id,
+    needsUserInput,
+    result,
+    logs,
+    message,
     ...(needsUserInput ? { reason: 'provider_identity_ambiguous' } : ok && { presentation: 'conversation' }),
     ...(attempted.length > 0 && { evidence: { provider: label, writes: attempted.map(writeEvidence) } }),
     evidenceCache: ok ? { ...evidence, extractedData: result, capturedAt: new Date().toISOString() } : null,

@@ -118,7 +118,11 @@ export function createMcpTools({
           client.callTool(
             { name, arguments: isRecord(args) ? args : {} },
             {
-              ...{ signal, timeout, toolDefinition, onprogress, resetTimeoutOnProgress: true },
+              signal,
+              timeout,
+              toolDefinition,
+              onprogress,
+              resetTimeoutOnProgress: true,
               allowInputRequired: true,
             },
           ),

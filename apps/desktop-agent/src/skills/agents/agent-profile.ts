@@ -62,7 +62,11 @@ export function completeProfile(value: unknown): AgentProfile {
   const { name, description, instructions, boundaries, starters } = partialProfile(value);
   if (name && description && instructions && boundaries && starters?.length) {
     return {
-      ...{ name, description, instructions, boundaries, starters },
+      name,
+      description,
+      instructions,
+      boundaries,
+      starters,
       capabilityPolicy: 'all',
     } satisfies EveryMember<AgentProfile>;
   }

@@ -129,8 +129,16 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       return drafts.put(
         (all) =>
           all.findLast(isBegun) ?? {
-            ...{ id, agentId, baseRevision, profile, icon, color },
-            ...{ messages: [], mode: 'build', createdAt: now(), updatedAt: now() },
+            id,
+            agentId,
+            baseRevision,
+            profile,
+            icon,
+            color,
+            messages: [],
+            mode: 'build',
+            createdAt: now(),
+            updatedAt: now(),
           },
       );
     },
@@ -253,7 +261,10 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         (all) =>
           all.find((agent) => agent.communityId === communityId && agent.communityChecksum === checksum) ?? {
             ...newAgent(id, 'community'),
-            ...{ communityId, communityChecksum: checksum, publisherName, currentRevision: 1 },
+            communityId,
+            communityChecksum: checksum,
+            publisherName,
+            currentRevision: 1,
             revisions: [{ revision: 1, profile, ...appearanceOf(id), createdAt: now(), checksum }],
           },
       );
@@ -328,7 +339,10 @@ function openList<Item extends { readonly id: string }>(file: string, name: stri
   }
 
   return {
-    ...{ all, find, update, put },
+    all,
+    find,
+    update,
+    put,
     get: async (id: string) => find(await all(), id),
     change: (id: string, change: (item: Item) => Item) => put((items) => change(find(items, id))),
   };

@@ -161,7 +161,10 @@ async function executeMcpSkill(
   const task = { ...inputs, action, service, description: name, originalCommand: message };
   const turn = await connectedProviders.resolveConnectedProviderTurn({
     planned: { status: 'ready', goal, task: task as PlannedTask },
-    ...{ message, userRequest: message, redirectUrl, activeUrl: null },
+    message,
+    userRequest: message,
+    redirectUrl,
+    activeUrl: null,
     allowUnavailableFallback: true,
   });
   const execution = turn?.execution;

@@ -119,8 +119,14 @@ export function summarizeSkill(skill: SkillManifest) {
   const { id, name, action, risk, domains, executionPreference } = skill;
   const nothing = { type: 'object', properties: {} };
   return {
-    ...{ id, name, provider: skill.provider || null, action, risk },
-    ...{ composerVisible: skill.composerVisible !== false, domains, executionPreference },
+    id,
+    name,
+    provider: skill.provider || null,
+    action,
+    risk,
+    composerVisible: skill.composerVisible !== false,
+    domains,
+    executionPreference,
     inputSchema: skill.inputSchema ?? nothing,
     outputSchema: skill.outputSchema ?? nothing,
   };

@@ -56,7 +56,12 @@ function settledResult(standing: ProposalStanding, asked: Asked): AgentTurnResul
     ...(outcomeUnknown && { outcomeUnknown, retryable: false }),
     execution: withEarlierAgent<TaskExecution>(
       {
-        ...{ ok, action: actionFrom(asked.action), reason, message, presentation: 'conversation', retryable },
+        ok,
+        action: actionFrom(asked.action),
+        reason,
+        message,
+        presentation: 'conversation',
+        retryable,
         ...(outcomeUnknown && { outcomeUnknown }),
       },
       asked,

@@ -33,7 +33,9 @@ export function withDecidedRuns(
     const name = textOf(what);
     if (!name || isProposal(name, shown)) return [];
     const stepOf = (state: ProposalState, named: string, about = ''): DecidedStep => ({
-      ...{ state, question, ...(about && { about }) },
+      state,
+      question,
+      ...(about && { about }),
       subject: { what: named.slice(0, LONGEST_NAME), where: '', toWhom: [] },
     });
     const about = contentInShort(membersOf(shown).approvalPreview);

@@ -62,7 +62,10 @@ export async function shapeResult(
 function approvedMeanwhile({ startedAt, finishedAt, execution }: AgentTurnResult): AgentTurnResult {
   const message = 'You have approved this already. It is not done a second time.';
   return {
-    ...{ ok: true, mode: 'chat', status: 'completed', assistantMessage: message },
+    ok: true,
+    mode: 'chat',
+    status: 'completed',
+    assistantMessage: message,
     ...(startedAt && { startedAt }),
     ...(finishedAt && { finishedAt }),
     execution: { ok: true, action: execution?.action, message },

@@ -82,8 +82,17 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
       ? undefined
       : services.todoTurns.begin({ threadId, todoId, message, previous: taskHistory.result });
     return {
-      ...{ request, threadId, turnId, privateSession, execution, signal, thread },
-      ...{ clock, answer, reply, tellTodo },
+      request,
+      threadId,
+      turnId,
+      privateSession,
+      execution,
+      signal,
+      thread,
+      clock,
+      answer,
+      reply,
+      tellTodo,
     };
   }
 

@@ -266,12 +266,10 @@ export function describeForRepair(element: Element, types: boolean): RecordedTar
     pageUrl: location.href,
     label: element.getAttribute('aria-label') || ((element as HTMLElement).innerText ?? '').slice(0, 160),
     control: {
-      ...{
-        tag,
-        inputType: type,
-        autocomplete,
-        formMethod: form?.getAttribute('method') ?? (form ? 'get' : ''),
-      },
+      tag,
+      inputType: type,
+      autocomplete,
+      formMethod: form?.getAttribute('method') ?? (form ? 'get' : ''),
       ...(required && { required }),
       ...(form && type === 'submit' && { submit: true }),
     },

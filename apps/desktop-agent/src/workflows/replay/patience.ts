@@ -4,11 +4,17 @@ import { getRequestCancellationSignal } from '../../execution/request-cancellati
 
 /** In milliseconds. */
 export const PATIENCE = Object.freeze({
-  ...{ element: 8000, navigation: 5000, slowSite: 30_000, newPage: 1500 },
+  element: 8000,
+  navigation: 5000,
+  slowSite: 30_000,
+  newPage: 1500,
   /** What a page needs to ask for something: after a click or a key, after typing, and after the last step. */
-  ...{ reaction: 150, typing: 600, settling: 1000 },
+  reaction: 150,
+  typing: 600,
+  settling: 1000,
   /** What it needs until that has come, and then until it is shown. */
-  ...{ answers: 10_000, showing: 200 },
+  answers: 10_000,
+  showing: 200,
 });
 export type Patience = Record<keyof typeof PATIENCE, number>;
 

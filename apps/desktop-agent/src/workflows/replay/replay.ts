@@ -108,7 +108,11 @@ export async function replayRecordedWorkflowUnbilled(
     await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
     const failed = leftOutSteps(plan, walk, outcome).length > 0;
     return {
-      ...{ url, title, evidence, confidence, visibleText },
+      url,
+      title,
+      evidence,
+      confidence,
+      visibleText,
       answer: [answer, walk.unformatted.size > 0 && LOST_FORMAT, plan.leavesOutSecrets && LEFT_OUT_SECRETS]
         .filter(Boolean)
         .join(' '),
@@ -116,7 +120,9 @@ export async function replayRecordedWorkflowUnbilled(
       obstacle: failed ? walk.failure : undefined,
       stepCount: walk.executedStepCount + adaptiveStepCount,
       skippedStepCount: walk.skippedStepCount,
-      ...{ adaptiveStepCount, adaptiveAttemptCount, repairSaved },
+      adaptiveStepCount,
+      adaptiveAttemptCount,
+      repairSaved,
       workflowSubmission: options.submitForReview ? await submit(tools, plan, walk, outcome) : null,
     };
   } finally {
@@ -187,7 +193,8 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
   });
   const traffic = createPageTraffic();
   const stage = {
-    ...{ page: first, traffic },
+    page: first,
+    traffic,
     async moveTo(page: Page) {
       await lease.moveTo(page);
       traffic.follow(page);
@@ -195,14 +202,17 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
       void stage.show();
     },
     show: () => sendBrowserExecution(runtime, stage.page, workflow.name).catch(() => {}),
-    ...{ runtime, context, pageAmong },
+    runtime,
+    context,
+    pageAmong,
     release() {
       traffic.stop();
       for (const page of new Set([first, stage.page])) void leaveDocument(page);
       lease.release();
       if (!isSeen) first.close().catch(() => {});
     },
-    ...{ workflowHost: site.workflowHost, patience: tools.patience },
+    workflowHost: site.workflowHost,
+    patience: tools.patience,
     startsAnew: options.startsAnew === true || (options.isInUse === true && Boolean(options.page)),
   };
   await stage.moveTo(stage.page);
@@ -324,9 +334,15 @@ async function recordedWorkflowLoginHandoff(
   const url = page.url();
   const loginService = recordedWorkflowLoginService(domain, url);
   return {
-    ...{ needsLogin: true, needsUserInput: true, reason: 'browser_login_required' },
-    ...{ loginService, url, title: await page.title().catch(() => '') },
-    ...{ stepIndex, executedStepCount, skippedStepCount },
+    needsLogin: true,
+    needsUserInput: true,
+    reason: 'browser_login_required',
+    loginService,
+    url,
+    title: await page.title().catch(() => ''),
+    stepIndex,
+    executedStepCount,
+    skippedStepCount,
     message: `Sign in to ${loginService} in the open browser. After login, ${BRAND_NAME} will retry the original workflow.`,
   };
 }

@@ -80,7 +80,9 @@ export async function verifyRecordedWorkflowOutcome(
   if (verified && isComparable)
     await tools.records.add(goal, workflow.recording, { outcomeKey, outcomeConfidence: confidence });
   return {
-    ...{ ...shown, verified, confidence },
+    ...shown,
+    verified,
+    confidence,
     reason: said || 'AI verification could not confirm the saved outcome.',
     answer: verified ? `Verified ${reached} on the current page. ${said}`.trim() + notReached : '',
   };
@@ -145,7 +147,10 @@ function askVerifier(
       verificationContext: 'recorded_replay',
       answer: answer.join('\n').slice(0, 16_000),
       evidenceCache: {
-        ...{ action: 'recorded_workflow_replay' satisfies ActionName, url, title, visibleText },
+        action: 'recorded_workflow_replay' satisfies ActionName,
+        url,
+        title,
+        visibleText,
         summary: `Replayed ${executedStepCount} recorded steps and ${adaptiveStepCount} adaptive steps.`,
         extractedData: {
           // Ids differ from run to run: the verifier is to expect this run's own.

@@ -320,9 +320,7 @@ function leaveOutSteps(
   const isKept = (id: string) => !stepIds?.includes(id);
   if (!stepIds || !waiting.some(isKept)) return null;
   const leaveOut = (id: string, message: string) =>
-    Object.assign(stepRunOf(run, id), {
-      ...{ status: 'skipped', message, completedAt: new Date().toISOString() },
-    });
+    Object.assign(stepRunOf(run, id), { status: 'skipped', message, completedAt: new Date().toISOString() });
   const left = new Set(waiting.filter((id) => !isKept(id)));
   for (const id of left) leaveOut(id, replaced ? LEFT_OUT.replaced : LEFT_OUT.refused);
   // Each can only use what stands before it.
@@ -347,7 +345,9 @@ function giveUpSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: Res
 }
 
 const givenUp = (message: string): StopState => ({
-  ...{ status: 'failed', message, pending: null },
+  status: 'failed',
+  message,
+  pending: null,
   failure: { reason: 'approval_refused', supportCode: null, status: null },
 });
 

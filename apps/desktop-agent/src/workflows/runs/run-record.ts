@@ -74,9 +74,19 @@ function workflowSnapshot(definition: WorkflowDefinition): WorkflowSnapshot {
 
 function pendingStepRun({ id, skillId, name = null }: WorkflowStep): WorkflowStepRun {
   return {
-    ...{ id, skillId, name, status: 'pending', attempts: 0 },
-    ...{ input: null, output: null, iterations: [], sensitiveOutputFields: [] },
-    ...{ message: null, error: null, startedAt: null, completedAt: null },
+    id,
+    skillId,
+    name,
+    status: 'pending',
+    attempts: 0,
+    input: null,
+    output: null,
+    iterations: [],
+    sensitiveOutputFields: [],
+    message: null,
+    error: null,
+    startedAt: null,
+    completedAt: null,
   };
 }
 

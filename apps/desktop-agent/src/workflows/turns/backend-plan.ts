@@ -160,13 +160,11 @@ function result(
 ): AgentTurnResult {
   const { source, intent, domain } = backendPlan;
   return {
-    ...{
-      ok: true,
-      mode: 'agent_turn',
-      status: 'needs_input',
-      startedAt,
-      finishedAt: new Date().toISOString(),
-    },
+    ok: true,
+    mode: 'agent_turn',
+    status: 'needs_input',
+    startedAt,
+    finishedAt: new Date().toISOString(),
     ...members,
     details: { source, intent, domain, ...members.details },
   };

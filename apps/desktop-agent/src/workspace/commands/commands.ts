@@ -115,7 +115,9 @@ async function commandResult(
     throw codedError('workspace_command_failed', commandErrorMessage(error, `The ${kind} command failed.`));
   });
   return {
-    ...{ ok: true, path: cwd, output },
+    ok: true,
+    path: cwd,
+    output,
     message: output || `${program} completed without output.`,
     evidenceCache: localEvidence(action, cwd, output || 'Command completed without output'),
   };

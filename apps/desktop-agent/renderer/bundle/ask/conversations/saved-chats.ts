@@ -29,7 +29,10 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
       page.conversation,
     );
     const task: AskTask = {
-      ...{ id, lastTurnId, result, browserContext },
+      id,
+      lastTurnId,
+      result,
+      browserContext,
       // The entry's own command is the conversation's first: a retry means the last.
       command: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? command).text,
       revision: Number(entry.revision) || 0,

@@ -122,7 +122,8 @@ export function createAskMessages(page: Document): AskPanelFeature {
   }
   function drawQueue(): void {
     unseen = unseen.filter(isFurtherDown);
-    if (queue && drawn) render(<Queue {...{ view: drawn, handlers, unseen, onShow }} />, queue);
+    if (queue && drawn)
+      render(<Queue view={drawn} handlers={handlers} unseen={unseen} onShow={onShow} />, queue);
   }
   function onShow(question: Element): void {
     if (!area) return;

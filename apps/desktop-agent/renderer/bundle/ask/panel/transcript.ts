@@ -73,7 +73,10 @@ function answerViewModel(id: string, message: SavedMessage, view: AskPanelView):
   const text = message.text.trim();
   const pdfExportable = message.pdfExportable !== false;
   return {
-    ...{ id, role: 'assistant', text, pdfExportable },
+    id,
+    role: 'assistant',
+    text,
+    pdfExportable,
     agentName: view.agentName,
     route: message.route,
     downloadPdf: message.downloadPdf === true || (pdfExportable && isLongAnswer(text)),
@@ -126,7 +129,8 @@ function latestAnswer(
       : (recovery ?? ownActions(answer, execution, task.command))),
   ];
   return {
-    ...{ text, accessGuide },
+    text,
+    accessGuide,
     actions: actions.map((action) => ({ surface: SURFACE, ...action })),
     route: needsConnection ? '' : answer.route,
     authorizationStatus: authorization !== null,

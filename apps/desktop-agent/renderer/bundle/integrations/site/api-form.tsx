@@ -103,7 +103,16 @@ function ApiFields({ api, isSaving }: { readonly api: SiteApi; readonly isSaving
     <fieldset ref={own} disabled={isSaving}>
       <TokenGuide origin={api.origin} id={api.id} />
       {api.fields.map(({ helpText, name, type, label, placeholder, minLength, defaultValue }) => (
-        <Field key={name} {...{ name, type, label, placeholder, minLength, defaultValue }} hint={helpText} />
+        <Field
+          key={name}
+          name={name}
+          type={type}
+          label={label}
+          placeholder={placeholder}
+          minLength={minLength}
+          defaultValue={defaultValue}
+          hint={helpText}
+        />
       ))}
     </fieldset>
   );

@@ -34,7 +34,9 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
   const { owner, requestedStatus, isBusy, isCurrent, perform, resume, renderAction } = props;
   const asked = isOneOf(requestedStatus, STATUSES) ? requestedStatus : '';
   const choice = useConnectionSetupDraft(taskTurnDedupeKey('wordpress', 'selection', owner), {
-    ...{ status: asked as string, hosting: '', selected: '' },
+    status: asked as string,
+    hosting: '',
+    selected: '',
   });
   const { status, hosting, selected } = choice.values;
   const [blogs, setBlogs] = useState<readonly WordpressConnection[]>([]);
@@ -120,7 +122,9 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
         <>
           <p>Authorize your WordPress.com account through Connections, then return here to continue.</p>
           {renderAction({
-            ...{ label: 'Connect WordPress.com', action: 'connect_mcp', provider: 'wordpress' },
+            label: 'Connect WordPress.com',
+            action: 'connect_mcp',
+            provider: 'wordpress',
             connectionSelection: { hosting: 'wordpress_com', status: chosenStatus },
           })}
         </>

@@ -18,7 +18,15 @@ export function createInlineJiraForm(): InlineJiraForm {
   let openings = 0;
   return Object.freeze({
     open: (onSubmit, typed, { takesKeyboard }) =>
-      render(<InlineJiraSetupForm key={++openings} {...{ onSubmit, typed, takesKeyboard }} />, place),
+      render(
+        <InlineJiraSetupForm
+          key={++openings}
+          onSubmit={onSubmit}
+          typed={typed}
+          takesKeyboard={takesKeyboard}
+        />,
+        place,
+      ),
     close: () => render(null, place),
   } satisfies InlineJiraForm);
 }

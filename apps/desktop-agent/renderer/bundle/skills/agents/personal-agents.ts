@@ -222,7 +222,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     const { busy, error } = snapshot();
     return {
       builder: {
-        ...{ draft: found, busy, isSaving, error },
+        draft: found,
+        busy,
+        isSaving,
+        error,
         changedMeanwhile: edited?.changedMeanwhile() ?? [],
         onUpdate: feature.update,
         onLeave: feature.leave,

@@ -22,7 +22,10 @@ const isTextWithin = (text: unknown, longest: number) =>
   typeof text === 'string' && text.trim() !== '' && text.trim().length <= longest;
 
 const NAMES = {
-  ...{ name: 'a name', description: 'a promise', instructions: 'instructions', boundaries: 'boundaries' },
+  name: 'a name',
+  description: 'a promise',
+  instructions: 'instructions',
+  boundaries: 'boundaries',
   starters: 'a conversation starter',
 };
 
@@ -66,7 +69,10 @@ export function AgentBuilderForm({
 
   const textField = (name: TextField, label: string, placeholder: string, rows?: number) => (
     <AgentBuilderField
-      {...{ name, label, placeholder, rows }}
+      name={name}
+      label={label}
+      placeholder={placeholder}
+      rows={rows}
       value={profile[name] ?? ''}
       isChangedMeanwhile={changedMeanwhile.includes(name)}
       onType={(text) => update({ [name]: text })}
@@ -188,15 +194,13 @@ function AgentBuilderField({ name, label, placeholder, rows, value, ...props }: 
   }, [value]);
 
   const field = {
-    ...{
-      id,
-      name,
-      placeholder,
-      'aria-label': label,
-      value: text,
-      maxLength: LONGEST[name],
-      className: 'ui-field',
-    },
+    id,
+    name,
+    placeholder,
+    'aria-label': label,
+    value: text,
+    maxLength: LONGEST[name],
+    className: 'ui-field',
     onInput({ currentTarget: field }: { readonly currentTarget: { readonly value: string } }) {
       setText(field.value);
       props.onType(field.value);

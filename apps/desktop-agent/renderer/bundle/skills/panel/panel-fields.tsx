@@ -102,7 +102,7 @@ function TextField({ field, panel, updates }: FieldProps) {
           />
         </form>
       )}
-      <FieldAction {...{ field, panel, updates }} />
+      <FieldAction field={field} panel={panel} updates={updates} />
     </>
   );
 }
@@ -238,7 +238,7 @@ function ResumeField({ field, panel, updates }: FieldProps) {
           />
         </label>
       )}
-      <FieldAction {...{ field, panel, updates }} />
+      <FieldAction field={field} panel={panel} updates={updates} />
     </>
   );
 }

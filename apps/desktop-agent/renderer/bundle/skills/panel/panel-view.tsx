@@ -102,7 +102,7 @@ function AgentDetails({ panel, onConversation }: PanelProps) {
             <X size={16} aria-hidden="true" />
           </button>
         </div>
-        {!isSettings && brief && <Brief {...{ brief, agentName, status }} />}
+        {!isSettings && brief && <Brief brief={brief} agentName={agentName} status={status} />}
         {hosted.map(({ name, Panel }) => (
           <Panel key={name} renderHeader={renderHeader} />
         ))}
@@ -113,9 +113,9 @@ function AgentDetails({ panel, onConversation }: PanelProps) {
           </header>
         )}
         {fields.map((field) => (
-          <PanelField key={field.id} {...{ field, panel, updates }} />
+          <PanelField key={field.id} field={field} panel={panel} updates={updates} />
         ))}
-        {schedule && <PanelSchedule {...{ schedule, panel, updates }} />}
+        {schedule && <PanelSchedule schedule={schedule} panel={panel} updates={updates} />}
         {updates.error && (
           <p role="alert" className="agent-panel-error">
             {updates.error}

@@ -120,7 +120,13 @@ function AutocompleteList({ shown, selectedIndex }: ListState) {
                 </div>
               )}
               {rows.map(([index, item]) => (
-                <Option key={index} {...{ shown, item, index }} isSelected={index === selectedIndex} />
+                <Option
+                  key={index}
+                  shown={shown}
+                  item={item}
+                  index={index}
+                  isSelected={index === selectedIndex}
+                />
               ))}
             </div>
           ))}
@@ -187,7 +193,8 @@ function OptionIcon({ item }: { readonly item: AutocompleteItem }) {
     const onError = () => setFailed(true);
     return (
       <img
-        {...{ className, onError }}
+        className={className}
+        onError={onError}
         src={item.iconUrl}
         alt=""
         loading="lazy"

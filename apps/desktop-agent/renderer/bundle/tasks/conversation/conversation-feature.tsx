@@ -105,7 +105,9 @@ export function createConversation(
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;
     const key = places.get(message.id) ?? message.id;
-    const view = <ConversationMessageView {...{ key, message, actions, handlers }} />;
+    const view = (
+      <ConversationMessageView key={key} message={message} actions={actions} handlers={handlers} />
+    );
     drawn.set(message, { actions, view });
     return view;
   }

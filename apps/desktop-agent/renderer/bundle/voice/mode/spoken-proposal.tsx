@@ -8,10 +8,7 @@ export function spokenProposal({ execution }: TaskResult, onApprove: () => unkno
   return (
     <ConnectedActionReview
       key={String(permission.approvalToken)}
-      approvalAction={{
-        ...{ action: 'grant_permission', permission },
-        approvalPreview: execution?.approvalPreview,
-      }}
+      approvalAction={{ action: 'grant_permission', permission, approvalPreview: execution?.approvalPreview }}
       onApprove={onApprove}
     />
   );

@@ -60,7 +60,14 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     stores.browser.isBrowserPanelVisible();
 
   const panel: VoicePanel = {
-    ...{ generations, isHidden, show, hide, open, leave, listen, render },
+    generations,
+    isHidden,
+    show,
+    hide,
+    open,
+    leave,
+    listen,
+    render,
     state: () => state,
     isSilent: () => isSilent,
     speak: speech.speak,
@@ -259,7 +266,8 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     },
     endVoiceMode: end,
     leaveVoiceMode: leave,
-    ...{ fallSilent, stepAside },
+    fallSilent,
+    stepAside,
     makeRoomForTyping() {
       if (!layout.anchor()?.inert) return;
       const field = fieldBelow();

@@ -135,7 +135,14 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
         )}
         {isReady &&
           steps.map((step, position) => (
-            <StepCard key={step.id} {...{ step, steps, position, skills }} onChange={change} />
+            <StepCard
+              key={step.id}
+              step={step}
+              steps={steps}
+              position={position}
+              skills={skills}
+              onChange={change}
+            />
           ))}
         {(error || loadError) && (
           <p role="alert" className="workflow-builder-error">

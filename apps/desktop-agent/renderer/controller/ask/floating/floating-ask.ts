@@ -188,7 +188,10 @@ export function startFloatingAsk(page: PageParts): void {
     const commit = () =>
       host?.setUiPreference?.(PLACEMENT_KEY, placement ? JSON.stringify(placement) : '') === true;
     opened.handles = bindFloatingAskHandles({
-      ...{ popup, bounds, room, commit },
+      popup,
+      bounds,
+      room,
+      commit,
       change(rectangle) {
         placement = floatingPlacementFromRect(rectangle, room());
         requestUpdate();

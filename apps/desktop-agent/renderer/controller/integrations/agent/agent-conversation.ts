@@ -129,7 +129,10 @@ export function createAgentConversation(
     const before = savedResult();
     const { agentBrief } = before.execution ?? {};
     const execution = {
-      ...{ ...before.execution, ok, needsUserInput: !ok, mcpConnectionState: state },
+      ...before.execution,
+      ok,
+      needsUserInput: !ok,
+      mcpConnectionState: state,
       ...(ok && agentBrief && { agentBrief: { ...agentBrief, status: '' } }),
     };
     const status = ok ? ('completed' as const) : ('needs_input' as const);

@@ -79,8 +79,14 @@ export function createClosedTabs(page: PageParts) {
     });
     const elsewhere = conversations.filter(({ taskId }) => !own.some((tab) => tab.taskId === taskId));
     const others = left.map(({ index, url, title, spaceId, taskOwnerId, closedAt }) => ({
-      ...{ id: `closed-${index}-${url}`, url, title, iconUrl: '', spaceId },
-      ...{ internal: false, taskId: taskOwnerId ?? '', closedAt },
+      id: `closed-${index}-${url}`,
+      url,
+      title,
+      iconUrl: '',
+      spaceId,
+      internal: false,
+      taskId: taskOwnerId ?? '',
+      closedAt,
     }));
     keep([...others, ...elsewhere, ...own].toSorted((one, other) => other.closedAt - one.closedAt));
   }

@@ -95,7 +95,11 @@ export function createLoadFailures(page: PageParts): LoadFailures {
     browser.patch({
       browserViewSuspendedForOverlay: true,
       browserLoadFailure: {
-        ...{ kind: 'error', id, url, reason, coversPage },
+        kind: 'error',
+        id,
+        url,
+        reason,
+        coversPage,
         ...(recovery && { navigation: state.loadState?.navigation }),
       },
     });

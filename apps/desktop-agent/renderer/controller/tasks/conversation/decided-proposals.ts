@@ -180,7 +180,10 @@ function abandonedStep(
   const action = actionFrom(result?.execution?.action);
   const { ok, retryable } = endOfTask(change);
   return {
-    ...{ ok, action, message: note, presentation: 'conversation' },
+    ok,
+    action,
+    message: note,
+    presentation: 'conversation',
     ...(state === 'unknown'
       ? { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false }
       : { reason: `proposal_${state}`, retryable }),
@@ -201,7 +204,9 @@ async function announce(page: PageParts, change: ProposalChange): Promise<void> 
   const what = privateSession ? '' : await stepOf(change);
   await window.orvanBrowser
     ?.notifyTask?.({
-      ...{ taskId: threadId, approvalToken, isOnScreen: isTaskShown || isBesidePage },
+      taskId: threadId,
+      approvalToken,
+      isOnScreen: isTaskShown || isBesidePage,
       title: brandText('{{BRAND_NAME}} needs your approval'),
       ...(what && { body: what }),
     })

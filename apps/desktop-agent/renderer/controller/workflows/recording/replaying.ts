@@ -117,7 +117,9 @@ export function createReplaying(page: PageParts): ReplayOperations {
   /** Wherever the user looks by then, the automation has its page beside its own task. */
   const openStart = (taskId: string, url: string) =>
     page.browser.openShortcutUrl(url, {
-      ...{ taskContext: true, forceTaskChatOpen: true, taskOwnerId: taskId },
+      taskContext: true,
+      forceTaskChatOpen: true,
+      taskOwnerId: taskId,
       isUnseen: !page.browser.selectedTaskStays(),
     });
 

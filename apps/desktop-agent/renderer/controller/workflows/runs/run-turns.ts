@@ -67,7 +67,10 @@ function keepDecision(
   } as const;
   const approvalPreview = history.historySafeResult({ execution })?.execution?.approvalPreview;
   const decision: ProposalDecision = {
-    ...{ text: isApproved ? APPROVED : DISCARDED, what, isApproved, at: new Date().toISOString() },
+    text: isApproved ? APPROVED : DISCARDED,
+    what,
+    isApproved,
+    at: new Date().toISOString(),
     ...(approvalPreview && review.length > 0 && { shown: { where: '', toWhom: [], approvalPreview } }),
   };
   const output = outputs.capture(taskId);

@@ -248,7 +248,11 @@ export function createAutoBrowse(sources: AutoBrowseSources): AutoBrowse {
   );
 
   return Object.freeze<AutoBrowse>({
-    ...{ start, stop, pause, resume, handleTranscript },
+    start,
+    stop,
+    pause,
+    resume,
+    handleTranscript,
     toggle: () => void (!session ? start() : session.isPaused ? resume() : stop({ silent: false })),
     isActive: () => session !== undefined,
     dispose() {

@@ -83,7 +83,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     const known = pairs.get(field);
     if (known?.button === button) return known;
     const pair: Pair = {
-      ...{ button, field },
+      button,
+      field,
       isSilent: field === silentField,
       voiceLabel: button.getAttribute('aria-label') || 'Speak',
       voicePlaceholder: field.placeholder,
@@ -144,7 +145,9 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     pair.voicePlaceholder = field.placeholder;
     const keeper = keeperOf(pair, options.composer);
     const capture: Capture = {
-      ...{ pair, options, keeper },
+      pair,
+      options,
+      keeper,
       owner: ownerOf(pair),
       place: placeOf(keeper),
       draft: keeper && draftOf?.(keeper.field),

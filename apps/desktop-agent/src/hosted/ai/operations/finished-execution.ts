@@ -57,7 +57,13 @@ export function createFinishedExecutionOperations(
       return ask('suggestNextActions', {
         command: maskTypedSecrets(textOf(command)),
         execution: {
-          ...{ ok, action, source, route, url, title, message },
+          ok,
+          action,
+          source,
+          route,
+          url,
+          title,
+          message,
           extraction: { data: membersOf(extraction).data ?? null },
           meetings: Array.isArray(meetings) ? meetings.slice(0, 5) : null,
           playback: playback ?? null,

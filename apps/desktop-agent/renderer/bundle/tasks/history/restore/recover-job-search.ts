@@ -32,7 +32,9 @@ export async function recoverJobSearch(
     : { ok: true, status: 'needs_input', assistantMessage: READY };
   const recovered: TaskResult = {
     ...reply,
-    ...{ ok, status, assistantMessage },
+    ok,
+    status,
+    assistantMessage,
     execution: {
       ...reply.execution,
       jobSearchState: { ...state, stage: isScheduled ? state.stage : 'review' },
