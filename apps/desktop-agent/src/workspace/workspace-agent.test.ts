@@ -84,7 +84,7 @@ test.each([
   expect(await standing(first)).toMatchObject({ state: 'done' });
   if (!rest.permission) return expect(rest.message).toMatch(/Saved before that: a\.txt\.$/);
   expect(await standing(rest, 'refuse')).toMatchObject({
-    note: 'Discarded. What you approved before stays done.',
+    note: 'Discarded. What you approved before stays done. Nothing more was done.',
   });
 });
 

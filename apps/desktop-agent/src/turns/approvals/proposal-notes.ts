@@ -43,7 +43,11 @@ const PAGE_HAS_NOTED =
   'The page may still send this with what you save there next. Reload the page to prevent that.';
 
 function refusedNote({ step, hasEarlierSteps, page }: Told): string {
-  if (hasEarlierSteps) return 'Discarded. What you approved before stays done.';
+  if (hasEarlierSteps) {
+    const note = 'Discarded. What you approved before stays done.';
+    // Within an app or a folder nobody knows what would have come next. Of a longer task the rest is named.
+    return step?.plans.taskPlanContinuation ? note : `${note} Nothing more was done.`;
+  }
   switch (step?.permission.action) {
     case 'sandboxed_browser_steps':
       if (page === 'loaded_anew')

@@ -185,6 +185,7 @@ test('who refuses one step of several is told what else was not done', async () 
   const steps = [
     step('milk', 'create_workspace_file', { path: 'a.txt', content: 'Milk' }),
     step('bread', 'create_workspace_file', { path: 'b.txt', content: 'Bread' }),
+    step('lunch', 'send_email', { recipient: 'dan@example.com', subject: 'Lunch', body: 'At one.' }),
     step('peru', 'direct_answer', { description: 'Name the capital of Peru' }),
     {
       ...step('kim', 'sandboxed_browser_steps', {
@@ -194,14 +195,14 @@ test('who refuses one step of several is told what else was not done', async () 
       dependsOn: ['peru'],
     },
   ];
-  const task_plan = { schemaVersion: 1, goal: 'Two files and an answer', steps };
+  const task_plan = { schemaVersion: 1, goal: 'Two files, a mail and an answer', steps };
   const { say, post } = await startConversation({
     ...{ status: 'ready', action: 'task_plan', effect: 'state_change', details: { task_plan } },
   });
-  const { approvalToken } = membersOf(membersOf((await say('Do all three')).execution).permission);
+  const { approvalToken } = membersOf(membersOf((await say('Do it all')).execution).permission);
   const { body } = await post('/api/permissions/refuse', { approvalToken });
   expect(membersOf(body.proposal).note).toBe(
-    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done either: Create local file “b.txt”, “Name the capital of Peru”, Post “Write to Kim (…)”. Ask again for what you still want.',
+    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done either: Create local file “b.txt”, Send email “Lunch” (dan@example.com), “Name the capital of Peru”, Post “Write to Kim (…)”. Ask again for what you still want.',
   );
 });
 

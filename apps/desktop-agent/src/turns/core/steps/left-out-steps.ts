@@ -29,10 +29,16 @@ export function leftOutNote(
 }
 
 function nameOf({ capability, input }: TaskPlanStep): string {
-  const { path, title, subject, description, service } = input;
-  const texts = [path, title, subject, description].map((text) => withoutReferences(textOf(text)));
-  const about = maskTypedSecrets(texts.find((text) => /[\p{L}\p{N}]/u.test(text)) ?? '');
+  const { path, title, subject, description, service, recipient, email } = input;
+  const about = maskTypedSecrets(firstText(path, title, subject, description));
   const action = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
   const shortened = about.length > LONGEST_NAME ? `${about.slice(0, LONGEST_NAME)}…` : about;
-  return [textOf(service) || action, shortened && `“${shortened}”`].filter(Boolean).join(' ');
+  // Of several mails with one subject it is the only difference.
+  const who = firstText(recipient, email);
+  return [textOf(service) || action, shortened && `“${shortened}”`, who && `(${who})`]
+    .filter(Boolean)
+    .join(' ');
 }
+
+const firstText = (...members: readonly unknown[]) =>
+  members.map((text) => withoutReferences(textOf(text))).find((text) => /[\p{L}\p{N}]/u.test(text)) ?? '';
