@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import { runtimeLog } from '../runtime/runtime-log.ts';
 import type { ProcessServices } from '../runtime/services.ts';
 import {
   type HostedServices,
@@ -33,7 +34,7 @@ export async function createHostedServices({
     accessAllowed: async () => (await credentials.secureStorageSetupStatus()).enabled,
     prepareInteractiveAccess: () => credentials.requestSecureStorageAccess(),
     onError: (problem, error) =>
-      console.warn(`${BRAND_NAME} ${PROBLEMS[problem]} is not ready: ${errorMessage(error)}`),
+      runtimeLog.warn(BRAND_NAME, `${PROBLEMS[problem]} is not ready: ${errorMessage(error)}`),
   });
   void services.connected.then(() => host.send({ type: 'orvan-runtime:service-connected' }));
   return services;

@@ -6,6 +6,7 @@ import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteHandler } from '../runtime/route.ts';
 import { createRouteTable } from '../runtime/route-table.ts';
 import { queryOf } from '../runtime/route-target.ts';
+import { runtimeLog } from '../runtime/runtime-log.ts';
 import { sendJson } from '../runtime/send-json.ts';
 import type { JobSearchChat } from './conversation/job-search-chat.ts';
 import { type PolicyReader, requirePreferenceLimits } from './preferences.ts';
@@ -42,9 +43,11 @@ export function createJobSearchRouteHandler(tools: JobSearchRouteTools): RouteHa
       const body = readJsonRequest(request);
       const begun = performance.now();
       const taskId = textOf(body.taskId).trim() || null;
-      const finish = (event: string, facts: object) =>
-        JSON.stringify({ event, taskId, durationMs: Math.round(performance.now() - begun), ...facts });
-      console.info(JSON.stringify({ event: 'job_search_route_start', taskId, choice: body.choice ?? null }));
+      const logEnd = (event: string, facts: object, level?: 'error') => {
+        const durationMs = Math.round(performance.now() - begun);
+        runtimeLog.event({ event, taskId, durationMs, ...facts }, level);
+      };
+      runtimeLog.event({ event: 'job_search_route_start', taskId, choice: body.choice ?? null });
 
       const wantsStream = request.headers.accept?.includes(STREAM_TYPE) && request.onProgress !== undefined;
       try {
@@ -53,10 +56,10 @@ export function createJobSearchRouteHandler(tools: JobSearchRouteTools): RouteHa
         const result = await withRequestCancellation(request.signal, () =>
           chat(body, { taskId, ...(onProgress && { onProgress }) }),
         );
-        console.info(finish('job_search_route_complete', { ok: result.ok }));
+        logEnd('job_search_route_complete', { ok: result.ok });
         sendJson(reply, 200, wantsStream ? { type: 'result', result } : result);
       } catch (error) {
-        console.error(finish('job_search_route_error', { error: errorMessage(error) }));
+        logEnd('job_search_route_error', { error: errorMessage(error) }, 'error');
         if (!wantsStream) throw error;
         sendJson(reply, 200, { type: 'error' });
       }

@@ -12,6 +12,7 @@ import { TOUR_EVENTS, TOUR_SOURCES, TOUR_STEP_IDS } from '#shared/onboarding/con
 import { safeAnalyticsCall } from '#shared/policy/analytics-delivery.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { HostedAccount } from '../hosted/account/hosted-account.ts';
+import { runtimeLog } from '../runtime/runtime-log.ts';
 
 interface AnalyticsState {
   readonly analyticsId: string | null;
@@ -79,7 +80,7 @@ const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 export type DesktopAnalytics = ReturnType<typeof createDesktopAnalytics>;
 
 export function createDesktopAnalytics({ rootDir, account, ...options }: DesktopAnalyticsOptions) {
-  const { logError = (error) => console.warn('[analytics] desktop telemetry delivery failed:', error) } =
+  const { logError = (error) => runtimeLog.warn('analytics', 'desktop telemetry delivery failed:', error) } =
     options;
   const file = join(rootDir, 'data', 'analytics.local.json');
   const session = randomUUID();

@@ -6,6 +6,7 @@ import {
   raceRequestCancellation,
 } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { type BoundedRead, readBrowserContext } from '../safety/bounded-read.ts';
 import { type HostTransport, hostOf } from './attached-pages.ts';
 
@@ -155,5 +156,5 @@ export async function readPageTarget(
 
 /** Technical categories only: never an address, a title or an error's text. */
 function warn(event: string, facts: object): void {
-  console.warn(JSON.stringify({ event, ...facts }));
+  runtimeLog.event({ event, ...facts }, 'warn');
 }

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 
 import { codedError } from '#shared/coded-error.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { pauseUnlessCancelled } from '../safety/bounded-read.ts';
 import { type HostTransport, hostOf } from './attached-pages.ts';
 import { nativeBrowserTargetId } from './page-targets.ts';
@@ -44,7 +45,7 @@ export async function captureBrowserViewport(
     throwIfRequestCancelled(signal);
     if (typeof outcome !== 'string') return outcome;
 
-    if (!told.has(outcome)) console.info(JSON.stringify({ event: 'browser_viewport_wait', reason: outcome }));
+    if (!told.has(outcome)) runtimeLog.event({ event: 'browser_viewport_wait', reason: outcome });
     told.add(outcome);
     if (Date.now() - startedAt >= CAPTURE_TIMEOUT_MS) throw codedError('browser_capture_pending', NOT_READY);
     await pauseUnlessCancelled(RETRY_PAUSE_MS, signal);

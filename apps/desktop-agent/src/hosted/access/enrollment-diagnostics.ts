@@ -10,6 +10,7 @@ import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 
 export interface EnrollmentDiagnostics {
   /** Null unless the release asks for such reports. A failure is reported once. */
@@ -43,7 +44,7 @@ export function createEnrollmentDiagnostics(
       await appendDiagnosticEvent(sharedRootDir, { event: 'enrollment_debug', debug: report }).catch(
         () => {},
       );
-      console.error(`[${BRAND_NAME} enrollment debug] ${JSON.stringify(report)}`);
+      runtimeLog.error(`${BRAND_NAME} enrollment debug`, JSON.stringify(report));
       return report;
     },
     firstEnrollmentDebug: () => first,

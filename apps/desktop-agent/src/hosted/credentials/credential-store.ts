@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import type { CredentialService, SecureStorageSetupStatus } from '#shared/processes/credentials.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 
 /** Where the secrets are kept. What it hands out belongs to the caller. */
 export interface CredentialStore {
@@ -24,5 +25,5 @@ export interface SecureStorageSetup {
 }
 
 export function warnOfFailedRead(service: CredentialService, error: unknown): void {
-  console.warn(`[credentials:get] ${service}: ${errorMessage(error)}`);
+  runtimeLog.warn('credentials:get', `${service}: ${errorMessage(error)}`);
 }

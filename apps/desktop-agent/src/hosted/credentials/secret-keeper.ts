@@ -1,9 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import type { SecretKeeper, ToldSecrets } from '#common/storage/told-secrets.ts';
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createKeyedLock } from '../../execution/keyed-lock.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { Credentials } from './credentials.ts';
 
 const SERVICE = 'told_secrets';
@@ -37,7 +39,7 @@ export function createSecretKeeper(
         if (isDeepStrictEqual(before, after)) return;
         await credentials.saveToldSecrets({ ...files, [file]: after });
       } catch (error) {
-        console.warn(`A secret is known only until the end: ${errorMessage(error)}`);
+        runtimeLog.warn(BRAND_NAME, `A secret is known only until the end: ${errorMessage(error)}`);
       } finally {
         release();
       }

@@ -8,6 +8,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { type JsonRecord, listOf } from '#shared/checks.ts';
 import { errorCode, failureFacts } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { BillingRequest } from './billing-requests.ts';
 import type { BillingReservation } from './billing-scope.ts';
 
@@ -85,5 +86,5 @@ async function read(file: string): Promise<Kept[]> {
 
 function logRefusal(text: string, { requestId }: Settlement, error: unknown): void {
   const { status, code } = failureFacts(error);
-  console.warn(`[${BRAND_NAME} billing] ${text}`, { requestId, status, code });
+  runtimeLog.warn(`${BRAND_NAME} billing`, text, { requestId, status, code });
 }

@@ -15,6 +15,7 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { collapseGoogleDocWhitespace } from '#shared/integrations/google-docs-url.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { googleDocHtmlFromMarkdown, googleDocPlainTextFromHtml, sanitizeGoogleDocHtml } from './doc-html.ts';
 
 const EDIT_TYPES = [
@@ -111,9 +112,7 @@ export async function planReviewableGoogleDocEdits(
         documentChars: documentText.length,
         proposedEditCount: Array.isArray(proposal) ? proposal.length : null,
       };
-      console.info(
-        JSON.stringify({ event: 'google_doc_edit_plan_rejected', attempt, reason, editIndex, ...sizes }),
-      );
+      runtimeLog.event({ event: 'google_doc_edit_plan_rejected', attempt, reason, editIndex, ...sizes });
     }
     if (!reason || !ok || attempt === 2)
       return { edits, written: proposal, summary: textOf(summary), error: textOf(error) };

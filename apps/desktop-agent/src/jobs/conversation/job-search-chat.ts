@@ -27,6 +27,7 @@ import {
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import {
   composeJobSearchPreferences,
   readJobSearchInputs,
@@ -99,7 +100,7 @@ export function createJobSearchChat(
     const taskId = request.taskId ?? options.taskId ?? null;
     const shown = state?.inputs ?? {};
     const stage = state?.stage ?? null;
-    console.info(JSON.stringify({ event: 'job_search_chat_start', taskId, choice, stage }));
+    runtimeLog.event({ event: 'job_search_chat_start', taskId, choice, stage });
 
     const { changes, isLinkRefused } = await savePreferenceUpdates(request.preferenceUpdates);
     const isChanged = state !== null && Object.keys(changes).length > 0;
@@ -209,7 +210,7 @@ export function createJobSearchChat(
       said = await interpretJobSearchMessage(tools, seen, request.message);
     } catch (error) {
       throwIfRequestCancelled();
-      console.error(`[${BRAND_NAME} Job Search] interpretation failed`, {
+      runtimeLog.error(`${BRAND_NAME} Job Search`, 'interpretation failed', {
         stage,
         error: errorMessage(error),
       });
@@ -316,14 +317,13 @@ export function createJobSearchChat(
     const result = await search(inputs, turn.options).catch(() => null);
     if (!result) return reply(turn, targets.searchFailure, say(turn, 'searchUnavailable'));
     const { jobs = [], unverifiedJobs = [], ...details } = result.ok ? result.output : {};
-    const line = {
+    runtimeLog.event({
       event: 'job_search_chat_search_complete',
       taskId: turn.options.taskId,
       durationMs: Math.round(performance.now() - turn.begun),
       resultCount: jobs.length,
       potentialCount: unverifiedJobs.length,
-    };
-    console.info(JSON.stringify(line));
+    });
     if (!result.ok) return reply(turn, targets.searchFailure, result.message || say(turn, 'searchFailed'));
     const { coverage, excluded, checkedAt } = details as typeof result.output;
     const text = jobs.length > 0 ? 'afterResults' : 'afterEmptyResults';

@@ -38,6 +38,7 @@ import type { RuntimePolicy } from '../../hosted/ai/call/runtime-policy.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import type { TaskBilling } from '../../hosted/credits/task-billing.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import {
   composeJobSearchPreferences,
   normalizeJobSearchPreferences,
@@ -157,13 +158,13 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
           () => search(inputs, options, enter).catch(resultOfEnd),
           { inherit: true },
         );
-        log({ event: 'job_search_outcome', taskId, ...searchOutcome(result) });
+        runtimeLog.event({ event: 'job_search_outcome', taskId, ...searchOutcome(result) });
         return result;
       } catch (thrown) {
         const error = thrown instanceof Error ? thrown : new Error('Job Search could not finish.');
         const jobSearchOutcome = failureOutcome(error, stage);
         const { reason } = jobSearchOutcome;
-        console.warn(JSON.stringify({ event: 'job_search_outcome', taskId, stage, reason }));
+        runtimeLog.event({ event: 'job_search_outcome', taskId, stage, reason }, 'warn');
         throw Object.assign(error, { jobSearchOutcome });
       }
     }
@@ -219,7 +220,7 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
     const listingCount = jobResearchRows(data).length;
     const jobs = jobLeads(data, jobSearch.resultLimit);
     const checkedAt = new Date().toISOString();
-    log({
+    runtimeLog.event({
       event: 'job_search_diagnostics',
       taskId,
       durationMs: Math.round(performance.now() - begun),
@@ -323,7 +324,7 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
         if (errorCode(error) === 'REQUEST_CANCELLED') throw error;
         const facts = failureFacts(error);
         const event = 'job_search_profile_analysis_unavailable';
-        console.warn(JSON.stringify({ event, taskId, status: facts.status ?? null }));
+        runtimeLog.event({ event, taskId, status: facts.status ?? null }, 'warn');
         return { ok: false, ...facts };
       });
 
@@ -403,8 +404,4 @@ function diagnostics({ code, requestId }: FailureFacts) {
     ...(isOneOf(code, DIAGNOSTIC_CODES) && { code }),
     ...(requestId && isRandomUuid(requestId) && { requestId }),
   };
-}
-
-function log(line: JsonRecord): void {
-  console.info(JSON.stringify(line));
 }

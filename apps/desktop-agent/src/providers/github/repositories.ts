@@ -6,6 +6,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isIntegerWithin, isOneOf, isRecord, textOf } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import type { McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { mcpFailure } from '../client/failures.ts';
 import { GITHUB_API, GITHUB_WEB, githubHttpFailureReason, within } from './requests.ts';
 
@@ -107,11 +108,10 @@ export function logDiscoveryFailure(error: unknown): void {
     'provider_access_restricted',
     'rate_limited',
   ]);
-  console.warn(
-    JSON.stringify({
-      event: 'github_project_discovery_failed',
-      status: typeof status === 'number' ? status : null,
-      reason: isKnown ? mcpFailureReason : 'invalid_response',
-    }),
-  );
+  const line = {
+    event: 'github_project_discovery_failed',
+    status: typeof status === 'number' ? status : null,
+    reason: isKnown ? mcpFailureReason : 'invalid_response',
+  };
+  runtimeLog.event(line, 'warn');
 }

@@ -4,6 +4,7 @@ import { isIntegerWithin, isOneOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { type McpFailureMetadata, mcpFailureMetadata } from '#shared/processes/mcp-failure-metadata.ts';
 import type { HostLink } from '../../runtime/host-link.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { isExpiredMcpSessionError, isRefusedRegistration, mcpFailure } from '../client/failures.ts';
 
 export const FAILURE_MESSAGES = Object.freeze({
@@ -153,7 +154,7 @@ export function deservesCleanRetry({ stage, reason, httpStatus }: SiteMcpConnect
 
 /** The host logs it, and reports it where the user allows diagnostics. */
 export function reportFailure(host: Pick<HostLink, 'send'>, failure: SiteMcpConnectionFailure): void {
-  console.error(JSON.stringify({ level: 'error', event: 'site_mcp_connection_failure', ...failure }));
+  runtimeLog.event({ level: 'error', event: 'site_mcp_connection_failure', ...failure }, 'error');
   host.send({
     type: 'orvan-runtime:operation-failure',
     kind: 'site_mcp_connection',

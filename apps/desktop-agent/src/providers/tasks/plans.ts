@@ -6,6 +6,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { tellsOtherSecret } from '../../turns/redaction/noted-secrets.ts';
 import { providerDisplayLabel } from '../display-label.ts';
@@ -159,7 +160,7 @@ export async function executeProviderPlan(
     const { label: provider } = connection;
     const text = providerResultText(result);
     const structured = result.structuredContent !== null;
-    console.log('[connected-provider:execution]', {
+    runtimeLog.info('connected-provider:execution', {
       provider,
       tool: tool.name,
       messageLength: text.length,

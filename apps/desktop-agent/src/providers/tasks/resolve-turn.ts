@@ -9,6 +9,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { isAtlassianMcpConnection, jiraSiteOrigin, requestedJiraSite } from '../../integrations/contract.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { httpStatusOf, isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
 import { CALL_TIMEOUT_MS } from '../client/fetch-layers.ts';
 import { providerDisplayLabel } from '../display-label.ts';
@@ -300,7 +301,7 @@ async function listTools(
       reason: CATALOG_FAILURES.has(reason) || isOneOf(reason, RECONNECT_CATALOG_FAILURES) ? reason : null,
       status: typeof status === 'number' ? status : null,
     };
-    console.warn(JSON.stringify(line));
+    runtimeLog.event(line, 'warn');
     return { error };
   }
 }

@@ -52,7 +52,7 @@ export async function openTestTasks(options: TestTasksOptions) {
   });
   const { service, productPolicy, env } = hosted;
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const logged = vi.spyOn(console, 'info').mockImplementation(() => {});
   onTestFinished(() => void [warned, logged].map((spy) => spy.mockRestore()));
   service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
 

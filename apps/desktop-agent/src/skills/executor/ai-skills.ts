@@ -21,6 +21,7 @@ import { runDependencySteps } from '../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
 import { formatMeetingBriefMarkdown, publicResearchSubjects } from '../../meetings/contract.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import {
   formatPublicResearchResult,
@@ -67,13 +68,13 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
   research_public_entities: skillOf({
     ask(inputs, { ai }) {
       const { target, maxResults, minimumResults, subjects } = inputs;
-      console.info('[public-research:start]', {
+      runtimeLog.info('public-research:start', {
         target: maskTypedSecrets(textOf(target)).slice(0, 120),
         maxResults: maxResults ?? minimumResults,
         subjects: listOf(subjects).length,
       });
       const facts = pick(inputs, ['subjects', 'target', 'maxResults', 'minimumResults', 'criteria']);
-      return logged('[public-research:end]', ai.researchPublicEntitiesWithAI(facts));
+      return logged('public-research:end', ai.researchPublicEntitiesWithAI(facts));
     },
     present: (data) => ({ message: formatPublicResearchResult(data) }),
   }),
@@ -82,7 +83,7 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
       // A list that the user typed holds the bare name.
       const [company] = listOf(subjects);
       const facts = { companyWebsite: membersOf(company).name ?? company, competitors: criteria };
-      return logged('[market-scout:research:end]', ai.generateMarketIntelligenceReportWithAI(facts));
+      return logged('market-scout:research:end', ai.generateMarketIntelligenceReportWithAI(facts));
     },
     present: ({ reportMarkdown }) => ({ message: textOf(reportMarkdown) }),
   }),
@@ -168,12 +169,12 @@ export async function executeBackendSkill(
 type Research = ReplyForms['researchPublicEntitiesWithAI']['data'];
 
 /** Research takes long, so the log tells how long and what came of it. */
-async function logged<Reply extends SkillReply>(event: string, asking: Promise<Reply>): Promise<Reply> {
+async function logged<Reply extends SkillReply>(tag: string, asking: Promise<Reply>): Promise<Reply> {
   const begin = Date.now();
   const reply = await asking;
   const { results, sources } = membersOf(reply.data as Unread<Research>);
   const counts = { results: listOf(results).length, sources: listOf(sources).length };
-  console.info(event, {
+  runtimeLog.info(tag, {
     ok: reply.ok === true,
     ...counts,
     durationMs: Date.now() - begin,

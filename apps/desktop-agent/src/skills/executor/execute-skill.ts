@@ -14,6 +14,7 @@ import {
   type ResolveSkillRoute,
   type SkillRouteResolution,
 } from '../../planner/skills/skill-route.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { SkillCall, SkillExecutionResult } from '../skills-for-workflows.ts';
 import { type AISkillTools, backendAISkill, executeBackendSkill, SOCIAL_CONTENT } from './ai-skills.ts';
@@ -79,7 +80,7 @@ export async function executeRegisteredSkill(
     }
     case 'mcp': {
       const done = await executeMcpSkill(tools, skill, inputs);
-      console.info('[skill-executor:mcp]', { action, ok: done.ok, reason: done.reason });
+      runtimeLog.info('skill-executor:mcp', { action, ok: done.ok, reason: done.reason });
       return { ...done, action, route: 'mcp' };
     }
     case 'browser':
@@ -184,7 +185,7 @@ function withProjects(execution: TaskExecution) {
     return `- ${label}${name && key ? ` (${key})` : ''}`;
   });
   const { ok, action, reason, outputText, message } = execution;
-  console.info('[skill-executor:turn]', { action, ok, reason, projects: projects.length });
+  runtimeLog.info('skill-executor:turn', { action, ok, reason, projects: projects.length });
   return {
     ...execution,
     ...(projects.length > 0 && { projects }),

@@ -17,6 +17,7 @@ import {
   resolveTrustedLaunchContext,
 } from '../../planner/conversation/trusted-launch-context.ts';
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
@@ -93,7 +94,7 @@ export async function readTurnInputs(
   if (!chatAttachments) {
     const reason = 'attachment_unreadable';
     const threadId = privateSession ? null : turn.threadId;
-    console.warn('[agent-turn:attachment-rejected]', { threadId, reason });
+    runtimeLog.warn('agent-turn:attachment-rejected', { threadId, reason });
     return { refusal: unreadableAttachment(reason, tooLong) };
   }
   const known = await clock.time('Thread state', turn.thread.snapshot);
@@ -269,7 +270,7 @@ function isWebsiteChosen(
 
 function logRequest({ request, threadId, privateSession }: Turn): void {
   const { activeBrowserUrl, continuation, activePageContext, applicationFill, entrySurface } = request;
-  console.log('[agent-turn:request]', {
+  runtimeLog.info('agent-turn:request', {
     message: privateSession ? null : redactKeptText(request.message).trim().slice(0, 300),
     continuation,
     activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '') || null,

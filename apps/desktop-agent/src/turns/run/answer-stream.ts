@@ -1,6 +1,7 @@
 import type { AgentTurnProgressEvent } from '#shared/turns/running.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
 import type { AnswerSnapshotHandler } from '../../hosted/ai/scope/answer-snapshots.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnClock } from './turn-clock.ts';
 
@@ -42,7 +43,7 @@ export function createAnswerStream(
     if (firstResponseDeltaMs === null) {
       firstResponseDeltaMs = clock.elapsedMs();
       const first = { firstDeltaMs: firstResponseDeltaMs, firstDeltaLength: text.length };
-      console.log('[agent-turn:stream]', { threadId, streamTurnId, ...first });
+      runtimeLog.info('agent-turn:stream', { threadId, streamTurnId, ...first });
     }
     agentTurnResponseStreams.update(threadId, streamTurnId, { text, done: false, updatedAt: Date.now() });
     keepDraft?.(text);

@@ -2,6 +2,7 @@ import { listOf } from '#shared/checks.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attempt } from '../executors/attempt.ts';
 import { mayKnowSteps, runBackendFallback } from '../executors/backend-fallback.ts';
@@ -51,7 +52,7 @@ async function runComposedWorkflow(
 function logResponse({ privateSession, answer }: Turn, result: AgentTurnResult): void {
   const { ok, status, assistantMessage, execution } = result;
   const shown = (text: unknown) => (privateSession ? null : redactKeptText(text).slice(0, 300));
-  console.log('[agent-turn:response]', {
+  runtimeLog.info('agent-turn:response', {
     ok: ok === true,
     status,
     assistantMessage: shown(assistantMessage),

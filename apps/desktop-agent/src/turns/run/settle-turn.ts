@@ -3,6 +3,7 @@ import { membersOf } from '#shared/checks.ts';
 import { withDraft } from '#shared/turns/interrupted.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withTurnAgent } from '#shared/turns/turn-agent.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { Turn } from './turn.ts';
 import { turnHistoryEntry } from './turn-history.ts';
@@ -38,7 +39,7 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
     try {
       return await taskHistory.saveFinishedTurn(turnHistoryEntry(turn, result), turn.thread.isCurrent);
     } catch (error) {
-      console.debug('[agent-turn:history-persist-failed]', {
+      runtimeLog.info('agent-turn:history-persist-failed', {
         threadId: turn.threadId,
         streamTurnId: turn.turnId,
       });

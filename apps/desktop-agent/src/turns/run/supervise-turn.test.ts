@@ -270,7 +270,7 @@ test('what an answer gives away reaches no log, nor does a sign-in under way', a
   }));
   await ask({ activeBrowserUrl: url });
   await services.backgroundJobs.drain();
-  const told = JSON.stringify(vi.mocked(console.log).mock.calls) + (await readEverything(rootDir));
+  const told = JSON.stringify(vi.mocked(console.info).mock.calls) + (await readEverything(rootDir));
   for (const log of ['[agent-turn:response]', 'desktop_ai_exchange', 'durationMs'])
     expect(told).toContain(log);
   expect(told).not.toContain(token);

@@ -4,6 +4,7 @@ import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
 import { commitThread } from '../thread/commit-thread.ts';
@@ -105,7 +106,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
       privateSession,
       onProgress: () => void agentTurnExecutions.progress(execution),
       onStall: ({ stage, idleMs }: { stage: string; idleMs: number }) =>
-        console.warn('[agent-turn:stalled]', { threadId, streamTurnId: turnId, stage, idleMs }),
+        runtimeLog.warn('agent-turn:stalled', { threadId, streamTurnId: turnId, stage, idleMs }),
     };
     return withExecutionWatchdog(watchdog, async () => {
       await tabAssistants.bindTabAssistantTurn({

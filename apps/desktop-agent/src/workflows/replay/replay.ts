@@ -31,6 +31,7 @@ import {
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { normalizeDomain, riskLevelOf } from '../library/definitions.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
 import { oneLine } from '../one-line.ts';
@@ -371,4 +372,4 @@ function undoneError(step: RecordedStep): Error {
 const refusal = (code: string, message: string) => codedError(code, message, { retryable: false });
 
 const warn = (what: string) => (error: unknown) =>
-  console.warn(`${BRAND_NAME} could not ${what} of a replayed workflow: ${errorMessage(error)}`);
+  runtimeLog.warn(BRAND_NAME, `Could not ${what} of a replayed workflow: ${errorMessage(error)}`);

@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { riskLevelOf } from '../library/definitions.ts';
 import type { SaveInput } from '../library/saved-record.ts';
 import { oneLine } from '../one-line.ts';
@@ -58,5 +59,5 @@ export function logRecordingValidation(recording: unknown): void {
       });
   const { steps, requiresRerecord = false } = sanitizeRecording(recording);
   const facts = { raw: outline(membersOf(recording).steps), sanitized: outline(steps), requiresRerecord };
-  console.debug(`[${BRAND_NAME}] Workflow recording validation`, facts);
+  runtimeLog.info(BRAND_NAME, 'Workflow recording validation', facts);
 }

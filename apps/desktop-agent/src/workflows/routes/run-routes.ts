@@ -15,6 +15,7 @@ import { type BodyOf, readJsonRequest } from '../../runtime/body-readers.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 import type { RouteRequest } from '../../runtime/route.ts';
 import type { RouteTable } from '../../runtime/route-table.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { replyDecision } from '../../turns/permissions/voice-approval.ts';
@@ -270,7 +271,7 @@ async function startWithTodo(
   });
   if (workflow.id === 'default.market-scout') {
     const durationMs = Date.now() - Date.parse(run.createdAt);
-    console.info('[market-scout:run]', {
+    runtimeLog.info('market-scout:run', {
       workflowId: workflow.id,
       runId: run.id,
       todoId: todo.id,

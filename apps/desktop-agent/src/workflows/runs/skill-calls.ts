@@ -1,6 +1,7 @@
 // How the run engine reaches skills, the browser and the calendar. Every run is given the same two calls.
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
+import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { SkillCall, SkillExecutionResult } from '../../skills/contract.ts';
 import {
@@ -71,9 +72,9 @@ async function traced(
   if (action !== 'generate_market_intelligence_report') return execute();
   const trace = { taskId: run.todoId, runId: run.id, workflowId: run.workflowId, stepId: step.id, action };
   const begin = Date.now();
-  console.info('[market-scout:step:start]', trace);
+  runtimeLog.info('market-scout:step:start', trace);
   const result = await execute();
   const { ok, reason } = result;
-  console.info('[market-scout:step:end]', { ...trace, ok, reason, durationMs: Date.now() - begin });
+  runtimeLog.info('market-scout:step:end', { ...trace, ok, reason, durationMs: Date.now() - begin });
   return result;
 }

@@ -3,6 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { runtimeLog } from '../../../runtime/runtime-log.ts';
 import { brokerError } from './broker-error.ts';
 import { readOperationStream } from './operation-stream.ts';
 
@@ -40,5 +41,5 @@ function isEventStream({ headers }: Response): boolean {
 }
 
 function logFailure(text: string, details: object): void {
-  console.error(`[${BRAND_NAME} AI broker] ${text}`, details);
+  runtimeLog.error(`${BRAND_NAME} AI broker`, text, details);
 }

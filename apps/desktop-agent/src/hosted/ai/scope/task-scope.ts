@@ -4,6 +4,7 @@ import type { AIOperation } from '#shared/ai/operations.ts';
 import type { CallCost } from '#shared/ai/replies/capability-reply.ts';
 import type { Refusal } from '#shared/ai/replies/forms.ts';
 import { isIntegerWithin, isNumberWithin, matches, membersOf, type Unread } from '#shared/checks.ts';
+import { runtimeLog } from '../../../runtime/runtime-log.ts';
 
 interface SharedRequest {
   readonly result: Promise<unknown>;
@@ -155,7 +156,7 @@ function openScope(id: string): AITaskScope {
 
 /** Numbers and references only: nothing of what was asked or answered. */
 function logCosts({ id, costs, requestIds }: AITaskScope, completed: boolean): void {
-  const line = {
+  runtimeLog.event({
     event: 'ai_task_cost',
     timestamp: new Date().toISOString(),
     taskId: id,
@@ -163,8 +164,7 @@ function logCosts({ id, costs, requestIds }: AITaskScope, completed: boolean): v
     ...costs,
     requestIds: [...requestIds],
     requestReferencesComplete: requestIds.size === costs.operationRequests,
-  };
-  console.info(JSON.stringify(line));
+  });
 }
 
 function isCount(value: unknown): value is number {

@@ -18,6 +18,7 @@ import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { currentExecution } from '../../../execution/scope.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
+import { runtimeLog } from '../../../runtime/runtime-log.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { sanitizeToolResult } from '../../client/sanitize.ts';
 import { providerDisplayLabel } from '../../display-label.ts';
@@ -249,7 +250,7 @@ export function warn(
   more?: object,
 ) {
   const line = { event, toolCallCount, plannerAttemptCount, rejectedSteps, ...more };
-  console.warn(JSON.stringify(line));
+  runtimeLog.event(line, 'warn');
   return line;
 }
 
