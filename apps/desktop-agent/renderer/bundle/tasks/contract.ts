@@ -41,5 +41,3 @@ export { isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
 export { createResultReconciler } from './history/restore/reconcile-result.ts';
 export { normalizeRestoredConversationHistory } from './history/restore/restored-conversation.ts';
 export { asksInWords } from './results/asks-in-words.ts';
-export { compactVoiceModeText } from './results/messages/voice-result.ts';
-export { resultApprovalToken, resultNeedsApproval } from './results/result-approval.ts';

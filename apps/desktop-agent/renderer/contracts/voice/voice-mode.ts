@@ -3,7 +3,6 @@ import type { PageStores } from '../page-stores.ts';
 import type { AssistantOperations } from '../tabs/beside-tasks/operations.ts';
 import type { BrowserNavigationOperations } from '../tabs/operations.ts';
 import type { BillingOperations, ResultFormatOperations } from '../tasks/answers/operations.ts';
-import type { ResultMessages } from '../tasks/answers/result-features.ts';
 import type { TaskHistoryServices } from '../tasks/conversation/operations.ts';
 import type { TaskExecutionController } from '../tasks/task-execution-controller.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
@@ -113,9 +112,6 @@ export interface VoiceModePage {
   readonly history: TaskHistoryServices;
   readonly billing: BillingOperations;
   readonly resultFormat: ResultFormatOperations;
-  readonly results: {
-    readonly texts: Pick<ResultMessages, 'voiceModeSpokenResult'>;
-  };
   readonly assistant: AssistantOperations;
   readonly browser: BrowserNavigationOperations;
   readonly askSession: AskSession;

@@ -52,7 +52,7 @@ export const tasksArea: ControllerArea<OwnParts> = {
     taskPresentation: createTaskPresentation,
     taskView: (page) => createTaskView(page, page.taskPresentation, page.moves.taskChrome),
     taskLifecycle: (page) => createTaskLifecycle(page, page.taskPresentation),
-    conversation: (page) => createConversation(page, page.results.texts),
+    conversation: (page) => createConversation(page, page.results.structured),
     history: createTaskHistory,
     outputs: createTaskOutputs,
     conversationChanges: createConversationChanges,

@@ -1,4 +1,5 @@
 import type { TaskSwitcherController } from '../../contracts/tasks/composer/task-switcher.ts';
+import { resultAuthenticationService } from '../../page/results/normalize-result.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { turnSources } from './pending-turn.ts';
@@ -92,7 +93,7 @@ export function createRecentTasks(page: PageParts): RecentTasks {
     },
     format: {
       redact: page.conversation.redactSensitiveTaskText,
-      authenticationService: (result) => page.results.texts.resultAuthenticationService(result as object),
+      authenticationService: (result) => resultAuthenticationService(result as object),
       failureStatus: (result) => page.resultFormat.taskFailureStatus(result as object),
       historyTime: window.OrvanTextUtils.formatHistoryTime,
       titleFromCommand: page.history.titleFromCommand,

@@ -2,6 +2,7 @@ import type { AutoBrowse } from '../../contracts/voice/auto-browse.ts';
 import type { VoiceOperations } from '../../contracts/voice/operations.ts';
 import type { VoiceInput } from '../../contracts/voice/voice-input.ts';
 import type { VoiceModeController } from '../../contracts/voice/voice-mode.ts';
+import { voiceModeSpokenResult } from '../../page/results/voice-result.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 import { createAutoBrowse, offerAutoBrowse } from './auto-browse.ts';
@@ -39,7 +40,7 @@ export const voiceArea: ControllerArea<VoiceParts> = {
 function createVoice(page: PageParts): VoiceOperations {
   return Object.freeze({
     speakResult(result) {
-      const { speech } = page.results.texts.voiceModeSpokenResult(result);
+      const { speech } = voiceModeSpokenResult(result);
       return new Promise<void>((onEnd) => page.voiceMode.speakVoiceMode(speech, { onEnd }));
     },
     isTalkingToAsk: () => page.voiceMode.getBrowserAssistantVoiceSessionActive(),

@@ -2,6 +2,7 @@ import { isRecord } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { ChangeDraft, DictationEvents } from '../../contracts/voice/voice-input.ts';
 import type { VoiceModeState } from '../../contracts/voice/voice-mode.ts';
+import { voiceModeSpokenResult } from '../../page/results/voice-result.ts';
 import { ownFilesInWords } from '../../page/utilities/own-files.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -61,7 +62,7 @@ export function offerVoiceMode(page: PageParts): void {
     const result = await askNext(page, text);
     if (!isStill('working')) return;
     if (!isRecord(result) || !isBesideTask()) return voiceMode.endVoiceMode();
-    const { display, speech } = page.results.texts.voiceModeSpokenResult(result);
+    const { display, speech } = voiceModeSpokenResult(result);
     const isForButton = waitsForAnswer(taskId);
     voiceMode.renderVoiceModeState('speaking');
     voiceMode.speakVoiceMode(isForButton ? ownFilesInWords(display) : speech, {

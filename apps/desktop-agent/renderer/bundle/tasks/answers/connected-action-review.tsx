@@ -1,11 +1,15 @@
 import { useRef, useState } from 'preact/hooks';
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import {
+  approvalPreviewUnavailable,
+  subjectOf,
+  UNAVAILABLE_PROPOSAL_NOTE,
+} from '../../../page/results/approval-preview.ts';
 import { type ApprovalHandlers, ApprovalModalAction } from './approval-action.tsx';
 import { ApprovalDiscardButton } from './approval-discard-button.tsx';
 import { ApprovalCard, DecidedProposal } from './approvals/approval-card.tsx';
-import { approvalPreviewUnavailable, UNAVAILABLE_PROPOSAL_NOTE } from './approvals/approval-preview.ts';
-import { decisionOn, proposals, subjectOf, useProposal } from './approvals/proposals.ts';
+import { decisionOn, proposals, useProposal } from './approvals/proposals.ts';
 import { isLongEdit, LongDocumentEdits } from './document-edits-review.tsx';
 import { CalendarInvitationEditor } from './invitations/calendar-invitation-editor.tsx';
 import { describe } from './proposal-content.tsx';

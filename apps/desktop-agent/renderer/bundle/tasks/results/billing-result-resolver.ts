@@ -1,6 +1,6 @@
 import type { AccountIdentity, BillingResultSources } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
-import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
+import { emailVerificationPrompt } from '../../../page/results/email-verification-prompt.ts';
 
 /** Finds out what an account without credits can do about it, before it is told so. */
 export function createBillingResultResolver({

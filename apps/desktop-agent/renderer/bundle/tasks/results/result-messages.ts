@@ -1,33 +1,29 @@
 import type { ResultMessagesFeature } from '../../../contracts/tasks/answers/result-features.ts';
-import type { AccountIdentity } from '../../../contracts/tasks/task-execution.ts';
-import { emailVerificationPrompt } from '../../core/email-verification-prompt.ts';
-import { createFinalMessage } from './messages/final-message.ts';
-import { normalizeUserFacingResult, resultAuthenticationService } from './messages/normalize-result.ts';
+import { formatReadableJiraPayload } from '../../../page/results/account-profile.ts';
+import { creditExhaustionMessage } from '../../../page/results/email-verification-prompt.ts';
+import { finalMessage, resultMessage } from '../../../page/results/final-message.ts';
+import {
+  normalizeUserFacingResult,
+  resultAuthenticationService,
+} from '../../../page/results/normalize-result.ts';
 import {
   authenticationDiagnosticService,
   userFacingAssistantMessage,
-} from './messages/sign-in-diagnostic.ts';
-import { createVoiceResult } from './messages/voice-result.ts';
+} from '../../../page/results/sign-in-diagnostic.ts';
+import { voiceModeSpokenResult } from '../../../page/results/voice-result.ts';
 
+/** What results say, for who can't import it. */
 export const resultMessages: ResultMessagesFeature = {
-  init(sources) {
-    const messages = createFinalMessage(sources);
-    return Object.freeze({
-      ...messages,
+  init: () =>
+    Object.freeze({
+      formatReadableJiraPayload,
+      finalMessage,
+      resultMessage,
       authenticationDiagnosticService,
       userFacingAssistantMessage,
       resultAuthenticationService,
       normalizeUserFacingResult,
-      voiceModeSpokenResult: createVoiceResult(sources, messages.resultMessage),
+      voiceModeSpokenResult,
       creditExhaustionMessage,
-    });
-  },
+    }),
 };
-
-function creditExhaustionMessage(account?: AccountIdentity | null): string {
-  if (account?.verified === false) return emailVerificationPrompt(account).message;
-  if (account?.verified === true) {
-    return 'You don’t have enough AI credits to start this request. Review your balance or request more credits in Billing.';
-  }
-  return 'I couldn’t refresh your account status right now. Try again, or open Billing to review it.';
-}

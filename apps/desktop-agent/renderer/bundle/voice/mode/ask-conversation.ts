@@ -2,11 +2,12 @@
 import type { AskTask } from '../../../contracts/ask/session.ts';
 import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
+import { resultApprovalToken, resultNeedsApproval } from '../../../page/results/result-approval.ts';
+import { voiceModeSpokenResult } from '../../../page/results/voice-result.ts';
 import { endOfStep } from '../../../page/voice/beside-step.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { userMessageIdFor } from '../../core/user-message-id.ts';
-import { resultApprovalToken, resultNeedsApproval } from '../../tasks/contract.ts';
 import type { createCaptureLayout } from './capture-layout.ts';
 import {
   approvedStep,
@@ -166,7 +167,7 @@ export function createAskConversation(
   }
 
   function tell(result: NonNullable<AskTask['result']>): void {
-    const { display, speech } = page.results.texts.voiceModeSpokenResult(result);
+    const { display, speech } = voiceModeSpokenResult(result);
     panel.render(resultNeedsApproval(result) ? 'approval_required' : 'speaking', {
       message: display,
       result,

@@ -36,14 +36,6 @@ test.each([
         saveTaskHistory: async () => null,
       },
       stores: { privacy: { isDraft: () => false } },
-      results: {
-        texts: {
-          voiceModeSpokenResult: ({ assistantMessage = '' }) => ({
-            display: assistantMessage,
-            speech: assistantMessage,
-          }),
-        },
-      },
       turns: { stopApprovedWork },
     } as unknown as VoiceModePage,
     {

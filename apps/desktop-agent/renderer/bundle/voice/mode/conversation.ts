@@ -7,17 +7,12 @@ import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
+import { resultApprovalToken, resultNeedsApproval } from '../../../page/results/result-approval.ts';
+import { compactVoiceModeText, voiceModeSpokenResult } from '../../../page/results/voice-result.ts';
 import { endOfStep } from '../../../page/voice/beside-step.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
-import {
-  askedStep,
-  compactVoiceModeText,
-  grantPendingApproval,
-  proposals,
-  resultApprovalToken,
-  resultNeedsApproval,
-} from '../../tasks/contract.ts';
+import { askedStep, grantPendingApproval, proposals } from '../../tasks/contract.ts';
 import {
   approvalTurnResult,
   approvedStep,
@@ -85,7 +80,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     if (!carriedOut || !isCurrent()) return;
     const { result, isDecision = false } = carriedOut;
     pendingApproval = resultApprovalToken(result) ? result : undefined;
-    const { display, speech, written = display } = page.results.texts.voiceModeSpokenResult(result);
+    const { display, speech, written = display } = voiceModeSpokenResult(result);
     const status = statusOf(result);
     task = { id, command: utterance, status, result, displayMessage: display };
     const asked = askedStep(utterance, page.history.historySafeResult(result));

@@ -1,9 +1,9 @@
 import type { VoiceModePresentationFeature, VoiceModeState } from '../../../contracts/voice/voice-mode.ts';
+import { isOutcomeUnknown } from '../../../page/results/outcome-unknown.ts';
 import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
 import { inOneLine } from '../../../page/voice/plain-answer.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { surfaceState } from '../../core/surface-state.ts';
-import { isOutcomeUnknown } from '../../tasks/contract.ts';
 
 /** What each state says. Without a copy of its own the copy is emptied; `dock` is what the dock's status line says. */
 interface Wording {

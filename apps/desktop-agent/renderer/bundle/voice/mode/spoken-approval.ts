@@ -3,9 +3,10 @@ import { isOneOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { resultApprovalToken } from '../../../page/results/result-approval.ts';
 import type { ApprovedStep } from '../../../page/voice/beside-step.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
-import { type ApprovalOutcome, proposals, resultApprovalToken } from '../../tasks/contract.ts';
+import { type ApprovalOutcome, proposals } from '../../tasks/contract.ts';
 
 const DECISIONS = ['approve', 'reject', 'other'] as const;
 

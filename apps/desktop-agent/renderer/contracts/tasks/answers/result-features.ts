@@ -39,14 +39,8 @@ export interface ResultMessages {
   creditExhaustionMessage(account?: AccountIdentity | null): string;
 }
 
-export interface ResultMessageSources {
-  readonly parseMaybeJson: (value: unknown) => Record<string, unknown> | null;
-  readonly voiceModeChartmogulData: (execution: Execution) => unknown;
-  readonly parseChartmogulCustomers: (text: string) => unknown;
-}
-
 export interface ResultMessagesFeature {
-  init(sources: ResultMessageSources): ResultMessages;
+  init(): ResultMessages;
 }
 
 /** Results that a view of their own tells better than text. Nothing for all others. */

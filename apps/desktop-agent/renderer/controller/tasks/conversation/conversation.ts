@@ -1,3 +1,4 @@
+import type { StructuredResultController } from '../../../contracts/tasks/answers/result-features.ts';
 import type {
   ConversationMessage,
   MessageAction,
@@ -5,19 +6,24 @@ import type {
   MessageRole,
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { ConversationOperations } from '../../../contracts/tasks/conversation/operations.ts';
+import { finalMessage, resultConversationMessage } from '../../../page/results/final-message.ts';
 import { normalizedAnswerSources } from '../../../page/results/result-policy.ts';
 import { chartmogulCompactViewModel } from '../../../page/results/revenue-models.ts';
+import { userFacingAssistantMessage } from '../../../page/results/sign-in-diagnostic.ts';
+import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import type { ResultTexts } from '../results/result-presentation.ts';
 import { agentNameForExecution } from './agent-identity.ts';
 import { createMessageScrolling } from './message-scrolling.ts';
 
 /** The conversation on screen. Its view keeps the only list of messages; everything goes through here. */
-export function createConversation(page: PageParts, results: ResultTexts): ConversationOperations {
+export function createConversation(
+  page: PageParts,
+  structured: StructuredResultController,
+): ConversationOperations {
   const view = feature('conversation');
   const { task, workspace } = page.stores;
-  const build = createMessageBuilder(page, results);
+  const build = createMessageBuilder(page, structured);
   const scrolling = createMessageScrolling({
     conversation: view,
     taskViewportScroller: () => page.taskView.taskViewportScroller(),
@@ -67,25 +73,25 @@ export function createConversation(page: PageParts, results: ResultTexts): Conve
       }),
     removeTransientWorkingMessage: () =>
       view.setMessages(view.getMessages().filter((message) => !message.transient)),
-    currentConversationSnapshot: () => view.contextSnapshot(results.redactSensitiveTaskText),
+    currentConversationSnapshot: () => view.contextSnapshot(redactSensitiveTaskText),
     redactSensitiveMessage: (text: unknown) => page.turns.redactSensitiveMessage(text),
-    redactSensitiveTaskText: results.redactSensitiveTaskText,
-    finalMessage: results.finalMessage,
-    resultConversationMessage: results.resultConversationMessage,
-    userFacingAssistantMessage: results.userFacingAssistantMessage,
+    redactSensitiveTaskText,
+    finalMessage,
+    resultConversationMessage,
+    userFacingAssistantMessage,
   });
 }
 
 /** Numbers go on while the page lives, so that no two messages of it share an id. */
-function createMessageBuilder({ stores: { task } }: PageParts, results: ResultTexts) {
+function createMessageBuilder({ stores: { task } }: PageParts, structured: StructuredResultController) {
   let count = 0;
   return feature('conversation').createMessageBuilder({
     nextMessageId: () => `msg-${++count}`,
     agentNameForExecution,
-    userFacingAssistantMessage: results.userFacingAssistantMessage,
-    chartmogulResultExecution: results.chartmogulResultExecution,
+    userFacingAssistantMessage,
+    chartmogulResultExecution: structured.chartmogulResultExecution,
     chartmogulCompactViewModel,
-    structuredResultViewModel: results.renderStructuredResult,
+    structuredResultViewModel: structured.renderStructuredResult,
     normalizedAnswerSources,
     isRestoringTaskHistory: () => task.snapshot().restoringTaskHistory,
     hasStreamedTask: () => task.resources.streamedTaskIds.has(task.snapshot().currentTaskId ?? ''),

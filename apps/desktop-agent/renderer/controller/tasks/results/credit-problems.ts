@@ -2,6 +2,7 @@ import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { AccountIdentity } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { creditExhaustionMessage } from '../../../page/results/email-verification-prompt.ts';
 
 const PAYMENT_REQUIRED = 402;
 const BILLING_CODE = 'ASK-BILLING-REQUIRED';
@@ -52,11 +53,7 @@ export function isCreditReconciliationError(error: unknown): boolean {
 }
 
 /** What a failed turn says. */
-export function assistantTurnErrorMessage(
-  error: unknown,
-  account: AccountIdentity | null | undefined,
-  creditExhaustionMessage: (account?: AccountIdentity | null) => string,
-): string {
+export function assistantTurnErrorMessage(error: unknown, account?: AccountIdentity | null): string {
   if (isCreditReconciliationError(error)) return RECONCILING;
   if (isCreditExhaustionError(error)) return creditExhaustionMessage(account);
   return errorText(error) || 'Orvanta could not run that task.';

@@ -3,22 +3,20 @@ import type {
   BillingOperations,
   ResultFormatOperations,
 } from '../../../contracts/tasks/answers/operations.ts';
-import type { AccountIdentity } from '../../../contracts/tasks/task-execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { formatMovieResponseForDisplay } from '../../../page/results/movie-table.ts';
+import { normalizeUserFacingResult } from '../../../page/results/normalize-result.ts';
 import {
   approvalPreparationStatus,
   compactResultMessage,
   isTypedActionRetryResult,
 } from '../../../page/results/result-policy.ts';
-import { parseChartmogulCustomers, voiceModeChartmogulData } from '../../../page/results/revenue-models.ts';
 import { createStructuredResults } from '../../../page/results/structured-models.ts';
-import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import {
+  assistantTurnErrorMessage,
   creditRecoveryActions,
-  assistantTurnErrorMessage as errorMessage,
   isAskBillingResult,
   isCreditExhaustionError,
 } from './credit-problems.ts';
@@ -26,9 +24,6 @@ import { conciseResultPlanSteps } from './plan-steps.ts';
 import { shouldSuggestWorkflowForResult } from './repeated-tasks.ts';
 import { shouldReturnCompletedTaskToWorkspace } from './return-to-workspace.ts';
 import { createSiteCommands } from './site-commands.ts';
-
-export type ResultPresentation = ReturnType<typeof createResultPresentation>;
-export type ResultTexts = ResultPresentation['texts'];
 
 /** Everything that makes of a result what the user reads and clicks. */
 export function createResultPresentation(page: PageParts) {
@@ -43,11 +38,6 @@ export function createResultPresentation(page: PageParts) {
       if (summaries.mayBeMetricSummary(text)) void summaries.ensureSummaryFormat();
       return summaries.parseMetricSummary(text);
     },
-  });
-  const messages = feature('resultMessages').init({
-    parseMaybeJson: window.OrvanTextUtils.parseMaybeJson,
-    voiceModeChartmogulData,
-    parseChartmogulCustomers,
   });
   const answerActions = feature('answerActionsListController').init({
     openCommand: sites.openCommand,
@@ -74,14 +64,6 @@ export function createResultPresentation(page: PageParts) {
     return textOf(executableCommand || command);
   }
 
-  function resultConversationMessage(result: TaskResult): string {
-    const text = messages.resultMessage(result);
-    return formatMovieResponseForDisplay(result.execution, text);
-  }
-
-  const assistantTurnErrorMessage = (error: unknown, account?: AccountIdentity | null) =>
-    errorMessage(error, account, messages.creditExhaustionMessage);
-
   const billing: BillingOperations = Object.freeze({
     isAskBillingResult,
     isCreditExhaustionError,
@@ -97,7 +79,7 @@ export function createResultPresentation(page: PageParts) {
   const format: ResultFormatOperations = Object.freeze({
     ...window.OrvanExecutionFallback,
     assistantTurnErrorMessage,
-    normalizeUserFacingResult: messages.normalizeUserFacingResult,
+    normalizeUserFacingResult,
     answerActionsForExecution: (execution) => answerActions.answerActionsForExecution(execution) ?? [],
     directAnswerFollowUpActions: ({ execution }) =>
       answerActions.directAnswerFollowUpActions(execution) ?? [],
@@ -126,26 +108,15 @@ export function createResultPresentation(page: PageParts) {
     ensureChartmogulSummaryFormat: async () => window.OrvanChartmogulResult.ensureSummaryFormat(),
   } satisfies ResultFormatOperations);
 
-  const texts = Object.freeze({
-    resultAuthenticationService: messages.resultAuthenticationService,
-    resultConversationMessage,
-    finalMessage: messages.finalMessage,
-    userFacingAssistantMessage: messages.userFacingAssistantMessage,
-    voiceModeSpokenResult: messages.voiceModeSpokenResult,
-    redactSensitiveTaskText,
-    renderStructuredResult: structured.renderStructuredResult,
-    chartmogulResultExecution: structured.chartmogulResultExecution,
-    compactResultMessage: (message: string) =>
-      compactResultMessage(message, page.stores.view.taskTitle?.textContent ?? ''),
-  });
-
   return Object.freeze({
     ...sites,
     actionCommand,
     outputCommandFromDetails,
     billing,
     format,
-    texts,
+    structured,
     researchReport,
+    compactResultMessage: (message: string) =>
+      compactResultMessage(message, page.stores.view.taskTitle?.textContent ?? ''),
   });
 }

@@ -40,10 +40,10 @@ it('tells credits that are gone from credits that are being counted', () => {
     message: 'No.',
   };
   expect(isCreditReconciliationError(reconciling)).toBe(true);
-  const message = (error: unknown) => assistantTurnErrorMessage(error, null, () => 'No credits.');
+  const message = (error: unknown) => assistantTurnErrorMessage(error, { verified: true });
   expect(message(reconciling)).toContain('still being reconciled');
   expect([message({ status: 402 }), message(new Error('Broken.')), message('')]).toEqual([
-    'No credits.',
+    expect.stringContaining('don’t have enough AI credits'),
     'Broken.',
     'Orvanta could not run that task.',
   ]);

@@ -7,8 +7,9 @@ import type { Reason } from '#shared/turns/reasons.ts';
 import { RESUMABLE_STOPS, runToTryAgain } from '#shared/workflows/run.ts';
 import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
+import { isOutcomeUnknown } from '../../../../page/results/outcome-unknown.ts';
 import { brandText } from '../../../core/brand-text.ts';
-import { approvalPreviewUnavailable } from '../approvals/approval-preview.ts';
 import {
   asksToReadCalendar,
   authorizationRecoveryActions,
@@ -23,7 +24,6 @@ import {
   browserFallbackOffered,
   codexHandoffActions,
   connectServiceActions,
-  isOutcomeUnknown,
   recoveryActionsWithApiOption,
 } from './recovery-actions.ts';
 

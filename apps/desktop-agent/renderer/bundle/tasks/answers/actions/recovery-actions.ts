@@ -1,6 +1,6 @@
 // The buttons of a turn that ended because the user has to do something first: connect, sign in, try again.
 
-import { isOneOf, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isCodexSession } from '#shared/integrations/codex.ts';
 import { parseTaskPlanInput } from '#shared/tasks/task-plan.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
@@ -8,6 +8,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import { hasUserInfo, parseSecureUrl, parseWebUrl } from '#shared/web/web-url.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { isOutcomeUnknown } from '../../../../page/results/outcome-unknown.ts';
 import { authorizationRecoveryActions, OPEN_CONNECTIONS } from './authorization-actions.ts';
 import { currentAccessGuide } from './service-access-guide.tsx';
 
@@ -89,13 +90,6 @@ export const connectionCardOf = (actions: readonly MessageAction[] = []): Messag
 /** Whether a later message has taken up what waited for a connection: by going on, or with a card of its own. */
 export const takesUpConnection = (text: string | undefined, card: unknown): boolean =>
   text === CONTINUE_AFTER_CONNECTING || isRecord(card);
-
-const UNKNOWN_OUTCOMES = ['execution_outcome_unknown', 'approval_result_unavailable'] as const;
-
-/** What may have happened already is never offered again. */
-export function isOutcomeUnknown({ outcomeUnknown, reason }: Execution): boolean {
-  return outcomeUnknown === true || isOneOf(reason, UNKNOWN_OUTCOMES);
-}
 
 function isSafeToRetry(execution: Execution): boolean {
   const { ok, retryable, needsLogin } = execution;

@@ -3,11 +3,14 @@ import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ApprovalEntry } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
+import {
+  approvalPreviewUnavailable,
+  UNAVAILABLE_PROPOSAL_NOTE,
+} from '../../../../page/results/approval-preview.ts';
 import { Button } from '../../../core/controls/button.tsx';
 import { feature } from '../../../core/registry.ts';
 import { ConnectedActionReview } from '../connected-action-review.tsx';
 import { useExecutionProgress } from '../progress/use-execution-progress.ts';
-import { approvalPreviewUnavailable, UNAVAILABLE_PROPOSAL_NOTE } from './approval-preview.ts';
 
 /** How far an approved step is, on the button that approved it. */
 const WORDS = {

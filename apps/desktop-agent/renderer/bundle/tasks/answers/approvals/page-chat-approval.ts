@@ -9,8 +9,8 @@ import type {
   RevisionOutcome,
 } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
 import { writtenFileOf } from '../actions/written-file-actions.ts';
-import { approvalPreviewUnavailable } from './approval-preview.ts';
 import {
   askedStep,
   askedStepOf,

@@ -9,11 +9,10 @@ import {
   type ProposalSubject,
 } from '#shared/turns/proposal.ts';
 import type { HeardProposal, ProposalsFeature } from '../../../../contracts/tasks/answers/proposals.ts';
-import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
+import { approvalPreviewUnavailable, subjectOf } from '../../../../page/results/approval-preview.ts';
 import { useSubscription } from '../../../core/use-subscription.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
 import { hearProposalDraft } from '../../turns/approval/approval-drafts.ts';
-import { approvalPreviewUnavailable } from './approval-preview.ts';
 import { askedStepOf, refuseProposal } from './pending-approval.ts';
 
 /** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
@@ -155,11 +154,4 @@ export function savedDecision(saved: unknown): ProposalDecision | undefined {
       shown: { where: textOf(where), toWhom: listOf(toWhom).map(textOf), approvalPreview },
     }),
   };
-}
-
-/** The line of our own above whatever a model says. Absent in results that earlier versions saved. */
-export function subjectOf(permission: MessageAction['permission']): ProposalSubject | undefined {
-  const { what, where, toWhom } = membersOf(permission?.subject);
-  if (!textOf(what)) return undefined;
-  return { what: textOf(what), where: textOf(where), toWhom: listOf(toWhom).map(textOf) };
 }

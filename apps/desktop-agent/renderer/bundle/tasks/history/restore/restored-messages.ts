@@ -12,9 +12,9 @@ import type {
   TaskRestorePage,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
 import { retry, takesUpConnection } from '../../answers/actions/recovery-actions.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
-import { approvalPreviewUnavailable } from '../../answers/approvals/approval-preview.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
 import { proposals, savedDecision } from '../../answers/approvals/proposals.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';

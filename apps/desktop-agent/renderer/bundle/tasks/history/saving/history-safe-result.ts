@@ -4,7 +4,7 @@ import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import {
   approvalPreviewUnavailable,
   UNAVAILABLE_PROPOSAL_NOTE,
-} from '../../answers/approvals/approval-preview.ts';
+} from '../../../../page/results/approval-preview.ts';
 import { compactHistoryResult } from './compact-history-result.ts';
 import { redactSensitiveWorkflowHistory } from './redact-workflow-history.ts';
 

@@ -18,6 +18,15 @@ export function emailVerificationPrompt(account?: AccountIdentity | null): Email
   };
 }
 
+/** What is said once the credits are used up. */
+export function creditExhaustionMessage(account?: AccountIdentity | null): string {
+  if (account?.verified === false) return emailVerificationPrompt(account).message;
+  if (account?.verified === true) {
+    return 'You don’t have enough AI credits to start this request. Review your balance or request more credits in Billing.';
+  }
+  return 'I couldn’t refresh your account status right now. Try again, or open Billing to review it.';
+}
+
 function opening(emailProvided: boolean | null): string {
   if (emailProvided === null) return 'Add or verify your email';
   return emailProvided ? 'Verify your email' : 'Add and verify your email';

@@ -2,9 +2,10 @@ import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
-import type { ResultMessageSources } from '../../../../contracts/tasks/answers/result-features.ts';
-import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { createProfileFormatter } from './account-profile.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { parseMaybeJson } from '../utilities/text-utils.ts';
+import { formatReadableJiraPayload } from './account-profile.ts';
+import { formatMovieResponseForDisplay } from './movie-table.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 
 type Execution = NonNullable<TaskResult['execution']>;
@@ -27,37 +28,37 @@ const OF_ACTION: { readonly [Action in ActionName]?: (execution: Execution) => s
     lines(listOf(meetings), meetingLine) || message || 'No upcoming meetings found.',
 };
 
-export function createFinalMessage(sources: Pick<ResultMessageSources, 'parseMaybeJson'>) {
-  const formatReadableJiraPayload = createProfileFormatter(sources);
-
-  function finalMessage(execution: TaskResult['execution'], assistantMessage = ''): string {
-    const done = execution ?? {};
-    const { action, message, outputText } = done;
-    // The rest of it may be what came of the turn before.
-    if (message && isUserStoppedResult({ execution })) return message;
-    if (done.ok === false || done.needsUserInput || done.reason === 'permission_required') {
-      return message || assistantMessage || 'The requested action could not be completed.';
-    }
-    const said = assistantMessage || message;
-    // An answer about the data, such as "She is in your contacts now", is what was asked for.
-    const isInWords = said && !THROUGH_CONNECTED_TOOL.test(said) && !sources.parseMaybeJson(said);
-    const profile = !isInWords && formatReadableJiraPayload(done, assistantMessage);
-    if (profile) return profile;
-    if (outputText && THROUGH_CONNECTED_TOOL.test(assistantMessage)) return textOf(outputText);
-    const output = action === 'task_plan' ? lastOutput(done) : '';
-    // Steps that don't build on each other each have a part of the answer, and the message holds them all.
-    if (output) return message?.endsWith(`\n\n${output}`) ? message : output;
-    if (action === 'extract_stripe_balance' && balance(done).found) return balanceLine(done);
-    const ofAction = Object.hasOwn(OF_ACTION, actionFrom(action)) && OF_ACTION[actionFrom(action)];
-    return ofAction ? ofAction(done) : userFacingAssistantMessage(assistantMessage || message || 'Done.');
+/** What an execution says, beside the message that came with it. */
+export function finalMessage(execution: TaskResult['execution'], assistantMessage = ''): string {
+  const done = execution ?? {};
+  const { action, message, outputText } = done;
+  // The rest of it may be what came of the turn before.
+  if (message && isUserStoppedResult({ execution })) return message;
+  if (done.ok === false || done.needsUserInput || done.reason === 'permission_required') {
+    return message || assistantMessage || 'The requested action could not be completed.';
   }
+  const said = assistantMessage || message;
+  // An answer about the data, such as "She is in your contacts now", is what was asked for.
+  const isInWords = said && !THROUGH_CONNECTED_TOOL.test(said) && !parseMaybeJson(said);
+  const profile = !isInWords && formatReadableJiraPayload(done, assistantMessage);
+  if (profile) return profile;
+  if (outputText && THROUGH_CONNECTED_TOOL.test(assistantMessage)) return textOf(outputText);
+  const output = action === 'task_plan' ? lastOutput(done) : '';
+  // Steps that don't build on each other each have a part of the answer, and the message holds them all.
+  if (output) return message?.endsWith(`\n\n${output}`) ? message : output;
+  if (action === 'extract_stripe_balance' && balance(done).found) return balanceLine(done);
+  const ofAction = Object.hasOwn(OF_ACTION, actionFrom(action)) && OF_ACTION[actionFrom(action)];
+  return ofAction ? ofAction(done) : userFacingAssistantMessage(assistantMessage || message || 'Done.');
+}
 
-  function resultMessage({ execution, assistantMessage, message, error }: TaskResult): string {
-    if (execution) return finalMessage(execution, assistantMessage);
-    return userFacingAssistantMessage(assistantMessage || message || error || 'The task finished.');
-  }
+export function resultMessage({ execution, assistantMessage, message, error }: TaskResult): string {
+  if (execution) return finalMessage(execution, assistantMessage);
+  return userFacingAssistantMessage(assistantMessage || message || error || 'The task finished.');
+}
 
-  return { formatReadableJiraPayload, finalMessage, resultMessage };
+/** The text that a result adds to the conversation. */
+export function resultConversationMessage(result: TaskResult): string {
+  return formatMovieResponseForDisplay(result.execution, resultMessage(result));
 }
 
 /** The last step of a plan that said something said the answer. */

@@ -2,14 +2,10 @@ import { expect, it } from 'vitest';
 import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
-import { parseMaybeJson } from '../../../page/utilities/text-utils.ts';
-import { resultMessages } from './result-messages.ts';
-
-const messages = resultMessages.init({
-  parseMaybeJson,
-  voiceModeChartmogulData: (execution) => execution?.metrics,
-  parseChartmogulCustomers: (text) => text.split(',').map((name) => ({ name })),
-});
+import { finalMessage } from './final-message.ts';
+import { normalizeUserFacingResult } from './normalize-result.ts';
+import { authenticationDiagnosticService } from './sign-in-diagnostic.ts';
+import { voiceModeSpokenResult } from './voice-result.ts';
 
 it.each([
   ['a failure', { ok: false, message: 'No page.' }, 'Done anyway', 'No page.'],
@@ -78,11 +74,11 @@ it.each([
     '- 9:00 — Stand-up\n- Lunch\n- Review\n- Party',
   ],
 ])('tells %s', (_name, execution, assistantMessage, text) => {
-  expect(messages.finalMessage(execution, assistantMessage)).toBe(text);
+  expect(finalMessage(execution, assistantMessage)).toBe(text);
 });
 
 it('reads the account out of raw data', () => {
-  const text = messages.finalMessage({ outputText: '- {"account_id":"1","email_verified":true}' });
+  const text = finalMessage({ outputText: '- {"account_id":"1","email_verified":true}' });
   expect(text.split('\n')).toHaveLength(7);
   expect(text).toContain('Name: Unknown\nEmail: Unknown\nStatus: unknown');
   expect(text).toContain('Email verified: yes');
@@ -94,36 +90,36 @@ it('asks for the sign-in that a page wanted, whatever the result says of itself'
     status: 'completed',
     assistantMessage: 'gmail_sign_in_url: https://x.example',
   };
-  expect(messages.normalizeUserFacingResult(finished)).toMatchObject({
+  expect(normalizeUserFacingResult(finished)).toMatchObject({
     ok: false,
     status: 'needs_input',
     execution: { needsLogin: true, reason: 'browser_login_required', loginService: 'Google' },
   });
   const personal = 'page_title: Sign in https://login.live.com';
-  expect(messages.authenticationDiagnosticService(personal)).toBe('');
-  expect(messages.authenticationDiagnosticService(`${personal} login.microsoftonline.com`)).toBe('Microsoft');
+  expect(authenticationDiagnosticService(personal)).toBe('');
+  expect(authenticationDiagnosticService(`${personal} login.microsoftonline.com`)).toBe('Microsoft');
 
   const calendar = { execution: { run: { pending: { type: 'google_calendar_login_required' } } } };
-  expect(messages.normalizeUserFacingResult(calendar).execution?.loginService).toBe('Google Calendar');
+  expect(normalizeUserFacingResult(calendar).execution?.loginService).toBe('Google Calendar');
   const plain = { status: 'completed', assistantMessage: 'A page_title: is a key.' };
-  expect(messages.normalizeUserFacingResult(plain)).toBe(plain);
+  expect(normalizeUserFacingResult(plain)).toBe(plain);
 });
 
 it('speaks a result in a breath, and never says that a failure went well', () => {
   const long = `**See** [the page](https://a.example) ${'word '.repeat(200)}`;
-  const { speech } = messages.voiceModeSpokenResult({ ok: true, assistantMessage: long });
+  const { speech } = voiceModeSpokenResult({ ok: true, assistantMessage: long });
   expect(speech).toMatch(/^See the page word .*…$/);
   expect(speech.length).toBeLessThanOrEqual(420);
-  expect(messages.voiceModeSpokenResult({ ok: false, error: 'Offline' })).toEqual({
+  expect(voiceModeSpokenResult({ ok: false, error: 'Offline' })).toEqual({
     display: 'Offline',
     speech: 'I couldn’t complete that task. Open it to review what happened.',
   });
   const message = 'The order may have arrived. Check before you order again.';
   const unknown = { ok: false, reason: 'execution_outcome_unknown' as const, message };
-  expect(messages.voiceModeSpokenResult({ ok: false, execution: unknown }).speech).toBe(message);
+  expect(voiceModeSpokenResult({ ok: false, execution: unknown }).speech).toBe(message);
   const proposal = { reason: 'permission_required', permission: { approvalToken: 't' } };
   const asked = (approvalPreview: object) =>
-    messages.voiceModeSpokenResult({ execution: { ...proposal, approvalPreview } } as never).speech;
+    voiceModeSpokenResult({ execution: { ...proposal, approvalPreview } } as never).speech;
   expect(asked({})).toContain('Say yes');
   expect(asked({ unavailable: true })).toContain('Open the task');
 });
@@ -131,7 +127,7 @@ it('speaks a result in a breath, and never says that a failure went well', () =>
 it('says what a spoken "yes" would do, and not only what the AI calls it', () => {
   const subject = { what: 'Delete note', where: 'Example', toWhom: ['kim@x.example', 'lee@x.example'] };
   const asked = (domain: string) =>
-    messages.voiceModeSpokenResult({
+    voiceModeSpokenResult({
       assistantMessage: 'A greeting is ready.',
       execution: { reason: 'permission_required', permission: { approvalToken: 't', domain, subject } },
     } as never).speech;

@@ -1,5 +1,5 @@
 import { textOf } from '#shared/checks.ts';
-import { brandText } from '../../../core/brand-text.ts';
+import { brandText } from '../utilities/brand-text.ts';
 
 export type SignInService = 'Google' | 'Microsoft' | 'Atlassian' | '';
 

@@ -1,6 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
-import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { authenticationDiagnosticService, type SignInService, signInRequest } from './sign-in-diagnostic.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';

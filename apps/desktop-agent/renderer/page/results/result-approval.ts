@@ -1,6 +1,6 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
-import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
-import { approvalPreviewUnavailable } from '../answers/approvals/approval-preview.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { approvalPreviewUnavailable } from './approval-preview.ts';
 
 export function resultNeedsApproval({ execution }: TaskResult): boolean {
   return (

@@ -1,15 +1,13 @@
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import type {
-  ResultMessageSources,
-  ResultMessages,
-} from '../../../../contracts/tasks/answers/result-features.ts';
-import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { isRevenueAction } from '../../../../page/results/revenue-models.ts';
-import { plainAnswer, speechTextForAnswer } from '../../../../page/voice/plain-answer.ts';
-import { brandText } from '../../../core/brand-text.ts';
-import { isOutcomeUnknown } from '../../answers/actions/recovery-actions.ts';
-import { subjectOf } from '../../answers/approvals/proposals.ts';
-import { resultApprovalToken, resultNeedsApproval } from '../result-approval.ts';
+import { membersOf } from '#shared/checks.ts';
+import type { ResultMessages } from '../../contracts/tasks/answers/result-features.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { brandText } from '../utilities/brand-text.ts';
+import { plainAnswer, speechTextForAnswer } from '../voice/plain-answer.ts';
+import { subjectOf } from './approval-preview.ts';
+import { resultMessage } from './final-message.ts';
+import { isOutcomeUnknown } from './outcome-unknown.ts';
+import { resultApprovalToken, resultNeedsApproval } from './result-approval.ts';
+import { isRevenueAction, parseChartmogulCustomers, voiceModeChartmogulData } from './revenue-models.ts';
 import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 
 type SpokenResult = ReturnType<ResultMessages['voiceModeSpokenResult']>;
@@ -18,19 +16,14 @@ const MOST_CHARACTERS = 420;
 const UNSAFE_CONTROL = /sandbox blocked an unsafe (?:click|field) selector:/i;
 
 /** Results as voice mode shows and speaks them. */
-export function createVoiceResult(
-  sources: Pick<ResultMessageSources, 'voiceModeChartmogulData' | 'parseChartmogulCustomers'>,
-  resultMessage: (result: TaskResult) => string,
-) {
-  return function voiceModeSpokenResult(result: TaskResult): SpokenResult {
-    if (resultNeedsApproval(result)) return approvalRequest(result);
-    if (result.status === 'needs_input') {
-      const display = result.assistantMessage || 'What would you like to add?';
-      return { display, speech: compactVoiceModeText(display) };
-    }
-    const isRevenue = isRevenueAction(result.execution?.action);
-    return (isRevenue && revenue(result.execution, sources)) || outcome(result, resultMessage(result));
-  };
+export function voiceModeSpokenResult(result: TaskResult): SpokenResult {
+  if (resultNeedsApproval(result)) return approvalRequest(result);
+  if (result.status === 'needs_input') {
+    const display = result.assistantMessage || 'What would you like to add?';
+    return { display, speech: compactVoiceModeText(display) };
+  }
+  const isRevenue = isRevenueAction(result.execution?.action);
+  return (isRevenue && revenue(result.execution)) || outcome(result, resultMessage(result));
 }
 
 /** What can be said in a breath: no marks, no addresses, no more than a few sentences. */
@@ -78,16 +71,11 @@ function outcome({ ok, status, execution }: TaskResult, message: string): Spoken
   return { display, speech: 'I couldn’t complete that task. Open it to review what happened.' };
 }
 
-function revenue(
-  execution: TaskResult['execution'],
-  sources: Pick<ResultMessageSources, 'voiceModeChartmogulData' | 'parseChartmogulCustomers'>,
-): SpokenResult | null {
-  const metrics = membersOf(sources.voiceModeChartmogulData(execution));
-  const customers = metrics.customersOnly
-    ? listOf(sources.parseChartmogulCustomers(textOf(metrics.customerList)))
-    : [];
+function revenue(execution: TaskResult['execution']): SpokenResult | null {
+  const metrics = voiceModeChartmogulData(execution);
+  const customers = metrics.customersOnly ? parseChartmogulCustomers(metrics.customerList) : [];
   if (customers.length > 0) {
-    const names = customers.map((customer) => textOf(membersOf(customer).name)).join(', ');
+    const names = customers.map(({ name }) => name).join(', ');
     return { display: `Latest customers: ${names}`, speech: `The latest customers are ${names}.` };
   }
   const phrases = [
