@@ -11,6 +11,8 @@ import type { ProviderRisk } from '../types.ts';
 export type ToolPolicy = ReturnType<typeof toolPolicyOf>;
 
 const READING_NAME = /^(?:get|list|search|fetch)(?:_[a-z0-9]+)+$/i;
+const TELLS =
+  'counts?|departures?|details?|history|hours|info|items?|list|lookup|options?|photos?|prices?|reviews?|search|status|summary|times?|totals?|tracking';
 /** What a tool does wherever the word stands: many names begin with the app's, as `chat_post_message` does. */
 const CHANGES = [
   'add|approve|archive|assign|buy|cancel|create|delete|edit|forward|insert|invite|merge|modify|pay|publish|purchase',
@@ -19,20 +21,22 @@ const CHANGES = [
   'process(?=_(?:an?_)?(?:order|payment|refund))|(?:checkout|order)$',
   'place(?=_(?:an?_)?(?:bid|order))|post(?=_(?:comment|message|reply))',
   'book(?=_(?:an?_)?(?:appointment|flight|hotel|room|seat|slot|table|ticket|trip))',
+  `check(?=_(?:in|out)(?:_|$))(?!_(?:in|out)_(?:${TELLS})$)`,
   'schedule(?=_(?:an?_)?(?:call|event|job|meeting|message|post))|transfer(?=_(?:funds|money|to))',
 ].join('|');
-/** Elsewhere these are mostly nouns, and also at the beginning of `order_status`. */
-const CHANGES_FIRST =
-  'accept|apply|book|change|charge|checkout|close|complete|confirm|decline|deploy|disable|enable|mark|move|order|place|post|put|refund|register|reject|replace|request|reset|restart|schedule|set|share|start|stop|transfer';
-const TELLS =
-  'counts?|departures?|details?|history|hours|info|items?|list|lookup|options?|photos?|prices?|reviews?|search|status|summary|times?|totals?|tracking';
+/** Elsewhere these are mostly nouns. */
+const CHANGES_FIRST = [
+  'accept|apply|confirm|decline|deploy|disable|enable|mark|put|reject|replace|reset|restart|set|change(?=_status$)|share(?=_(?:items?|list|photos?)$)',
+  // These are nouns also at the beginning of `order_status`.
+  `(?:book|change|charge|checkout|close|complete|move|order|place|post|refund|register|request|schedule|share|start|stop|transfer)(?!_(?:${TELLS})$)`,
+].join('|');
 const READS =
   /(?:^|_)(?:availability|browse|check|count|describe|details|fetch|find|get|info|list|lookup|query|read|resolve|retrieve|search|show|status|view)(?:_|$)/;
 /** These say it alone. A calculator may `add`. */
 const CHANGES_ALONE = /^(?:buy|cancel|checkout|delete|order|pay|publish|purchase|reserve|send|subscribe)$/;
-/** The first verb of a name, in a group when it reads. */
+/** The first verb of a name, in a group when it reads. `get_or_create_user` does more. */
 const FIRST_VERB = new RegExp(
-  `(?:^(?:${CHANGES_FIRST})(?!_(?:${TELLS})$)|(?:^|_)(?:${CHANGES}|(check|count|describe|fetch|find|get|list|read|search|show)))(?=_|$)`,
+  `(?:^(?:.*_(?:and|or)_)?(?:${CHANGES_FIRST}|${CHANGES})|(?:^|_)(?:${CHANGES}|(check|count|describe|fetch|find|get|list|read|search|show)))(?=_|$)`,
 );
 
 /** Such as `add_to_basket`, `sendMail` or `delete-note`. */
