@@ -64,12 +64,18 @@ test('who wants the last post changed need not repeat its text', async () => {
 });
 
 test('who asks for an app in an incognito tab is told that none can be used there', async () => {
-  const { say, plan } = await openTestCore();
+  const listConnectedApps = async () => [{ id: 'hearth', label: 'Hearth', domain: 'hearth.example' }];
+  const connectedProviders = { ...vacantAreas.connectedProviders, listConnectedApps };
+  const { say, plan, told } = await openTestCore({ connectedProviders });
   plan({ status: 'ready', action: 'sandboxed_browser_steps', service: 'Hearth', task: {} });
-  expect(await say('Turn the heating up in Hearth')).toMatchObject({
-    status: 'needs_input',
-    assistantMessage: expect.stringMatching(/^Connected apps can’t be used in an incognito tab/),
-  });
+  const besidePage = { activePageContext: true, activeBrowserUrl: 'https://news.example/' };
+  for (const place of [besidePage, {}]) {
+    expect(await say('Turn the heating up in Hearth', place)).toMatchObject({
+      status: 'needs_input',
+      assistantMessage: expect.stringMatching(/^Connected apps can’t be used in an incognito tab/),
+    });
+  }
+  expect(JSON.stringify(told('planConversationTurn'))).not.toContain('hearth.example');
 });
 
 test('a task that lacks something is asked about, and goes on with the reply', async () => {

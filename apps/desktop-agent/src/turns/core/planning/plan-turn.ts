@@ -12,6 +12,7 @@ import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { GoogleApps } from '../../../integrations/contract.ts';
 import { readCurrentPlayer } from '../../../integrations/contract.ts';
 import { freeToMove } from '../../../planner/connections/free-to-move.ts';
+import { matchingConnectedMcp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
 import {
   LONGEST_PLANNING_MS,
@@ -68,9 +69,8 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     const limits = requireAIContextPolicy(tools.productPolicy).planner;
     const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
     // A private session uses no connected app: one that the planner chose would be looked for on the open page.
-    const connections = turn.resumeConnectedProviderTurn
-      ? await tools.connectedProviders.listConnectedApps()
-      : [];
+    const apps = await tools.connectedProviders.listConnectedApps();
+    const connections = turn.resumeConnectedProviderTurn ? apps : [];
     const [currentPlayer, openTabs] = await Promise.all([
       readCurrentPlayer(runtime),
       readOpenTabs(runtime, turn.activeBrowserUrl),
@@ -90,7 +90,9 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
       planningSource,
     });
     if (!error) {
-      const corrected = correct(withTextForOthers(planned), meant, connections);
+      const isForApp = connections !== apps && isForOtherApp(planned, apps, turn);
+      const here = isForApp ? { ...meant, activePageContext: false } : meant;
+      const corrected = correct(withTextForOthers(planned), here, connections);
       const asksForSite =
         corrected.status === 'needs_input' && listOf(corrected.missing_fields).includes('url_or_query');
       // The person may mean an app, and would wonder why it isn't known here.
@@ -169,6 +171,16 @@ function onOpenPage(planned: PlannedTurn, { activePageContext, activeBrowserUrl 
   const isNamed = textOf(planned.task?.url_or_query).trim() !== '';
   if (!isOpen || isNamed || plannedAction(planned) !== 'sandboxed_browser_steps') return planned;
   return { ...planned, task: { ...planned.task, url_or_query: activeBrowserUrl } };
+}
+
+/** Whether it is for a connected app that the user names, and not for the site that they have open. */
+function isForOtherApp(
+  { goal, task }: PlannedTurn,
+  apps: readonly ConnectedApp[],
+  { activeBrowserUrl }: AgentTurnOptions,
+): boolean {
+  const app = matchingConnectedMcp(apps, { service: textOf(goal?.service || task?.service) });
+  return app !== null && !sourceUrlMatchesDomain(activeBrowserUrl, app.domain);
 }
 
 function connectionOfSite(
