@@ -135,6 +135,14 @@ export function wordsBeside(snapshot: string, field: string): string {
   return '';
 }
 
+/** What a box or a round button says inside: it may be a whole card, such as "Big check €89". */
+export function wordsIn(snapshot: string, control: string): string {
+  const wordsOf = (part: Part): string => part.text?.trim() || part.inside.map(wordsOf).join(' ');
+  const own = partsOf(snapshot).find(({ reference }) => reference === control);
+  const words = own?.inside.map(wordsOf).join(' ').trim() ?? '';
+  return /\p{L}/u.test(words) ? words : '';
+}
+
 /** What one of several round buttons answers, where the page says so of all of them: "Are you a member?" */
 export function questionOf(snapshot: string, radio: string): string {
   let part = partsOf(snapshot).find(({ reference }) => reference === radio)?.above;
@@ -232,7 +240,7 @@ export function choicesBeside(
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
     if (part.isChosen || (part.role === 'status' && isCount(part.text ?? ''))) return true;
-    if (part.role !== 'button') return /^\d{1,4}$/.test(part.text?.trim() ?? '');
+    if (part.role !== 'button') return isCounter(part);
     // A calendar has a button for every day.
     const alike =
       part.above?.inside.filter(({ role, text }) => role === 'button' && /\d/.test(text ?? '')) ?? [];
@@ -265,6 +273,12 @@ export function choicesBeside(
 }
 
 const MOST_LISTS = 3;
+
+/** A number between the buttons that change it. Those of a table's rows or of a scale are nobody's choice. */
+function isCounter({ role, text, above }: Part): boolean {
+  const holdsButton = (part: Part): boolean => part.role === 'button' || part.inside.some(holdsButton);
+  return /^\d{1,4}$/.test(text?.trim() ?? '') && role !== 'cell' && above?.inside.some(holdsButton) === true;
+}
 
 /** A counter has a value, a message says something: "Saved.", "Showing 1 to 10 of 40 entries". */
 const isCount = (text: string): boolean => !/[.!?…。]\s*$/.test(text) && text.trim().split(/\s+/).length < 6;

@@ -108,6 +108,13 @@ test('a field without a name is called by the words beside it', () => {
     - radio [ref=e47]
     - radio [ref=e48]
     - text: Very likely
+  - radio [ref=e49]:
+    - heading "Small check" [ref=e50]
+  - radio [checked] [ref=e51]:
+    - heading "Big check" [ref=e52]
+    - paragraph [ref=e53]: 89 €
+  - radio [ref=e54]:
+    - heading "Repair" [ref=e55]
   - group "Which day?" [ref=e21]:
     - radio "Mon" [ref=e19]
     - radio "Tue" [checked] [ref=e20]
@@ -125,6 +132,7 @@ test('a field without a name is called by the words beside it', () => {
     e31: '',
     e42: '',
     e46: '',
+    e51: '',
     e19: 'Mon',
     e20: 'Tue',
     e17: 'None',
@@ -138,6 +146,7 @@ test('a field without a name is called by the words beside it', () => {
     e31: true,
     e42: true,
     e46: true,
+    e51: true,
   };
   const fieldState = Object.entries(held).map(([target, value]) => ({
     target,
@@ -159,6 +168,7 @@ test('a field without a name is called by the words beside it', () => {
     'Do you smoke?: No',
     'Asthma: 2 of 2',
     'Not at all … Very likely: 1 of 3',
+    'Big check 89 €: Yes',
     'Which day?: Tue',
     'Field: None',
   ]);
@@ -185,14 +195,24 @@ test('what is chosen in lists and switches that the page draws itself is told', 
   expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town');
 });
 
-test('a table that can be sorted has nothing chosen in it', () => {
+test('what a table that can be sorted or a scale shows is not chosen', () => {
   const snapshot = `- main [ref=e1]:
   - table [ref=e2]:
     - columnheader "Role Role: Activate to sort" [ref=e3]:
       - generic [ref=e4]:
         - generic [ref=e5]: Role
         - button "Role: Activate to sort" [ref=e6]
+    - row "Editor 2023 Remove" [ref=e9]:
+      - cell "Editor" [ref=e10]
+      - cell "2023" [ref=e11]
+      - cell "Remove" [ref=e12]:
+        - button "Remove" [ref=e13]
   - status [ref=e7]: Showing 1 to 10 of 40 entries
+  - radiogroup "How was it?" [ref=e14]:
+    - text: Bad
+    - generic [ref=e15]:
+      - generic [ref=e16]: "1"
+      - radio "1" [ref=e17]
   - button "Remove" [ref=e8]`;
   expect(choicesBeside(snapshot, 'e8')).toBe('');
 });

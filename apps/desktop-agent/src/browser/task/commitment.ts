@@ -24,6 +24,7 @@ import {
   questionOf,
   shownIn,
   wordsBeside,
+  wordsIn,
 } from './around-control.ts';
 import type { Step } from './execute.ts';
 import type { Observation } from './run-state.ts';
@@ -182,7 +183,11 @@ export function filledFields(
     };
     const value = shownValue({ ...field, ...drawn }, role, given.get(field.target));
     if (!value) return [];
-    const called = node?.name || field.calledBefore || field.displayText;
+    const called =
+      node?.name ||
+      field.calledBefore ||
+      field.displayText ||
+      (isTicked(role) && wordsIn(snapshot, field.target));
     const unnamed = () =>
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
     const label = inOneLine(called || unnamed());
@@ -203,13 +208,15 @@ const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, LO
 /** The text of a field without a name is what it holds, and no label. */
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);
 
+const isTicked = (role: string): boolean => role === 'checkbox' || role === 'radio';
+
 /** What will be sent, whatever the page writes beside it. */
 function shownValue(
   { control, checked, selected, value }: FieldStateEntry,
   role: string,
   given?: string,
 ): string {
-  if (role === 'checkbox' || role === 'radio') {
+  if (isTicked(role)) {
     if (given === undefined) return checked ? 'Yes' : '';
     return saysYes(given) ? 'Yes' : 'No';
   }
