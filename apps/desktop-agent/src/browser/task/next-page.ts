@@ -1,7 +1,7 @@
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { findNode } from '../session/snapshot-text.ts';
-import { holdsText } from '../targets/field-state.ts';
+import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import type { BrowserRun, Observation, SentPage } from './run-state.ts';
 
 const NEXT =
@@ -57,12 +57,15 @@ export function noteWritten({ task, observation }: BrowserRun, targets: readonly
  * there for somebody else, such as the next traveller.
  */
 export function findShownParts(sentBefore: readonly SentPage[], before: Observation, now: Observation): void {
-  const textOf = new Map(now.fieldState.map((field) => [field.firstTarget ?? field.target, field.value]));
+  const textOf = textsByTarget(now);
+  const known = textsByTarget(before);
+  const made = now.fieldState.filter((field) => holdsText(field) && !known.has(firstTargetOf(field)));
   const values = new Set(now.fieldState.filter(holdsText).map(({ value }) => value));
   for (const part of sentBefore) {
     const isHere = part.document === now.document;
     // In another document this shows only before anything is written there.
     if (!isHere && before.document === now.document) continue;
+    if (isHere && ![...part.texts.keys()].some((target) => textOf.has(target))) findAgain(part, made);
     const texts = [...part.texts].filter(([target]) => !isHere || textOf.has(target));
     const standing = texts.filter(([target, text]) =>
       isHere ? textOf.get(target) === text : values.has(text),
@@ -71,4 +74,20 @@ export function findShownParts(sentBefore: readonly SentPage[], before: Observat
     // A "Next" may also turn the pages of a calendar.
     else part.isShown &&= isHere && part.fieldState.some(({ target }) => textOf.has(target));
   }
+}
+
+const firstTargetOf = ({ target, firstTarget = target }: FieldStateEntry) => firstTarget;
+
+const textsByTarget = ({ fieldState }: Observation): ReadonlyMap<string, string> =>
+  new Map(fieldState.map((field) => [firstTargetOf(field), field.value]));
+
+/** Many scripts draw a part that they refuse anew, with what was written there in new fields. */
+function findAgain({ texts }: SentPage, made: FieldState): void {
+  const found = [...texts.values()].flatMap((text) => {
+    const field = made.find(({ value }) => value === text);
+    return field ? [[firstTargetOf(field), text] as const] : [];
+  });
+  if (found.length <= texts.size / 2) return;
+  texts.clear();
+  for (const [target, text] of found) texts.set(target, text);
 }

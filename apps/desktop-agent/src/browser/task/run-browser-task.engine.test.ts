@@ -508,25 +508,24 @@ test('whoever writes in a field has the keyboard at each moment in which the tas
   expect(new Set(await task.page.evaluate<string[]>('keyboard'))).toEqual(new Set(['Letter']));
 });
 
-test('whoever comes to a field while the task fills in others goes on there', async () => {
+test('whoever comes to a field while the task fills in others goes on there, and holds it up by no word', async () => {
   const html = `<textarea aria-label="Letter"></textarea><label><input type="checkbox" onchange="isTicked = true">Gift</label>
     <script>var isTicked = false</script>${FORM}`;
-  // What was planned for the page before is planned again.
-  const again = Array.from({ length: 4 }, () => type('Name', 'Ada'));
-  await using task = await openTask(html, [click('prepare', 'Gift'), ...again, done('Not sent')]);
-  const letter = task.page.getByLabel('Letter');
+  await using task = await openTask(html, [click('prepare', 'Gift'), type('Name', 'Ada'), done('Not sent')]);
+  const [letter, name] = [task.page.getByLabel('Letter'), task.page.getByLabel('Name')];
+  let written = '';
+  let isOver = false;
   const writing = task.page.waitForFunction('isTicked').then(async () => {
     await letter.click();
-    for (const word of ['Dear ', 'all ', 'of ', 'you']) {
-      await task.page.keyboard.type(word);
-      await sleep(300);
+    while (!isOver) {
+      await task.page.keyboard.type('Dear all ');
+      written += 'Dear all ';
+      await sleep(50);
     }
   });
-  await Promise.all([task.run(), writing]);
-  expect([await letter.inputValue(), await task.page.getByLabel('Name').inputValue()]).toEqual([
-    'Dear all of you',
-    'Ada',
-  ]);
+  await task.run().finally(() => (isOver = true));
+  await writing;
+  expect([await letter.inputValue(), await name.inputValue()]).toEqual([written, 'Ada']);
 });
 
 test('whoever writes in a field goes on there also while the task ticks a box', async () => {
@@ -763,6 +762,31 @@ test('the parts of a form that shows them one after the other are all asked for 
   ]);
   const paused = await task.run({ requiresCommit: true });
   expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Name', value: 'Ada' });
+});
+
+test('a part of a form that its script has refused and drawn anew is asked for as it was corrected', async () => {
+  const html = `<div id="box"></div><script>
+    const draw = (name, town) => {
+      box.innerHTML = '<input aria-label="Name"><input aria-label="Town"><button onclick="lead()">Next</button>';
+      [box.children[0].value, box.children[1].value] = [name, town];
+    };
+    const lead = () => {
+      const [name, town] = [...document.querySelectorAll('input')].map(({ value }) => value);
+      if (town === 'Graz') box.innerHTML = '<p>Paid by invoice</p><button>Order</button>';
+      else draw(name, town);
+    };
+    draw('', '');
+  </script>`;
+  await using task = await openTask(html, [
+    ...[type('Name', 'Ada'), type('Town', 'Grz'), click('prepare', 'Next')],
+    ...[type('Town', 'Graz'), click('prepare', 'Next'), click('commit', 'Order')],
+  ]);
+  const paused = await task.run({ requiresCommit: true });
+  const fields = paused.approvalPreview?.fields?.filter(({ label }) => label !== 'On the page');
+  expect(fields).toEqual([
+    { label: 'Name', value: 'Ada' },
+    { label: 'Town', value: 'Graz' },
+  ]);
 });
 
 test('a reviewer who takes filling in for the sending leaves the form to be sent', async () => {

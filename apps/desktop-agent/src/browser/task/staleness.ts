@@ -1,7 +1,9 @@
 // An action runs only on the page that was reviewed. What it does not touch may have changed meanwhile.
 import type { BrowserEffect } from '#shared/browser/task.ts';
+import { referencesOf } from '#shared/browser/tool-arguments.ts';
 import { isGone } from '../evidence/action-error.ts';
 import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
+import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { execute, onlyPrepares, type Step, wasNotDispatched } from './execute.ts';
 import { observe, surfaceStates } from './observe.ts';
 import type { BrowserRun, Observation } from './run-state.ts';
@@ -81,10 +83,11 @@ export function withReplacements<Args>(args: Args, replacements: Replacements): 
 
 function findChange(
   { hold, observation: now }: BrowserRun,
-  { proposal, args, isSpent }: Step,
+  step: Step,
   verdict: Pick<BrowserReviewVerdict, 'effect'>,
   reviewed: Observation,
 ): FreshStep<Step>['change'] {
+  const { proposal, args, isSpent } = step;
   const { tool } = proposal;
   // Behind a dialog nothing else answers.
   if (hold.session.dialogOpen) return reviewed.text === now.text ? null : 'dialog';
@@ -94,10 +97,24 @@ function findChange(
   }
   const effects = [proposal.effect, verdict.effect];
   const effect = ['commit', 'prepare'].find((one) => effects.includes(one as 'commit')) ?? verdict.effect;
-  if (!isSpent) return changeBeneath({ tool, args, effect }, reviewed, now);
+  const fillsIn = effect === 'prepare' && onlyPrepares(step);
+  const before = fillsIn ? { ...reviewed, fieldState: withoutOthersWritten(step, reviewed, now) } : reviewed;
+  if (!isSpent) return changeBeneath({ tool, args, effect }, before, now);
   // Nothing is pressed any more, and what was held goes as it was, whatever is written there now.
   const { fieldState } = reviewed;
   return changeBeneath({ tool: 'browser_click', args: {}, effect }, reviewed, { ...now, fieldState });
+}
+
+/** What the person goes on writing in another field changes nothing of what is filled in. */
+function withoutOthersWritten(
+  { args }: Step,
+  reviewed: Observation,
+  { fieldState }: Observation,
+): FieldState {
+  const own = new Set(referencesOf(args));
+  const others = fieldState.filter((field) => field.changedByPerson && holdsText(field));
+  const written = new Set(others.map(({ target }) => target));
+  return reviewed.fieldState.filter(({ target }) => own.has(target) || !written.has(target));
 }
 
 /** Only the one canvas where an action names it, else all of them and the fields. */
