@@ -25,7 +25,10 @@ export interface AppContract extends AreaContract {
   };
   routes: {
     'GET /api/status': { result: RuntimeStatus };
-    /** The person has done something that needs the policy. Without one, access is set up first, with their consent. */
+    /**
+     * Gets the policy, because the person has done something that needs it. Without access, that is set up first, with
+     * their consent.
+     */
     'POST /api/config/request': { result: { ok: true } };
     'GET /api/config/browser-suggestions': PolicyRoute<'browserAssistantSuggestions'>;
     'GET /api/config/chat-attachments': PolicyRoute<'chatAttachments'>;
@@ -38,14 +41,14 @@ export interface AppContract extends AreaContract {
     'GET /api/config/site-urls': {
       result: { ok: boolean; siteUrls: Partial<SiteUrls>; expiresAt: number; code?: string };
     };
-    /** The body goes to support as it is. */
+    /** Sends a message to support, as it is. */
     'POST /api/feedback': { body: Partial<Feedback>; result: FeedbackReceipt };
   };
 }
 
 /** What somebody writes to support. */
 export interface Feedback {
-  /** The same when it is sent again because no answer came. */
+  /** The message's id: the same when it is sent again because no answer came. */
   readonly submissionId: string;
   readonly type: string;
   readonly description: string;
@@ -80,7 +83,7 @@ export interface RemoteConfigStatus {
 }
 
 export type RemoteConfigSource =
-  /** None has come yet. */
+  /** What comes with the build: the service has sent none yet. */
   | 'bundled'
   | 'cache'
   /** No longer fresh, but there is no newer one. */

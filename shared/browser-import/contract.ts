@@ -96,7 +96,7 @@ export interface ImportableBrowser {
   readonly profiles: readonly ImportableProfile[];
 }
 
-/** `pinnedApps` is null while no policy says how many. */
+/** How much an import takes over at the most. `pinnedApps` is null while no policy says how many. */
 export type ImportLimits = Omit<typeof CHROME_IMPORT_LIMITS, 'pinnedApps'> & {
   readonly pinnedApps: number | null;
 };
@@ -109,7 +109,7 @@ export interface BrowserImportStatus {
   readonly permission: PermissionRequest;
   readonly limits: ImportLimits;
   readonly summary: BrowserImportSummary | null;
-  /** Whose name Home greets with. */
+  /** The profile whose holder Home greets by name. */
   readonly activeProfile?: ImportableProfile | null;
   /** Every browser that can be imported on this system, installed or not. */
   readonly browsers: readonly ImportableBrowser[];
@@ -191,7 +191,7 @@ export interface BrowserImportContract extends AreaContract {
         | (ImportedBrowserData & {
             /** The apps library, when it was filled from this import. */
             readonly savedApps?: readonly SavedApp[];
-            /** It will be, once there is a policy to rank the sites by. */
+            /** The library will be filled, once there is a policy to rank the sites by. */
             readonly appsPending?: true;
           })
         | ImportRefusal;

@@ -13,7 +13,7 @@ import type {
 
 /** The event `execution`: an agent is working on this page. */
 export interface BrowserExecutionMessage {
-  /** The page's; it may be one that no strip lists. */
+  /** The page's id; it may be one that no strip lists. */
   readonly id: string;
   readonly url: string;
   readonly title: string;

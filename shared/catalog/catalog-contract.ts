@@ -28,7 +28,10 @@ interface CatalogDefinition<List extends string, Entry> {
   readonly requireEntry?: (entry: Entry, isRepeated: boolean) => void;
 }
 
-/** Each gives a copy, or throws the first fault it finds. Nothing is normalised: the signature covers it as it came. */
+/**
+ * Checks catalogs of one kind. Each check gives a copy, or throws the first fault it finds. Nothing is normalised: the
+ * signature covers it as it came.
+ */
 interface CatalogContract<List extends string, Entry> {
   validateSource(value: unknown): CatalogSource<List, Entry>;
   validate(value: unknown): SignedCatalog<List, Entry>;

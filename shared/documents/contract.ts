@@ -66,7 +66,7 @@ export interface DocumentsContract extends AreaContract {
     };
     'DELETE /api/documents?': { query: 'id'; result: Done };
     'POST /api/documents/inspect-form?': { body: FormEvidence; result: Ok<{ inspection: FormInspection }> };
-    /** For the host, which parses no documents itself. `content` is base64. */
+    /** Makes the preview of a file for the host, which parses no documents itself. `content` is base64. */
     'POST /api/documents/preview': {
       body: { mime: string; content: string };
       result: Ok<{ shown: DocumentPreview }>;

@@ -20,7 +20,7 @@ export interface DownloadRecord {
   readonly paused: boolean;
   /** Why it is interrupted, in a sentence; empty in every other state. */
   readonly reason: string;
-  /** Empty where nothing can bring the rest. */
+  /** How the rest can be had; empty where nothing can bring it. */
   readonly recovery: (typeof DOWNLOAD_RECOVERIES)[number] | '';
   /** Empty unless it is completed. */
   readonly savePath: string;
@@ -58,7 +58,7 @@ export interface DownloadsContract extends AreaContract {
     getDownloads(options?: {
       readonly limit?: number;
     }): Done & { readonly entries: readonly DownloadRecord[] };
-    /** These two change the list; the files stay. */
+    /** This and `removeDownload` change only the list; the files stay. */
     clearDownloads(): Done;
     removeDownload(id: string): Done;
     controlDownload(id: string, action: DownloadAction): Done;

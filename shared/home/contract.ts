@@ -114,9 +114,9 @@ type RenamedRows = Readonly<Record<string, string>>;
 export interface HomeContract extends AreaContract {
   events: {
     toggleSidebar: undefined;
-    /** What Home offers comes from the hosted service, which can now be used. */
+    /** The hosted service can now be used, from which comes what Home offers. */
     serviceConnected: undefined;
-    /** By whichever window, or by a task that works on one. */
+    /** Somebody has changed a to-do: whichever window, or a task that works on one. */
     todosChanged: undefined;
   };
   routes: {
@@ -166,7 +166,7 @@ export interface HomeContract extends AreaContract {
     };
     'DELETE /api/app-folders/:id': { result: Ok<{ folder: AppFolder }> };
 
-    /** `includeArchived=1` adds the archived ones. */
+    /** The Spaces; `includeArchived=1` adds the archived ones. */
     'GET /api/spaces?': { query: 'includeArchived'; result: Ok<SpaceListing> };
     'POST /api/spaces': { body: SpaceLooks; result: Ok<{ space: UserSpace }> };
     'POST /api/spaces/active': {
@@ -204,7 +204,7 @@ export interface HomeContract extends AreaContract {
     'POST /api/todos/delete': { body: { id: string }; result: TodoChange };
 
     'GET /api/suggestions': { result: HomeSuggestionsResult };
-    /** May ask the user for access to the protected storage. */
+    /** Tries again to get suggestions. May ask the user for access to the protected storage. */
     'POST /api/suggestions/retry': { result: HomeSuggestionsResult };
     'POST /api/analytics/home-active': { result: Ok<{ recorded: boolean }> };
   };

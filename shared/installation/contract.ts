@@ -11,7 +11,7 @@ export interface InstallationContract extends AreaContract {
     getDefaultBrowserRewards(options: { readonly force?: boolean }): DefaultBrowserRewardsSnapshot;
     /** Opens the system's setting, and confirms the reward once the application is the default. */
     activateDefaultBrowserRewards(options: object): DefaultBrowserRewardsSnapshot;
-    /** True when the notice changed. Only one page may show a notice. */
+    /** Marks a notice as shown or dismissed. False when nothing changed: only one page may show a notice. */
     consumeDefaultBrowserRewardNotice(notice: HomeNoticeChange): boolean;
     getDefaultBrowserStatus(): DefaultBrowserStatus;
     makeDefaultBrowser(): DefaultBrowserChange | null;
@@ -72,7 +72,7 @@ export interface DefaultBrowserChange extends Omit<DefaultBrowserStatus, 'ok'> {
 
 /** Whether the application is the default browser, and the monthly credits that this earns. */
 export interface DefaultBrowserRewardsSnapshot extends BrowserAllowance {
-  /** Of two snapshots of one observer, that with the higher revision is the newer. */
+  /** Who made the snapshot. Of two by one observer, that with the higher revision is the newer. */
   readonly observerId: string;
   readonly nativeRevision: number;
   readonly loading: boolean;

@@ -39,7 +39,7 @@ export type InvitationPlan = {
     | 'version']?: unknown;
 };
 
-/** The same for mails. */
+/** Mails that wait for their approval, as they were stored. */
 export type MailPlan = {
   readonly [Name in 'accountEmail' | 'action' | 'fingerprint' | 'version']?: unknown;
 } & { readonly messages?: readonly EmailMessage[] };
@@ -49,7 +49,10 @@ export type EmailMessage = { readonly [Name in RequiredFields['send_email']]: st
 export interface IntegrationsContract extends AreaContract {
   methods: {
     getMediaPlayback(): readonly MediaPlaybackEntry[];
-    /** Lowers the music until every token has been given back. Both answer how many media elements they changed. */
+    /**
+     * Lowers the music until every token has been given back. This and `restoreMediaPlayback` answer how many media
+     * elements they changed.
+     */
     duckMediaPlayback(token: string): number;
     restoreMediaPlayback(token: string): number;
     chooseCodexRepository(): ChosenRepository;
@@ -83,7 +86,7 @@ export interface IntegrationsContract extends AreaContract {
     };
     'GET /api/integrations/status': { result: Ok<{ integrations: readonly IntegrationRow[] }> };
 
-    /** `connected` is the browser's own sign-in. */
+    /** How the calendar is connected: `connected` is the browser's own sign-in, `api` the access to Google. */
     'GET /api/connections/calendar': { result: Ok<{ connected: boolean; api: GoogleStatus }> };
     'POST /api/connections/calendar/start': { result: Ok<{ url: string }> };
     'POST /api/connections/calendar/check': {
@@ -101,7 +104,7 @@ export interface IntegrationsContract extends AreaContract {
 
     'POST /api/codex/status': { body: { privateSession?: boolean }; result: CodexAnswer };
     'POST /api/codex/connect': { body: { privateSession?: boolean }; result: CodexAnswer };
-    /** For the host: whether the task's saved result names this conversation. */
+    /** Whether the task's saved result names this conversation, which the host asks. */
     'POST /api/codex/session': { body: CodexSession; result: Ok<{ isSaved: boolean }> };
 
     'POST /api/media-control': {
@@ -117,7 +120,7 @@ export interface IntegrationsContract extends AreaContract {
     sheetRecipients?: unknown;
     /** The person's own meetings at the time of the invitation that waits, as its card shows them. */
     overlaps?: unknown;
-    /** What a changed plan reads for an invitation may change each of its details. */
+    /** The plan was changed, and what it reads for the invitation may change each detail of that. */
     isReadAnew?: boolean;
   };
   execution: {

@@ -14,13 +14,16 @@ import type { JobSearchCadence, JobSearchTiming } from './job-search-controls.ts
 
 export interface JobsContract extends AreaContract {
   routes: {
-    /** Asked for as a stream, the reply comes as the `result` of the last record. */
+    /** One turn of the conversation. Asked for as a stream, the reply comes as the `result` of the last record. */
     'POST /api/job-search/chat': {
       body: JobSearchChatRequest;
       progress: JobSearchProgress;
       result: JobSearchChatReply | { type: 'result'; result: JobSearchChatReply } | { type: 'error' };
     };
-    /** With `taskId` also what the person looks for in that conversation, if they have said. */
+    /**
+     * When the search runs by itself. With `taskId` also what the person looks for in that conversation, if they have
+     * said.
+     */
     'GET /api/job-search/schedule?': {
       query: 'taskId';
       result: Ok<JobSearchScheduleStore & { inputs: JobSearchInputs | null }>;
@@ -35,7 +38,7 @@ export interface JobsContract extends AreaContract {
       query: 'id' | 'view';
       result: Ok<{ resume: (ResumeSummary & { text?: string }) | null }>;
     };
-    /** `content` is the bytes, or their base64. */
+    /** Saves a résumé. `content` is the bytes, or their base64. */
     'POST /api/job-search/resume?': {
       body: { filename: string; content: Uint8Array | string };
       result: Ok<{ resume: ResumeSummary }>;

@@ -15,11 +15,11 @@ export interface MeetingsContract extends AreaContract {
     ): Done & { readonly error?: string };
     /** Answers once everything that was said is in the note, or can't be written down now. */
     stopMeetingAudio(): Done & WrittenSound;
-    /** For what the last recording has left. */
+    /** Tries again to write down what the last recording has left. */
     writeMeetingAudioAgain(): Done & WrittenSound;
-    /** Drops what is left of it. */
+    /** Drops the sound that the note's recording has left. */
     forgetMeetingAudio(noteId: string): Done;
-    /** None once the recording is over. */
+    /** The captions on the meeting's page. None once the recording is over. */
     captureMeetingCaptions(pageId: string): Done & {
       readonly error?: string;
       readonly captions?: readonly MeetingCaption[];

@@ -1,7 +1,7 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { ViewBounds } from '../tabs/surface.ts';
 
-/** The form of the page composer. It is never both. */
+/** The form of the page composer: normal, minimized or expanded. */
 export interface ComposerState {
   readonly minimized: boolean;
   readonly expanded: boolean;
@@ -9,7 +9,7 @@ export interface ComposerState {
 
 export interface ComposerOptions extends Partial<ComposerState> {
   readonly visible?: boolean;
-  /** Of its normal form, in the window. */
+  /** Where it stands in the window in its normal form. */
   readonly bounds?: ViewBounds;
   /** The area that it must stay in. */
   readonly containerBounds?: ViewBounds;

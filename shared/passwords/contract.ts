@@ -17,18 +17,21 @@ export interface PasswordsContract extends AreaContract {
     ): PasswordImportAnswer;
     /** Takes over a file that the person exported from another browser and now chooses. */
     importBrowserPasswordCsv(): PasswordImportAnswer;
-    /** The same on macOS, where it is Safari's way, too. */
+    /** Takes over such a file on macOS, which is also how Safari's passwords come along. */
     importSafariPasswords(): PasswordImportAnswer | PasswordManagerUnavailable;
     // The owner of the device confirms each of these.
     deleteWebsitePassword(origin: string, username: string): VaultAnswer | PasswordManagerUnavailable;
-    /** `previousUsername` names the account that gets the password and, if it differs, the username. */
+    /**
+     * Changes a saved sign-in. `previousUsername` names the account that gets the password and, if it differs, the
+     * username.
+     */
     updateWebsitePassword(account: {
       readonly origin: string;
       readonly previousUsername: string;
       readonly username: string;
       readonly password: string;
     }): VaultAnswer | PasswordManagerUnavailable;
-    /** Passwords may be offered to be saved on every website again. */
+    /** Forgets on which websites no password is to be saved: it may be offered on all of them again. */
     resetPasswordSaveExceptions(): VaultAnswer | PasswordManagerUnavailable;
   };
   events: {

@@ -1,7 +1,7 @@
 import type { AreaContract, Done } from '../contracts/area-contract.ts';
 import type { Decision, PromptDecision } from './decisions.ts';
 
-/** Every method that names an origin is served only for that of the selected tab. */
+/** Site permissions. Every method that names an origin is served only for that of the selected tab. */
 export interface PermissionsContract extends AreaContract {
   methods: {
     respondNotificationPermission(requestId: string, decision: PromptDecision): Done;
@@ -14,7 +14,7 @@ export interface PermissionsContract extends AreaContract {
       readonly incognito?: boolean;
     };
     setBrowserSitePermission(origin: string, permission: string, decision: Decision): PermissionChange;
-    /** For the next page of this origin that asks to sign in, and for nothing after it. */
+    /** Signs in with what the person typed: on the next page of this origin that asks, and on nothing after it. */
     offerTypedSignIn(origin: string, username: string, password: string): Done;
     openBrowserNotificationSettings(): Done & { readonly supported: boolean };
   };

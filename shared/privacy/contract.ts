@@ -12,17 +12,17 @@ export interface PrivacyContract extends AreaContract {
     getCookieControls(): CookieControlsSettings;
     updateCookieControls(patch: CookieControlsPatch): CookieControlsSettings;
     getCookieSiteState(site: string): { readonly state: CookieSiteState; readonly insightExpiresAt: number };
-    /** Allowing also reloads the page. */
+    /** Lets a site have its cookies, or no longer. Allowing also reloads the page. */
     allowCookiesForSite(
       site: string,
       allowed?: boolean,
     ): Done & { readonly site?: string; readonly state?: CookieSiteState };
-    /** A small card of the host's, under the site information button. */
+    /** Shows a small card of the host's, under the site information button. */
     showCookieToast(
       card: CookieCard & { readonly tabId: string; readonly anchor?: CookieCardAnchor | undefined },
     ): Done;
     hideCookieToast(options: { readonly immediate?: boolean }): Done;
-    /** Only for the origin that the selected tab shows. */
+    /** What the site stores and which trackers it has reached. Only for the origin that the selected tab shows. */
     getSitePrivacy(origin: string, detail?: SitePrivacyDetail): SitePrivacyReport | Refused;
     clearSiteData(origin: string): SiteDataClearing;
     /** Newest first. */
@@ -78,18 +78,21 @@ interface Refused {
   readonly ok: false;
 }
 
-/** What the person's policy says of sites. */
+/** A question to the hosted service: what the person's policy says of these sites. */
 export interface CookieSitesQuestion {
   readonly policy: string;
   readonly sites: readonly { readonly id: string; readonly host: string; readonly title?: string }[];
 }
 
-/** As the hosted service decided, unchecked. */
+/** The service's answer, unchecked. */
 export interface CookieSitesAnswer {
   readonly sites?: readonly { readonly id?: unknown; readonly decision?: unknown }[];
 }
 
-/** What a site's cookies are for. They are told by their names and build, never by what they hold. */
+/**
+ * A question to the hosted service: what a site's cookies are for. It tells their names and build, never what they
+ * hold.
+ */
 export interface CookieRolesQuestion {
   readonly site: string;
   readonly names: readonly string[];

@@ -32,7 +32,10 @@ export interface FormatSnapshot<Format> {
   readonly refreshAfter: number;
 }
 
-/** A private window connects nothing: it is answered with the status "unsupported" and no servers. */
+/**
+ * A route about a website's servers. A private window connects nothing: it is answered with the status "unsupported"
+ * and no servers.
+ */
 interface SiteRoute<Body, Result> {
   body: Body & { incognito?: boolean };
   result: Result;

@@ -9,9 +9,9 @@ export interface SettingsContract extends AreaContract {
     openFeedback(): Done;
     consumePendingTaskFeedback(): { readonly description?: string } | null;
     getAppInfo(): AppInfo;
-    /** Asks where to save them. */
+    /** Saves the diagnostics where the person chooses. */
     exportDiagnostics(): Ok<{ filePath: string }> | { readonly ok: false; readonly canceled: true };
-    /** The application ends meanwhile, so no answer is ever seen. */
+    /** Deletes all that the application keeps on this computer. It ends meanwhile, so no answer is ever seen. */
     deleteLocalData(): Done;
     restartForSecureStorage(): Done;
     /** Both open a new message in the system's mail program. */
@@ -46,7 +46,10 @@ export interface SettingsContract extends AreaContract {
       result: Ok<{ referral: { readonly available: boolean } & HostedReplyAt<'/usage/v1/referrals'> }>;
     };
     'GET /api/billing/default-browser': { result: RewardAnswer };
-    /** With an `observation` it is a report; the host is asked what is true. */
+    /**
+     * With an `observation` it reports whether the application is the default browser, and the host is asked what is
+     * true. Without one it only asks for the credits.
+     */
     'POST /api/billing/default-browser': {
       body: { observation?: string; expectedAccountId?: string };
       result: RewardAnswer;

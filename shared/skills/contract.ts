@@ -151,7 +151,7 @@ export interface SkillsContract extends AreaContract {
     personalAgentId?: string | null;
     personalAgentDraftId?: string | null;
     personalAgentRevision?: number;
-    /** Of a task that an agent or automation of the catalog was launched in. */
+    /** The agent or automation of the catalog that the task was launched in. */
     launchedId?: string | null;
     agentBrief?: AgentBrief;
   };

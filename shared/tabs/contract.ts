@@ -37,7 +37,7 @@ import type {
   ViewBounds,
 } from './surface.ts';
 
-/** Every method acts on the caller's own window. */
+/** Tabs and their pages. Every method acts on the caller's own window. */
 export interface TabsContract extends AreaContract {
   methods: {
     /** Opens an address in the tab named, in one at the same site, or in a new one. */
@@ -46,7 +46,7 @@ export interface TabsContract extends AreaContract {
     create(options?: CreatePageOptions): TabState;
     show(options: ShowPageOptions): TabState;
     navigate(options: NavigateOptions): NavigateResult;
-    /** The menu of reload modes is there only while developer tools are open. */
+    /** Whether the page has the menu of reload modes: only while developer tools are open. */
     getReloadMenuState(id: string): Done;
     reloadWithMode(id: string, mode: ReloadMode): Done;
     zoom(options: PageChoice & { readonly action: ZoomAction }): Ok<TabState> | { readonly ok: false };
@@ -83,7 +83,7 @@ export interface TabsContract extends AreaContract {
     /** `activeSpaceId` is that of the window, and missing until it is in one. */
     listPages(): PagesResult & { readonly activeSpaceId?: string | null | undefined };
     reorderPages(pageIds: readonly string[]): PagesResult;
-    /** Before the person closes these tabs: not `ok` when they want to keep what a page would lose. */
+    /** Asks the pages of tabs that the person closes. Not `ok` when they want to keep what a page would lose. */
     askToLeavePages(ids: readonly string[]): Done;
     closePage(id: string): PagesResult;
     /** Moves the tab into a window of its own. */
@@ -98,30 +98,32 @@ export interface TabsContract extends AreaContract {
     setActiveSpace(spaceId: string | null): ActiveSpaceResult;
     setPageSpace(id: string, spaceId: string | null): PageResult;
     setPageTaskOwner(id: string, taskOwnerId: string | null): PageResult;
-    /** What stands unfinished in the address box while this tab is shown; the empty text for nothing. */
+    /** Keeps what stands unfinished in the address box while this tab is shown; the empty text for nothing. */
     keepTypedAddress(id: string, text: string): Done;
-    /** Refused for the selected tab, a task's and an internal document. */
+    /**
+     * Takes a tab out of the strip and keeps it open. Refused for the selected tab, a task's and an internal document.
+     */
     minimizePage(id: string): PagesResult;
     /** Finds the tab of a music service's player, for the caller to select. */
     revealMediaPage(provider: string): RevealedMediaPage;
 
     /**
-     * By its own key a window's page keeps what only it knows. The others are those of all windows that are open, will
-     * come back or may be opened again: what their pages keep is theirs.
+     * The keys of this window and of the others that are open, will come back or may be opened again. What only a
+     * window's page knows, it keeps under its own key; what lies under the others is theirs.
      */
     getWindowKeys(): Ok<{ own: string; others: readonly string[] }>;
     getRecentlyClosed(): Ok<{ entries: readonly RecentlyClosedEntry[] }>;
     /**
-     * Takes the tab off that list and pushes it as `reopenTab`. With its window, if it closed with one, all tabs of that
-     * come back there instead.
+     * Takes the tab off the list of closed ones and pushes it as `reopenTab`. With its window, if it closed with one,
+     * all tabs of that come back there instead.
      */
     reopenRecentlyClosed(index: number, options?: { readonly withWindow?: boolean }): Done;
-    /** Seven at most, and none for a private tab. */
+    /** What the address box suggests: seven at most, and nothing for a private tab. */
     getAddressSuggestions(
       query: string,
       options?: { readonly incognito?: boolean },
     ): Ok<{ suggestions: readonly HistoryMatch[] }>;
-    /** The newest 300 unless told otherwise; with a query the best ten. */
+    /** The pages that were visited: the newest 300 unless told otherwise, with a query the best ten. */
     getHistory(options?: {
       readonly query?: string;
       readonly limit?: number;

@@ -24,11 +24,14 @@ export interface TasksContract extends AreaContract {
       point?: DetachPoint,
       interaction?: unknown,
     ): TaskSessionResult & { readonly windowId?: number; readonly existing?: boolean };
-    /** A notification of the system, once for each task. */
+    /** Shows a notification of the system, once for each task. */
     notifyTask(notice: TaskNotice): TaskNoticeResult;
     /** Tells the other windows how a task stands that this one runs. */
     publishTaskState(taskId: string, state: unknown): TaskSessionResult;
-    /** Tells them what the task waits for; null once it waits no more. A draft only fills the same question in. */
+    /**
+     * Tells the other windows what the task waits for; null once it waits no more. A draft only fills the same question
+     * in.
+     */
     publishTaskInteraction(
       taskId: string,
       interaction: unknown,
@@ -43,9 +46,9 @@ export interface TasksContract extends AreaContract {
      * One that is alone gets the rest, too.
      */
     takeUnsentTexts(): Done & { readonly texts: readonly UnsentText[] };
-    /** What is in a file of a text that is kept already. */
+    /** Keeps what is in a file that belongs to a kept text. */
     keepUnsentFile(id: string, dataUrl: string): Done;
-    /** Null for a file that isn't there any more. */
+    /** What is in such a file; null when it isn't there any more. */
     readUnsentFile(id: string): Done & { readonly dataUrl: string | null };
     /**
      * Keeps what was typed into a form of ours until it is sent; without any field it forgets the form. What is `secret`

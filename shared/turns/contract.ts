@@ -18,7 +18,7 @@ export interface TurnsContract extends AreaContract {
       /** A turn that is already running is refused, and told how it stands. */
       result: AgentTurnResult | (ApiFailure & Snapshot);
     };
-    /** Somebody is writing a message, whose turn will need the browser. */
+    /** Gets the browser ready: somebody is writing a message whose turn will need it. */
     'POST /api/agent-turn/expect': { result: { ok: true } };
     'GET /api/agent-turn-stream/*': { query: 'streamTurnId'; result: Ok<Partial<AgentTurnStream>> };
     'GET /api/agent-executions/:threadId': { query: 'turnId'; result: Ok<Snapshot> };
@@ -26,7 +26,7 @@ export interface TurnsContract extends AreaContract {
       body: { turnId: string };
       result: Ok<Snapshot & { cancelled: true }> | (ApiFailure & Snapshot & { cancelled: false });
     };
-    /** A page works the turn out itself. It says so every few seconds, or the turn counts as lost. */
+    /** Keeps a turn alive that a page works out itself. Without this call every few seconds it counts as lost. */
     'POST /api/agent-executions/:threadId/hold': { body: { turnId: string }; result: { ok: true } };
     'POST /api/reset-session': {
       body: { threadId: string; privateSession?: boolean; closePrivateBrowser?: boolean };
@@ -53,7 +53,7 @@ export interface TurnsContract extends AreaContract {
       body: Partial<PermissionSettings>;
       result: Ok<{ settings: PermissionSettings }>;
     };
-    /** What was decided already, or has become void, is refused and told how it stands. */
+    /** Approves a step. What was decided already, or has become void, is refused and told how it stands. */
     'POST /api/permissions/grant': {
       body: ApprovalDecision;
       result: Ok<GrantedApproval> | (ApiFailure & Decided);
@@ -62,14 +62,20 @@ export interface TurnsContract extends AreaContract {
       body: { approvalToken: string };
       result: Ok<{ proposal: ProposalStanding }> | (ApiFailure & Decided);
     };
-    /** Of the task that `threadId` names, or all that wait but those of private windows. */
+    /**
+     * The steps that were put before the person: those of the task that `threadId` names, or all that wait but those of
+     * private windows.
+     */
     'GET /api/proposals?': { query: 'threadId'; result: Ok<{ proposals: ProposalStanding[] }> };
-    /** So many messages for the task are still kept back in a window, or on their way from it. */
+    /** Tells how many messages for the task are still kept back in a window, or on their way from it. */
     'POST /api/permissions/expect-words': {
       body: { threadId: string; windowId: string; count: number };
       result: { ok: true };
     };
-    /** Answers once it is understood what was said in the task, and whether an approval given before that still counts. */
+    /**
+     * Waits until it is understood what was said in the task, and tells whether an approval given before that still
+     * counts.
+     */
     'POST /api/permissions/hear-words': {
       body: { threadId: string; windowId: string };
       result: Ok<{ isHeard: boolean }>;
@@ -100,7 +106,7 @@ export interface GrantedApproval {
   readonly command: string;
   readonly execution: TaskExecution | null;
   readonly serverState: ThreadServerState;
-  /** That of the saved conversation since it has the outcome. Absent where the outcome did not raise it. */
+  /** The revision of the saved conversation that has the outcome. Absent where the outcome did not raise it. */
   readonly revision?: number | undefined;
 }
 

@@ -8,7 +8,10 @@ export const NO_SPEECH = 'NO_SPEECH';
 export const NO_TRANSCRIPTION_MODEL =
   'No transcription model is connected. docs/language-model.md tells how to connect one.';
 
-/** On it the product's pages tell each other whose turn it is to listen: one does at a time, in whichever window. */
+/**
+ * The channel on which the product's pages tell each other whose turn it is to listen: one does at a time, in whichever
+ * window.
+ */
 export const MICROPHONE_CHANNEL = 'orvanta-microphone';
 /** Of whoever tells it: it begins to listen, or its window has come to the front of the others. */
 export type MicrophoneNews = 'listens' | 'in front';
@@ -31,8 +34,8 @@ export interface VoiceContract extends AreaContract {
   };
   routes: {
     /**
-     * A recording as form data, with `audio`, `seconds` and perhaps `meetingId`, or as the record it becomes. Fails
-     * with the code `NO_SPEECH` when nobody speaks in it.
+     * Writes down a recording: form data with `audio`, `seconds` and perhaps `meetingId`, or the record it becomes.
+     * Fails with the code `NO_SPEECH` when nobody speaks in it.
      */
     'POST /api/voice/transcribe': { body: FormData | VoiceUpload; result: Ok<{ text: string }> };
     /** What a spoken reply decides about the step that waits under the token. It runs nothing. */
@@ -50,7 +53,7 @@ export interface VoiceContract extends AreaContract {
       body: { event: AutoBrowseEvent; details?: AutoBrowseTraceDetails };
       result: Done;
     };
-    /** Answers once the tab shows a web page whose address no longer changes. */
+    /** Waits until the tab shows a web page whose address no longer changes. */
     'POST /api/auto-browse/page-ready': {
       body: { viewId: string };
       result: Ok<{ viewId: string; url: string }>;

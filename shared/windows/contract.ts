@@ -7,15 +7,21 @@ import type { Edges, TabDropHint, TabGeometry, TearOffResult } from './tear-off.
 export interface WindowsContract extends AreaContract {
   methods: {
     closeWindow(): Done;
-    /** For a window whose last tab has left it. The application's last window stays. */
+    /** Closes a window whose last tab has left it. The application's last window stays. */
     closeEmptyWindow(): Done & { readonly reason?: string };
-    /** A tab is dragged out of its strip, which lies at `stripRect` of the page. */
+    /** Begins to drag a tab out of its strip, which lies at `stripRect` of the page. */
     beginTabTearOff(id: string, stripRect: Edges, tabGeometry: TabGeometry | null): TearOffResult;
-    /** It was released at this point of the screen, or is to stay in its window. Answered when the tab is where it belongs. */
+    /**
+     * Ends the drag at this point of the screen, or with the tab back in its window. Answered when the tab is where it
+     * belongs.
+     */
     endTabTearOff(point: { readonly x: number; readonly y: number } | 'stay' | null): TearOffResult;
-    /** macOS cannot minimize a window in full screen. */
+    /** Minimizes the window. macOS cannot do that in full screen. */
     minimizeWindow(): Done & { readonly reason?: 'full_screen' };
-    /** Full screen on macOS, maximized elsewhere; the answer has the new state. */
+    /**
+     * Turns full screen on or off on macOS, and elsewhere maximizes the window or gives it back its size. The answer
+     * has the new state.
+     */
     toggleMaximizeWindow(): Done & { readonly fullScreen?: boolean; readonly maximized?: boolean };
     getWindowState(): WindowStateMessage;
     /** Gives the window the size of the first-run card, or its own size back. */
@@ -24,7 +30,7 @@ export interface WindowsContract extends AreaContract {
     openExternalUrl(url: string): Done & { readonly error?: string };
     /** Opens a service's sign-in page as the selected tab. */
     openAuthorizationUrl(url: string): Done & { readonly pageId?: string; readonly error?: string };
-    /** For internal documents. Fails, with a message to show, for what it refuses. */
+    /** Does what an internal document asks of the window. Fails, with a message to show, for what it refuses. */
     internalAction(action: InternalAction): InternalActionResult;
   };
   events: {

@@ -154,7 +154,7 @@ export interface WorkflowsContract extends AreaContract {
       body: { instructions: string; workflowId?: string | null };
       result: AuthoringResult;
     };
-    /** For a launch that another page relays. */
+    /** The drafted workflow, for a launch that another page relays. */
     'POST /api/workflows/author/draft': { body: { draftId: string }; result: OneWorkflow };
     'POST /api/workflows/author/save': { body: { draftId: string }; result: OneWorkflow };
     'POST /api/workflows/author/run': {

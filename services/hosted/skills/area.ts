@@ -4,7 +4,7 @@ import { catalogRoutes } from './catalog-routes.ts';
 import { createPersonalAgents } from './personal-agents.ts';
 import { nativeSkills } from './skills.ts';
 
-/** What the people behind a service would do. */
+/** What tests do in the place of the people behind a service: review and publish. */
 type Reviewers = Pick<ReturnType<typeof createPersonalAgents>, 'reviewAgent'> &
   Pick<ReturnType<typeof createAutomation>, 'publishPlan' | 'publishPackage'>;
 

@@ -38,9 +38,11 @@ export function create(host: Host): HostArea<Autofill> {
       }
     },
   };
-  /** For websites: they never make the system ask the person for its permission. */
+  /**
+   * The protected storage as websites use it: only once it is granted, so that none makes the system ask the person.
+   */
   const grantedSealing = () => (storage.setup.status().enabled ? sealing : undefined);
-  /** For the person's own pages: whoever opens or saves secrets wants the protected storage. */
+  /** The same for the person's own pages. Whoever opens or saves secrets there wants it, so the system may ask. */
   const wantedSealing: Sealing = {
     encrypt: (text) => afterEnabling(() => sealing.encrypt(text)),
     decrypt: (sealed) => afterEnabling(() => sealing.decrypt(sealed)),
@@ -148,7 +150,7 @@ export function create(host: Host): HostArea<Autofill> {
     tabs.listen({ showing: (tab, previous) => tab !== previous && prompt.close(), hidden: prompt.close });
   }
 
-  /** Elsewhere than on macOS the engine reaches the system's authenticators itself. */
+  /** Lets websites use the passkeys of macOS. Elsewhere the engine reaches the system's authenticators itself. */
   function servePasskeys(): void {
     if (process.platform !== 'darwin') return;
     const { tabs, windows, permissions } = areas;

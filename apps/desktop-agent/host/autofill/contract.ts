@@ -1,5 +1,5 @@
 /** Personal details in websites. */
 export interface Autofill {
-  /** Something more important wants the place over the page. */
+  /** Closes the choice of details over a page: something more important wants the place. */
   closeChooser(): void;
 }

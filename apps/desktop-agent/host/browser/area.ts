@@ -6,7 +6,7 @@ import { captureOwnedBrowserViewportState } from './viewport-capture.ts';
 
 export function create({ areas, bridge, processes }: Host): HostArea {
   const leases = createBrowserRenderLeases();
-  /** The application's own pages are nobody's to automate. */
+  /** Whether the agent may work in the tab: the application's own pages are nobody's to automate. */
   const isWebsite = (tab: Tab | undefined) => tab?.internalDocument === null;
 
   const pages: BrowserPages = {

@@ -36,7 +36,7 @@ export function create({ areas, shell, bridge, restart }: Host): HostArea {
     });
   }
 
-  /** Most people never cast. */
+  /** The service, made at first use: most people never cast. */
   function castService(): CastService {
     service ??= createService();
     return service;

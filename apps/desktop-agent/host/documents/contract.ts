@@ -1,4 +1,4 @@
 export interface Documents {
-  /** Closes an open review without giving the page anything: for when the person turns the assistance off. */
+  /** Closes an open review without giving the page anything, when the person turns the assistance off. */
   cancelUpload(): void;
 }

@@ -11,7 +11,10 @@ export interface DirectDownload {
 }
 
 export interface Downloads extends Pick<BrowserDownloads, 'downloadTo' | 'confirmQuit'> {
-  /** False when the application would end with the window, and the person wants to keep the downloads that are under way. */
+  /**
+   * Whether the window may close. False when the application would end with it, and the person wants to keep the
+   * downloads that are under way.
+   */
   mayClose(window: ShellWindow): Promise<boolean>;
   /** Lists the file among the downloads. Never fails: the file is saved, whatever becomes of the list. */
   recordDirectDownload(file: DirectDownload): Promise<void>;

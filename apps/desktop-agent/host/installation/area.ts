@@ -17,7 +17,7 @@ export function create(host: Host): HostArea<InstalledApplication> {
     ...host.settings,
   });
 
-  /** Once in the life of an installation. */
+  /** Has the system start the application at login, once in the life of an installation. */
   async function setUpLaunchAtLogin(): Promise<void> {
     const { error, ok, message } = await launchAtLogin.initialize();
     if (error || ok === false) throw new Error(message);

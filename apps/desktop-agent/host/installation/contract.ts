@@ -2,7 +2,7 @@ import type { UpdaterState } from '#shared/installation/contract.ts';
 
 /** The application as the system has it installed. */
 export interface InstalledApplication {
-  /** Told to every runtime that starts. */
+  /** Whether this is a first installation, which every runtime is told when it starts. */
   directInstallationConfirmed(): boolean;
   updaterState(): UpdaterState;
 }

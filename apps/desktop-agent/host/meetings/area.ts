@@ -58,7 +58,7 @@ export function create({ areas, bridge }: Host): HostArea {
     return isRecorded || areas.tabs.windowOf(tab) === window ? tab : undefined;
   }
 
-  /** They tell who speaks, and are there when the sound can't be had. */
+  /** Has the meeting show its captions. They tell who speaks, and are there when the sound can't be had. */
   const turnCaptionsOn = ({ view }: Tab, isStart: boolean) =>
     view.call(showCaptions, [isStart], { userGesture: true }).catch(() => {});
 

@@ -39,7 +39,7 @@ export function create(host: Host): HostArea<Passwords> {
   let prompt: PasswordPrompt | undefined;
   let manager: PasswordVaultPage | undefined;
 
-  /** Protected storage that nobody has refused or lost, and that only waits for the person to want it. */
+  /** Whether the protected storage only waits for the person to want it: nobody has refused or lost it. */
   function awaitsFirstUse(): boolean {
     const { enabled, interrupted } = storage.setup.status();
     return !enabled && !interrupted;
@@ -81,7 +81,7 @@ export function create(host: Host): HostArea<Passwords> {
     return { ok: true, enabled };
   }
 
-  /** It is the person who asks for it, so the system may ask them for its permission. */
+  /** Turns the protected storage on. It is the person who wants it, so the system may ask them for its permission. */
   function wantStorage(): void {
     try {
       if (!storage.setup.status().enabled) storage.setup.enable();

@@ -9,8 +9,8 @@ export interface Permissions {
   /** Where a tab's page stands; undefined for one that gets no permission. */
   readonly browserPermissionContext: GetContext;
   /**
-   * Lets a document that wants to share the screen have its turn among the window's questions. `consent` shows the
-   * picker then; it is never asked for a page that may not share.
+   * Asks the person what a document may share of the screen, when its turn among the window's questions comes.
+   * `consent` shows the picker; it is never called for a page that may not share.
    */
   requestDisplayCapture(tab: Tab, frame: Frame, consent: DisplayConsent): Promise<boolean>;
 }

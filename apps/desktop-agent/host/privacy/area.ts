@@ -32,7 +32,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
   let insightWindow: SiteInsightWindow | undefined;
   let consentRecords = createCookieAgentRecords();
   const files = createProfileFiles();
-  /** By partition. */
+  /** The cookie blocking of each partition. */
   const blockings = new Map<string, CookieBlocking>();
   const { view: cookies, adopt } = createCookieControlsView(() => controls);
   const signIns = createAuthenticationSessions((partition) => shell.partitions.get(partition).cookies);

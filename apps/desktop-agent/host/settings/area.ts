@@ -15,7 +15,7 @@ export function create(host: Host): HostArea {
   const openUserReport = createUserReportWindow(shell);
   const currentWindow = () => areas.windows.workspace.current;
 
-  /** A build without a form of the feedback service has the application's own, on the help page. */
+  /** Opens the form of the feedback service. A build without one has the application's own, on the help page. */
   async function sendFeedback(): Promise<boolean> {
     const { feedbackUrl } = readReleaseConfig(installation);
     if (feedbackUrl) return Boolean(await openUserReport(feedbackUrl));

@@ -45,7 +45,7 @@ import { createTabEvents, raiseTabEvents, type TabEvents } from './tab-events.ts
 import { createTabListeners } from './tab-listeners.ts';
 import { createTabStore } from './tab-store.ts';
 
-/** For a page that never comes up. */
+/** How long the start waits for a page that never comes up. */
 const LONGEST_WAIT_MS = 30_000;
 
 export function create(host: Host): HostArea<Tabs> {
@@ -266,7 +266,10 @@ export function create(host: Host): HostArea<Tabs> {
     restoring.windowOpened(window);
   }
 
-  /** A link of another program comes first, which the page opens as soon as it can be told of it. */
+  /**
+   * Opens the windows and tabs of the last session. A link of another program comes first, which the page opens as soon
+   * as it can be told of it.
+   */
   async function openRestoredTabs(): Promise<void> {
     await Promise.race([host.processes.frontend.firstNavigation, pause(LONGEST_WAIT_MS)]);
     await host.areas.windows.openSavedWindows();

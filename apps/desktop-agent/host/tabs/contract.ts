@@ -65,20 +65,23 @@ export interface Tabs
     Pick<SpareView, 'scheduleBrowserViewPoolRefill'> {
   /** The events of websites' tabs. Those of private tabs are raised only on the bus of their partition. */
   tabEvents(privatePartition?: string): TabEvents;
-  /** For every new window that shows the UI: its links open as tabs, and its tabs hide when its page is replaced. */
+  /**
+   * Makes a new window that shows the UI a home of tabs: its links open as tabs, and its tabs hide when its page is
+   * replaced.
+   */
   attachWindow(window: ShellWindow): void;
   readonly resolveInternalDocument: InternalDocuments['resolve'];
-  /** By the keys of the windows that have them in their strips, or had them when they closed. */
+  /** The conversations in the strips of windows, by the windows' keys, also of those that have closed. */
   conversations(): KeptTasks;
   /** The tab whose page the view shows. */
   pageIdOf(view: PageView): string | undefined;
-  /** Closes its tab, as a page that closes itself does, or the view alone if it is none's. */
+  /** Closes the tab whose page the view shows, as a page that closes itself does, or the view alone if it is none's. */
   closePageIn(view: PageView): Promise<void>;
   /** The views of tabs that show the UI, in tab order, of every window. The password manager is a page apart. */
   readonly internalDocuments: readonly PageView[];
   /**
-   * The pages are about to go, and all still exist: saves them, and nothing more until `restoreBrowserSessionState`.
-   * Fails with words for the person.
+   * Saves the tabs while all pages still exist, and nothing more until `restoreBrowserSessionState`. Fails with words
+   * for the person.
    */
   saveTabs(): void;
 }

@@ -11,11 +11,11 @@ import { createUnsentFields } from './unsent-fields.ts';
 import { createUnsentTexts } from './unsent-texts.ts';
 
 const MOST_CHARACTERS = 1_000_000;
-/** A data URL of the largest file that can be attached. */
+/** The length of a data URL of the largest file that can be attached. */
 const LONGEST_FILE = 4_200_000;
-/** Longer than a page takes for a key. */
+/** How long after a key the page is asked again whether it has it: longer than it takes for one. */
 const QUIET_MS = 120;
-/** A page that is stuck must not keep its window open. */
+/** How long a window waits for its page to save what was typed. One that is stuck must not keep it open. */
 const LONGEST_WAIT_MS = 1500;
 
 export function create({ areas, bridge, credentials, shell }: Host): HostArea<Tasks> {

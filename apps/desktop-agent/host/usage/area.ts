@@ -113,7 +113,7 @@ export function create({ areas, bridge, preferences: settings, shell }: Host): H
 
 const ignore = () => undefined;
 
-/** An icon left over from the page before belongs to another site. */
+/** The icon of the tab's site. One that is left over from the page before belongs to another. */
 function ownIcon({ faviconSiteKey, faviconUrl, currentUrl }: Tab): string {
   return faviconSiteKey === webHost(currentUrl) ? faviconUrl : '';
 }

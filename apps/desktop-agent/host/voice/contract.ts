@@ -4,9 +4,9 @@ import type { PageField } from './target/dictation-target.ts';
 export type { PageField } from './target/dictation-target.ts';
 
 export interface Voice {
-  /** Its page may use the bridge, though it has no tabs. */
+  /** The window that shows the voice assistant. Its page may use the bridge, though it has no tabs. */
   readonly overlayWindow: ShellWindow | undefined;
-  /** Dictation into fields is possible here and switched on. */
+  /** Whether dictation into fields is possible here and switched on. */
   readonly dictationAvailable: () => boolean;
   /**
    * Dictates into a field of a web page, whose place is given in the page's own pixels. Refused while the page isn't

@@ -83,7 +83,10 @@ export function create(host: Host): HostArea<AppWindows> {
   });
   const { keys, commands, offered, installKeysAndMenu } = createKeysAndMenu(host, workspace, listeners);
 
-  /** The saved tabs are listed before a page loads, so one that is ready has them. */
+  /**
+   * The current window, once its page can take tabs. The saved ones are listed before a page loads, so it has them by
+   * then.
+   */
   function readyWindow(): ShellWindow | undefined {
     const window = workspace.current;
     if (!window || window.page.state.loading || !processes.runtime.appUrl) return undefined;
@@ -196,7 +199,7 @@ function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: W
       platform !== 'darwin' && shell.menus.popup(menu, { window, at: { x: 0, y: 0 }, byKey: true }),
   });
 
-  /** When every area has offered its commands. */
+  /** Gives the commands their keys and the menu, when every area has offered its own. */
   function installKeysAndMenu(): Promise<void> {
     const common = { platform, commands, offered };
     shortcuts = browserShortcuts({

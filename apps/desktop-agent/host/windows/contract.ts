@@ -34,7 +34,7 @@ export interface AppWindows
   readonly workspace: WorkspaceWindows;
   readonly draggedOut: DraggedOutWindows;
   readonly commands: ShellCommands;
-  /** Before the person ends or restarts the application: false when they want to keep what would be lost. */
+  /** Asks before the person ends or restarts the application. False when they want to keep what would be lost. */
   mayQuit(): Promise<boolean>;
   /** Gives these commands their keys and menu items. Offer them in `connect`. */
   offerCommands(commands: Partial<OfferedCommands>): void;

@@ -38,7 +38,7 @@ const STOPPED: Readonly<Record<StoppedAt, string>> = {
 
 export const preferences = { switches: { formAssistanceEnabled: true } } satisfies AreaPreferences;
 
-/** Made anew for every profile. */
+/** The writing assistant of one profile. */
 export interface ProfileWriting extends ActiveWriting {
   readonly settings: WritingSettings;
   readonly rewrite: WritingRewrite;
@@ -95,7 +95,10 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
         bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS, signal),
     });
     const shared = { policy, settings, inputGate, rewrite, pages, composers, documents };
-    /** Counts as typing in the page. Otherwise an introduction may hide the page, and with it the panel. */
+    /**
+     * Counts the opening of the panel as typing in the page. Otherwise an introduction may hide the page, and the panel
+     * with it.
+     */
     function onOpened(view: PageView): void {
       const tab = areas.tabs.forView(view);
       if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });

@@ -87,12 +87,15 @@ export interface FieldToolsDictation {
   reply(sender: WritingSender, reply: unknown): { readonly ok: boolean };
 }
 
-/** The person has really used the keyboard or a pointer in this view, a moment ago. A script cannot bring that about. */
+/**
+ * Knows whether the person has really used the keyboard or a pointer in a view, a moment ago. A script cannot bring
+ * that about.
+ */
 export interface InputGate {
   recent(viewId: number): boolean;
-  /** The same, once: whatever is asked next needs another press. */
+  /** The same as `recent`, once: whatever is asked next needs another press. */
   consume(viewId: number): boolean;
-  /** For a caller that knows of a press that the view itself didn't get. */
+  /** Notes a press that the view itself didn't get. */
   mark(viewId: number): void;
 }
 

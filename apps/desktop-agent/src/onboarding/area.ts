@@ -3,7 +3,7 @@ import { createDiscoverySource, createDiscoverySourceDelivery } from './discover
 import { createDiscoverySourceRoutes, createTourAnalyticsRoute } from './onboarding-routes.ts';
 
 export interface Onboarding {
-  /** In the background: tells the hosted service how the person heard of the product, once they have said so. */
+  /** Tells the hosted service in the background how the person heard of the product, once they have said so. */
   deliverDiscoverySource(): void;
 }
 

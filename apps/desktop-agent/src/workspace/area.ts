@@ -49,7 +49,7 @@ export function create({ rootDir, permissions, ai, productPolicy, browser, servi
   };
 }
 
-/** What a command printed is no Markdown, so the conversation shows it as code. */
+/** The result of a command, shown as code: what it printed is no Markdown. */
 function asPrinted(result: ToolResult): ToolResult {
   if (!result.output) return result;
   return {

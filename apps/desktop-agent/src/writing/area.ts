@@ -10,7 +10,7 @@ import { sendJson } from '../runtime/send-json.ts';
 
 export const WRITING_BODY_LIMIT_BYTES = 64 * 1024;
 
-/** The host asks it, for the panel that it draws over pages. */
+/** The route that rewrites a text. The host asks it, for the panel that it draws over pages. */
 export const createWritingRouteHandler: RouteFactory = ({ ai, hostedServices }) =>
   createRouteTable({
     async 'POST /api/writing/rewrite'(request, reply) {

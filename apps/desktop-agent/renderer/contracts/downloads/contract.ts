@@ -2,7 +2,7 @@
 export interface DownloadsContract {
   features: {
     browserDownloads: {
-      /** The tab that was opened only for a download has closed: the list shows that download again. */
+      /** Shows a download in the list again, because the tab that was opened only for it has closed. */
       sourceReturned(pageId: string): void;
     };
   };

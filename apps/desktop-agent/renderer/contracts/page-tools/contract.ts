@@ -2,9 +2,9 @@
 export interface PageToolsContract {
   features: {
     browserLibrary: {
-      /** The page of this route, if it is one of the two, is drawn and kept up to date. */
+      /** Draws the page of this route, if it is one of the two, and keeps it up to date. */
       activate(route: string): void;
-      /** The History page, which is a page of its own, has cleared the history. */
+      /** Hears when the History page, which is a page of its own, has cleared the history. */
       onHistoryCleared(listener: () => void): void;
     };
   };

@@ -10,7 +10,7 @@ export interface PermissionsContract {
 /** The button at the start of the address box, with the site's settings and its questions for permission. */
 export interface SiteInformationFeature {
   setPage(page: ShownPage): void;
-  /** A question that is showing counts as dismissed. */
+  /** Closes what is open. A question that is showing counts as dismissed. */
   close(): void;
   isOpen(): boolean;
   dispose(): void;

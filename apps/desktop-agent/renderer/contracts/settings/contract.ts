@@ -54,7 +54,10 @@ export interface SettingsActions {
 export type VerificationSource = 'account' | 'onboarding' | 'ai_usage' | 'agent_submission';
 
 export interface AccountIdentityFeature {
-  /** Null when it cannot be loaded. Another identity than the last raises `orvan:account-changed` on the window. */
+  /**
+   * The account as the service tells it; null when it cannot be loaded. Another identity than the last raises
+   * `orvan:account-changed` on the window.
+   */
   load(): Promise<AccountStatus | null>;
   /** Leads to what the account lacks: its access, or a verified address. */
   beginChange(options?: { readonly source?: VerificationSource }): Promise<void>;

@@ -2,7 +2,7 @@
 export interface UsageContract {
   features: {
     browsingInsights: {
-      /** Its page is drawn and kept up to date while it is shown. */
+      /** Draws the page of browsing time, if the route is its own, and keeps it up to date. */
       activate(route: string): void;
     };
   };

@@ -10,14 +10,14 @@ export interface WritingContract {
 
 /** AI Write in the page's own prompt boxes. */
 export interface ComposerWritingFeature {
-  /** `keyboard`: asked with the keys, which also close the panel again. */
+  /** Opens the panel for a composer. `keyboard`: asked with the keys, which also close it again. */
   open(composer: Element | null, options?: { readonly keyboard?: boolean }): Promise<ComposerWritingAnswer>;
-  /** Until this is known, every composer counts as private. */
+  /** Tells what AI Write has to know of the composers. Until then every one counts as private. */
   configure(options: {
     readonly isPrivate: (composer: Element) => boolean;
-    /** Whose text a composer holds now. */
+    /** The conversation whose text a composer holds now. */
     readonly conversationOf?: (composer: Element) => string;
-    /** AI Write has changed a composer's text. */
+    /** Called when AI Write has changed a composer's text. */
     readonly onWritten?: () => void;
   }): void;
   isOpen(): boolean;

@@ -1,7 +1,7 @@
 import { feature } from '../feature.ts';
 import type { ControllerArea, PageParts } from '../page-parts.ts';
 
-/** The notes lie over the whole window, so an internal document has its window open them. */
+/** Shows the notes. They lie over the whole window, so an internal document has its window open them. */
 function openNotes({ document }: PageParts): void {
   if (document.isInternal) void window.orvanBrowser?.internalAction?.({ type: 'open-meeting-notes' });
   else void feature('meetingNotes').open();

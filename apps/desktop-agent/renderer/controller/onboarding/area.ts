@@ -29,7 +29,10 @@ export const onboardingArea: ControllerArea<OnboardingParts> = {
     if (!document.documentElement.dataset.orvantaTabWindow) void startFirstRun(page);
     void startWhenShown();
 
-    /** Nothing on the first screen waits for it, and nobody who wants to type there does either. */
+    /**
+     * Starts tips and the tour once the first screen is shown: nothing there waits for them, and nobody who wants to
+     * type does either.
+     */
     async function startWhenShown(): Promise<void> {
       await window.OrvanShellPresentation.ready;
       await new Promise((shown) =>

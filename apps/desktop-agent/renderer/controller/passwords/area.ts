@@ -8,7 +8,7 @@ export const passwordsArea: ControllerArea = {
   },
 };
 
-/** In the profile menu and beside Preferences, where this build has one. */
+/** Puts the Password Manager into the profile menu and beside Preferences, where this build has one. */
 async function offerPasswordManager({ lifetime, documents }: PageParts): Promise<void> {
   const status = await window.orvanBrowser?.getPasswordManagerStatus?.().catch(() => null);
   if (!status?.enabled) return;

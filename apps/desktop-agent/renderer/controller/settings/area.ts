@@ -28,7 +28,10 @@ export const settingsArea: ControllerArea<SettingsParts> = {
   },
 };
 
-/** Opens the form with feedback that waits for it, or the support site. Without either, the page itself is the help. */
+/**
+ * Fills the help page: with the form for feedback that waits for it, or with the support site. Without either, the page
+ * itself is the help.
+ */
 async function offerHelp({ settings }: PageParts): Promise<void> {
   const host = window.orvanBrowser;
   const waiting = await host?.consumePendingTaskFeedback?.().catch(() => null);

@@ -30,7 +30,7 @@ export interface GroundParts {
   readonly navigation: WorkspaceNavigationOperations;
   readonly documents: DocumentOperations;
   readonly dialogs: DialogOperations;
-  /** Until something here has the keyboard again, no message field takes the letters that are typed beside it. */
+  /** Lets no message field take the letters that are typed beside it, until something here has the keyboard again. */
   readonly forgetMessageField: () => void;
 }
 

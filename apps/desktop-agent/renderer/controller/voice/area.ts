@@ -18,7 +18,7 @@ export interface VoiceParts {
   readonly autoBrowse: AutoBrowse;
 }
 
-/** Nothing of it is made before somebody wants to speak. */
+/** Dictation, asking by voice and browsing by voice. Nothing of it is made before somebody wants to speak. */
 export const voiceArea: ControllerArea<VoiceParts> = {
   parts: {
     voice: createVoice,

@@ -51,7 +51,10 @@ export const tabsPagesArea: ControllerArea<TabsPagesParts> = {
   },
 };
 
-/** The selection follows what really is on screen: every commit goes into the workspace state. */
+/**
+ * The part that puts pages on the screen. Every commit goes into the workspace state, so the selection follows what is
+ * really there.
+ */
 function createSurface(page: PageParts): BrowserSurface {
   const surface = new window.OrvanBrowserSurface.BrowserSurfaceController({
     // An internal document fills a tab itself, and has no say over the window's content area.

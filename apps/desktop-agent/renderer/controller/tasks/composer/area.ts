@@ -12,7 +12,10 @@ export const tasksComposerArea: ControllerArea<TasksComposerParts> = {
   start: wireComposers,
 };
 
-/** A draft with files is never an address, and a private one is not shown where the user has been. */
+/**
+ * What the composers offer while somebody types. A draft with files is never an address, and a private one is not shown
+ * where the user has been.
+ */
 function createAutocomplete(page: PageParts): ComposerAutocomplete {
   const { browser, privacy } = page.stores;
   const hasFiles = () => feature('chatAttachments').hasAttachments();
