@@ -9,22 +9,20 @@ function guarded() {
   const stderr = new PassThrough();
   const printed = { log: vi.fn(), error: vi.fn() };
   const console = { ...printed };
-  const guards = installStdioGuards({ stdout, stderr, console });
-  return { stdout, stderr, printed, console, guards };
+  installStdioGuards({ stdout, stderr, console });
+  return { stdout, stderr, printed, console };
 }
 
 test.each([
   ['a pipe', 'EPIPE'],
   ['a terminal', 'EIO'],
 ])('drops output to %s that nobody reads any more, on that stream only', (_, code) => {
-  const { stdout, printed, console, guards } = guarded();
+  const { stdout, printed, console } = guarded();
   stdout.emit('error', codedError(code, 'closed'));
   console.log('lost');
   console.error('seen');
   expect(printed.log).not.toHaveBeenCalled();
   expect(printed.error).toHaveBeenCalledWith('seen');
-  expect(guards.writeStdout('lost')).toBe(false);
-  expect(guards.writeStderr('seen')).toBe(true);
   expect(() => stdout.emit('error', codedError('ERR_STREAM_DESTROYED', 'gone'))).not.toThrow();
 });
 

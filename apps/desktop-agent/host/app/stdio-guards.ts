@@ -11,13 +11,7 @@ const CONSOLE_METHODS = {
 /** A closed pipe, and a terminal that was closed. */
 const READER_GONE: ReadonlySet<string> = new Set(['EPIPE', 'EIO']);
 
-export interface StdioGuards {
-  /** False when nobody reads the stream any more and nothing was written. */
-  writeStdout(data: string | Uint8Array): boolean;
-  writeStderr(data: string | Uint8Array): boolean;
-}
-
-type Stream = Pick<Writable, 'on' | 'write' | 'destroyed' | 'writableEnded'>;
+type Stream = Pick<Writable, 'on' | 'destroyed' | 'writableEnded'>;
 type GuardedConsole = Partial<
   Record<(typeof CONSOLE_METHODS)['stdout' | 'stderr'][number], (...args: never[]) => void>
 >;
@@ -28,7 +22,7 @@ type GuardedConsole = Partial<
  */
 export function installStdioGuards(
   options: { stdout?: Stream; stderr?: Stream; console?: GuardedConsole } = {},
-): StdioGuards {
+): void {
   const { stdout = process.stdout, stderr = process.stderr } = options;
   const target: GuardedConsole = options.console ?? console;
   const disconnected = new Set<Stream>();
@@ -47,18 +41,13 @@ export function installStdioGuards(
     const print = target[method];
     if (!print) return;
     target[method] = (...args: never[]) => {
-      attempt(stream, () => print.apply(target, args));
+      if (disconnected.has(stream) || stream.destroyed || stream.writableEnded) return;
+      try {
+        print.apply(target, args);
+      } catch (error) {
+        noteLoss(stream, error);
+      }
     };
-  }
-
-  function attempt<Result>(stream: Stream, write: () => Result): Result | false {
-    if (disconnected.has(stream) || stream.destroyed || stream.writableEnded) return false;
-    try {
-      return write();
-    } catch (error) {
-      noteLoss(stream, error);
-      return false;
-    }
   }
 
   function noteLoss(stream: Stream, error: unknown): void {
@@ -66,9 +55,4 @@ export function installStdioGuards(
     if (READER_GONE.has(code)) disconnected.add(stream);
     else if (code !== 'ERR_STREAM_DESTROYED' || !disconnected.has(stream)) throw error;
   }
-
-  return Object.freeze({
-    writeStdout: (data: string | Uint8Array) => attempt(stdout, () => stdout.write(data)),
-    writeStderr: (data: string | Uint8Array) => attempt(stderr, () => stderr.write(data)),
-  });
 }

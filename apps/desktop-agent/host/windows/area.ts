@@ -27,7 +27,7 @@ const { platform } = process;
 export function create(host: Host): HostArea<AppWindows> {
   const { areas, shell, settings, bridge, processes, installation } = host;
   const { frontend } = processes;
-  const workspace = createWorkspaceWindows((view) => areas.tabs.pageIdOf(view));
+  const workspace = createWorkspaceWindows();
   const listeners = createWindowListeners();
   const onboarding = createOnboardingWindowPresentation(shell.screens);
   const queue = createLaunchQueue({

@@ -17,7 +17,7 @@ test('the first window comes back where it was, as far as the display still reac
     writeUiPreference: (key: UiPreferenceKey, value: unknown) => Boolean(stored.set(key, String(value))),
   };
   async function start(display = DISPLAY) {
-    const workspace = createWorkspaceWindows(() => undefined);
+    const workspace = createWorkspaceWindows();
     const { registry } = workspace;
     const { windows } = createTestWindows({
       workspace,

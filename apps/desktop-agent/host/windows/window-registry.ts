@@ -22,7 +22,6 @@ export interface BrowserWindowRegistry {
   windowOf(pageId: string): ShellWindow | undefined;
   /** Those that were given to the window, in no order. */
   pageIdsOf(window: ShellWindow): readonly string[];
-  pagesFor(window: ShellWindow, pageIds: readonly string[]): readonly string[];
   /** The window whose own page this is; tabs are never a window's own page. */
   windowForSender(page: PageView): ShellWindow | undefined;
 }
@@ -89,8 +88,6 @@ export function createBrowserWindowRegistry(): BrowserWindowRegistry {
     release,
     windowOf,
     pageIdsOf,
-    pagesFor: (window: ShellWindow, pageIds: readonly string[]) =>
-      pageIds.filter((pageId) => windowOf(pageId) === window),
     windowForSender: (page: PageView) =>
       [...windows.values()].find((window) => window.page === page && !window.state.closed),
   });

@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest';
 
-import type { PageView, ShellWindow } from '#shell/types/index.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { createWorkspaceWindows } from './workspace-windows.ts';
 
-const tabs = new Map<PageView, string>();
-
 function open(...ids: number[]) {
-  const workspace = createWorkspaceWindows((page) => tabs.get(page));
+  const workspace = createWorkspaceWindows();
   const windows = ids.map((id) => {
-    const window = { id, page: {}, state: { closed: false } };
+    const window = { id, state: { closed: false } };
     return window as unknown as ShellWindow & { state: { closed: boolean } };
   });
   for (const window of windows) workspace.registry.register(window);
@@ -24,7 +22,6 @@ test('every window remembers its own tab, whichever is current', () => {
   workspace.updateContext(b, { activeBrowserViewId: 'y' });
   expect(workspace.selectedPageIdOf(workspace.current)).toBe('x');
   expect(workspace.isSelectedInOwningWindow('y')).toBe(true);
-  expect(workspace.pageIsInOtherWindow('y')).toBe(true);
   expect(workspace.hostWindowOf('y')).toBe(b);
   expect(workspace.hostWindowOf('unknown')).toBe(a);
 });
@@ -39,25 +36,6 @@ test('a request reaches only the tabs of its own window', () => {
   expect(workspace.pageForWindowRequest(a)).toBe('');
 });
 
-test('work in another window gives the current one back', () => {
-  const { workspace, windows } = open(1, 2);
-  const [a, b] = windows;
-  expect(workspace.runInWindow(b, () => workspace.current)).toBe(b);
-  expect(workspace.current).toBe(a);
-  expect(() =>
-    workspace.runInWindow(b, () => {
-      throw new Error('failed');
-    }),
-  ).toThrow('failed');
-  expect(workspace.current).toBe(a);
-
-  workspace.runInWindow(b, () => {
-    a.state.closed = true;
-  });
-  expect(workspace.current).toBe(b);
-  expect(workspace.runInWindow(a, () => 'never')).toBeUndefined();
-});
-
 test('the tabs of a closed window die with it, those of the primary one move to the oldest left', () => {
   const { workspace, windows } = open(1, 2, 3);
   const [a, b, c] = windows;
@@ -66,19 +44,8 @@ test('the tabs of a closed window die with it, those of the primary one move to 
   expect(workspace.windowClosed(c)).toEqual(['c']);
   expect(workspace.windowClosed(a)).toEqual([]);
   expect(workspace.current).toBe(b);
-  expect(workspace.registry.pagesFor(b, ['a', 'c', 'free'])).toEqual(['a', 'c', 'free']);
+  expect(['a', 'c', 'free'].map(workspace.registry.windowOf)).toEqual([b, b, b]);
   expect(workspace.windowClosed(b)).toEqual([]);
   expect(workspace.current).toBeUndefined();
   expect(workspace.registry.windowOf('a')).toBeUndefined();
-});
-
-test('finds the window of a page by its tab', () => {
-  const { workspace, windows } = open(1, 2);
-  const [a, b] = windows;
-  const page = {} as PageView;
-  expect(workspace.owningWindowOf(page)).toBeUndefined();
-  tabs.set(page, 'y');
-  workspace.registry.assign('y', b);
-  expect(workspace.owningWindowOf(page)).toBe(b);
-  expect(workspace.owningWindowOf(a.page)).toBe(a);
 });

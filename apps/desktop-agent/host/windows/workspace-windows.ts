@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
-import type { Frame, PageView, ShellWindow } from '#shell/types/index.ts';
+import type { ShellWindow } from '#shell/types/index.ts';
 import { type BrowserWindowRegistry, createBrowserWindowRegistry } from './window-registry.ts';
 
 /** What the host keeps of a window for as long as it is open. */
@@ -33,19 +33,12 @@ export interface WorkspaceWindows {
   updateContext(window: ShellWindow, change: Partial<WindowContext>): void;
   /** False, changing nothing, for a window that is gone or has no tabs. */
   activateWorkspaceWindow(window: ShellWindow | undefined): boolean;
-  /** Runs the task with this window as the current one until it returns; undefined when the window is gone. */
-  runInWindow<Result>(window: ShellWindow | undefined, task: () => Result): Result | undefined;
   /** Forgets a closed window and answers the tabs that died with it. If it was the current one, the primary one is now. */
   windowClosed(window: ShellWindow): readonly string[];
 
   /** The window that owns the tab, else the current one. */
   hostWindowOf(pageId: string): ShellWindow | undefined;
-  /** The window whose own page this is, or that owns the tab showing it; undefined for any other page. */
-  owningWindowOf(page: PageView): ShellWindow | undefined;
-  /** The window of the tab that the frame belongs to, else the current one. */
-  browserWindowForFrame(frame: Frame): ShellWindow | undefined;
   isSelectedInOwningWindow(pageId: string): boolean;
-  pageIsInOtherWindow(pageId: string): boolean;
   /** The empty text when none is selected. */
   selectedPageIdOf(window: ShellWindow | undefined): string;
   /**
@@ -55,8 +48,7 @@ export interface WorkspaceWindows {
   pageForWindowRequest(window: ShellWindow | undefined, requestedId?: string): string;
 }
 
-/** `pageIdOf` names the tab whose page a view shows. */
-export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | undefined): WorkspaceWindows {
+export function createWorkspaceWindows(): WorkspaceWindows {
   const registry = createBrowserWindowRegistry();
   const contexts = new WeakMap<ShellWindow, WindowContext>();
   let current: ShellWindow | undefined;
@@ -90,16 +82,6 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
     return true;
   }
 
-  function runInWindow<Result>(window: ShellWindow | undefined, task: () => Result): Result | undefined {
-    const previous = current;
-    if (!activateWorkspaceWindow(window)) return undefined;
-    try {
-      return task();
-    } finally {
-      activateWorkspaceWindow(previous);
-    }
-  }
-
   function windowClosed(window: ShellWindow): readonly string[] {
     const deadPages = registry.unregister(window);
     if (current === window) current = registry.primary;
@@ -111,16 +93,6 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
     return owner && !owner.state.closed ? owner : current;
   }
 
-  function owningWindowOf(page: PageView): ShellWindow | undefined {
-    const pageId = pageIdOf(page);
-    return registry.windowForSender(page) ?? (pageId === undefined ? undefined : registry.windowOf(pageId));
-  }
-
-  function browserWindowForFrame({ view }: Frame): ShellWindow | undefined {
-    const pageId = pageIdOf(view);
-    return pageId === undefined ? current : hostWindowOf(pageId);
-  }
-
   function selectedPageIdOf(window: ShellWindow | undefined): string {
     return (window && contextOf(window).activeBrowserViewId) ?? '';
   }
@@ -128,11 +100,6 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
   function pageForWindowRequest(window: ShellWindow | undefined, requestedId = ''): string {
     const pageId = requestedId || selectedPageIdOf(window);
     return window && pageId && registry.windowOf(pageId) === window ? pageId : '';
-  }
-
-  function pageIsInOtherWindow(pageId: string): boolean {
-    const owner = registry.windowOf(pageId);
-    return owner !== undefined && owner !== current;
   }
 
   return Object.freeze({
@@ -148,14 +115,10 @@ export function createWorkspaceWindows(pageIdOf: (page: PageView) => string | un
     contextOf,
     updateContext,
     activateWorkspaceWindow,
-    runInWindow,
     windowClosed,
     hostWindowOf,
-    owningWindowOf,
-    browserWindowForFrame,
     isSelectedInOwningWindow: (pageId: string) =>
       pageId !== '' && selectedPageIdOf(registry.windowOf(pageId)) === pageId,
-    pageIsInOtherWindow,
     selectedPageIdOf,
     pageForWindowRequest,
   });

@@ -5,7 +5,6 @@ import type { Partitions } from '#shell/types/index.ts';
 /** The storage of private tabs: in memory, shared by all of them, and wiped when the last one has gone. */
 export interface IncognitoSessions {
   ensurePartition(): string;
-  activePartition(): string | null;
   /** False while a tab still uses it. Never fails. The next private tab gets a partition of another name. */
   clearIfUnused(partition: string): Promise<boolean>;
 }
@@ -38,7 +37,6 @@ export function createIncognitoSessionController(parts: {
       current ??= `orvan-incognito-${randomBytes(12).toString('hex')}`;
       return current;
     },
-    activePartition: () => current,
     clearIfUnused,
   });
 }

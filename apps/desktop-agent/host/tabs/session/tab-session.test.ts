@@ -15,7 +15,7 @@ const BOUNDS = { x: 0, y: 0, width: 900, height: 600 };
 
 /** One run of the application, whose second window comes back late if at all. */
 function start(folder: string) {
-  const workspace = createWorkspaceWindows(() => undefined);
+  const workspace = createWorkspaceWindows();
   const store = createTabStore(workspace);
   const notices: string[] = [];
   const surfaces = new Map<ShellWindow, Pick<SurfaceCoordinator, 'presentation'>>();

@@ -55,7 +55,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const preferences = new Map<UiPreferenceKey, string>();
   const pushes: { window: ShellWindow; event: string; payload: unknown }[] = [];
-  const workspace = createWorkspaceWindows((view) => tabs.pageIdOf(view));
+  const workspace = createWorkspaceWindows();
   const profile = createLocalProfile(join(started.folder, 'runtime'), () => area.profileMembers ?? []);
   let quitting = false;
   const ignore = () => {};

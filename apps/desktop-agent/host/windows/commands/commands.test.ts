@@ -49,7 +49,7 @@ function open(
     (name: string) =>
     async (_subject?: unknown, ...args: unknown[]) =>
       done.push([name, ...args]);
-  const workspace = createWorkspaceWindows(() => undefined);
+  const workspace = createWorkspaceWindows();
   const [first, window] = [1, 2].map(
     (id) => ({ id, state: {}, close: note('close window') }) as unknown as ShellWindow,
   );

@@ -8,7 +8,7 @@ import { createDraggedOutWindows } from './dragged-out-windows.ts';
 test('a window that is brought to the front counts as used last, though it tells of no new focus', async () => {
   const bounds = { x: 0, y: 0, width: 1200, height: 800 };
   const screens = fakeScreens(bounds);
-  const workspace = createWorkspaceWindows(() => undefined);
+  const workspace = createWorkspaceWindows();
   const { windows } = createTestWindows({ workspace, screens, windows: { open: async () => fakeWindow() } });
   const draggedOut = createDraggedOutWindows({
     ...{ windows, workspace, screens, platform: 'linux' },

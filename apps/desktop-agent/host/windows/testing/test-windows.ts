@@ -10,7 +10,7 @@ export function createTestWindows(parts: Pick<Parts, 'windows' | 'screens'> & Pa
   const listeners = createWindowListeners();
   const nothing = async () => {};
   const windows = createShellWindows({
-    workspace: createWorkspaceWindows(() => undefined),
+    workspace: createWorkspaceWindows(),
     listeners,
     tabs: {
       opened: nothing,
