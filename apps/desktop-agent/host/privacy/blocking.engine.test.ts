@@ -63,10 +63,10 @@ beforeAll(async () => {
   const { shell } = started;
   window = await started.openWindow();
   partition = shell.partitions.get('web');
-  partition.addScript(credentialInteractionScript);
   view = await shell.views.create({
     window,
     partition: 'web',
+    scripts: [credentialInteractionScript],
     visible: true,
     bounds: { x: 0, y: 0, width: 800, height: 500 },
   });

@@ -1,7 +1,7 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { Internals } from '../internals.ts';
-import type { Dialogs, Messages, PageScript, Partition, Partitions, Views } from '../types/index.ts';
+import type { Dialogs, Messages, Partition, Partitions, Views } from '../types/index.ts';
 import { createCookies } from './cookies.ts';
 import { createDownloadDesk, type DownloadDesk } from './downloads/downloads.ts';
 import { fetchAsPage } from './fetch.ts';
@@ -65,7 +65,6 @@ function createPartition(
     requests: traffic.hooks(name).requests,
     permissions: permissions.of(name),
     downloads: downloads.of(name),
-    addScript: (script: PageScript) => internals.sessions.addPartitionScript(name, script),
     clearData,
     clearCache,
     closeConnections: () =>

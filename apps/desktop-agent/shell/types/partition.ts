@@ -1,7 +1,5 @@
 import type { Cookies } from './cookies.ts';
 import type { Downloads } from './downloads.ts';
-import type { Off } from './events.ts';
-import type { PageScript } from './page-scripts.ts';
 import type { Permissions } from './permissions.ts';
 import type { Requests } from './requests.ts';
 
@@ -37,8 +35,6 @@ export interface Partition {
   readonly requests: Requests;
   readonly permissions: Permissions;
   readonly downloads: Downloads;
-  /** Runs in views that are created from now on, before the scripts of their own. */
-  addScript(script: PageScript): Off;
   /** Cookies, storage, caches and workers of everyone, or of one origin. */
   clearData(options?: { readonly origin?: string }): Promise<void>;
   clearCache(): Promise<void>;

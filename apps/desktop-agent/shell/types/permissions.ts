@@ -20,8 +20,6 @@ export interface Permissions {
   answerSignIn(
     answer: (request: SignInRequest) => Credentials | undefined | Promise<Credentials | undefined>,
   ): Off;
-  /** A certificate that the engine rejects. Going on is remembered until the engine ends. */
-  answerCertificateError(answer: (error: CertificateError) => boolean | Promise<boolean>): Off;
   /** A page wants files. While nobody answers, the application's own open dialog is shown. */
   answerFileChooser(
     answer: (request: FileChooserRequest) => readonly string[] | Promise<readonly string[]>,
@@ -96,13 +94,6 @@ export interface SignInRequest {
 export interface Credentials {
   readonly username: string;
   readonly password: string;
-}
-
-export interface CertificateError {
-  readonly view: PageView | undefined;
-  readonly url: string;
-  /** The engine's name for it, such as `net::ERR_CERT_DATE_INVALID`. */
-  readonly error: string;
 }
 
 export interface FileChooserRequest {

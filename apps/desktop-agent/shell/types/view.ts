@@ -26,7 +26,7 @@ export interface ViewOptions {
   readonly window: ShellWindow;
   /** Names beginning with `persist:` are kept on disk, all others live in memory until they are cleared. */
   readonly partition: string;
-  /** Run before the page's own scripts, in this order, after those registered for the partition. */
+  /** Run before the page's own scripts, in this order. */
   readonly scripts?: readonly PageScript[];
   /** `transparent` makes an overlay: what lies below shows through. White unless told otherwise. */
   readonly background?: string;

@@ -63,7 +63,6 @@ export interface ShellWindow extends Emitter<WindowEvents> {
 
   /** What is left out stays as it is. */
   setBounds(bounds: Partial<Bounds>): Promise<void>;
-  setContentSize(size: Size): Promise<void>;
   setMinSize(size: Size): Promise<void>;
   center(): Promise<void>;
   setTitle(title: string): Promise<void>;

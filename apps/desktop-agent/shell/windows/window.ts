@@ -477,11 +477,6 @@ export function createShellWindow({
       return minSize ?? { width: 0, height: 0 };
     },
     setBounds,
-    async setContentSize({ width, height }: Size) {
-      const { bounds, contentBounds } = state.current;
-      const border = difference(bounds, contentBounds);
-      await changing(setNative(defined({ width: width + border.width, height: height + border.height })));
-    },
     async setMinSize(size: Size) {
       minSize = size;
       await update();

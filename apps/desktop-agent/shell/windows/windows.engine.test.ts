@@ -22,11 +22,9 @@ afterAll(() => started[Symbol.asyncDispose]());
 test('a window tells where it is and what state it is in', async () => {
   expect(window.state).toMatchObject({ visible: true, bounds: { x: 20, y: 30, width: 640, height: 480 } });
   await window.setBounds({ x: 40 });
-  await window.setContentSize({ width: 500, height: 300 });
-  expect(window.state).toMatchObject({
-    bounds: { x: 40, y: 30 },
-    contentBounds: { width: 500, height: 300 },
-  });
+  await window.setBounds({ width: 500, height: 300 });
+  const { bounds, contentBounds } = window.state;
+  expect(bounds).toEqual({ x: 40, y: 30, width: 500, height: 300 });
 
   await window.maximize();
   expect(window.state).toMatchObject({ maximized: true, fullScreen: false });
@@ -38,7 +36,7 @@ test('a window tells where it is and what state it is in', async () => {
   expect(window.state).toMatchObject({
     minimized: false,
     visible: true,
-    contentBounds: { width: 500, height: 300 },
+    contentBounds,
   });
 });
 

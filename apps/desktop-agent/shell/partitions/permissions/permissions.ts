@@ -2,7 +2,6 @@ import { ignoreGone } from '../../engine/errors.ts';
 import type { Internals, PageSession } from '../../internals.ts';
 import type {
   CaptureDevice,
-  CertificateError,
   Credentials,
   DeviceRequest,
   Dialogs,
@@ -46,7 +45,6 @@ interface Posts {
   readonly device: Post<DeviceRequest, string>;
   readonly pairing: Post<PairingRequest, PairingAnswer>;
   readonly signIn: Post<SignInRequest, Credentials | undefined>;
-  readonly certificate: Post<CertificateError, boolean>;
   readonly files: Post<FileChooserRequest, readonly string[]>;
 }
 
@@ -102,9 +100,7 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
       await setPermission(permission, sender.origin, allowed ? 'granted' : 'denied');
     return allowed;
   });
-  sessions.prepare(async (page) => {
-    await Promise.all([watchFileChoosers(page), watchCertificates(page)]);
-  });
+  sessions.prepare(watchFileChoosers);
 
   async function setPermission(
     name: PermissionName | CaptureDevice,
@@ -125,18 +121,6 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
     await session.send('Page.setInterceptFileChooserDialog', { enabled: true });
   }
 
-  async function watchCertificates({ session, view, kind }: PageSession): Promise<void> {
-    const posts = partitions.get(view.partition);
-    if (kind !== 'page' || !posts?.certificate.filled) return;
-    session.on('Security.certificateError', async ({ eventId, errorType, requestURL }) => {
-      const goOn = await posts.certificate.ask({ view, url: requestURL, error: `net::${errorType}` });
-      const action = goOn ? 'continue' : 'cancel';
-      session.send('Security.handleCertificateError', { eventId, action }).catch(ignoreGone);
-    });
-    await session.send('Security.enable');
-    await session.send('Security.setOverrideCertificateErrors', { override: true });
-  }
-
   function open(partition: string): Posts {
     const known = partitions.get(partition);
     if (known) return known;
@@ -145,7 +129,6 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
       device: createPost<DeviceRequest, string>(''),
       pairing: createPost<PairingRequest, PairingAnswer>({ confirmed: false }),
       signIn: createPost<SignInRequest, Credentials | undefined>(undefined),
-      certificate: createPost<CertificateError, boolean>(false),
       files: createPost<FileChooserRequest, readonly string[]>([]),
     };
     partitions.set(partition, posts);
@@ -185,7 +168,6 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
       answerDeviceChoice: posts.device.fill,
       answerBluetoothPairing: posts.pairing.fill,
       answerSignIn: posts.signIn.fill,
-      answerCertificateError: posts.certificate.fill,
       answerFileChooser: posts.files.fill,
     });
   }
