@@ -1,6 +1,7 @@
 import { textOf } from '../checks.ts';
 
-const TYPES = new Map([
+/** The files that go along with a message to the makers, by extension. */
+export const FILE_TYPES: ReadonlyMap<string, string> = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
@@ -16,7 +17,7 @@ const TYPES = new Map([
 /** The type that a file's name stands for, or the empty text. */
 export function inferredFileType(filename: unknown): string {
   const extension = textOf(filename).toLowerCase().split('.').at(-1) ?? '';
-  return TYPES.get(extension) ?? '';
+  return FILE_TYPES.get(extension) ?? '';
 }
 
 /** More characters than this don't fit into one call. */

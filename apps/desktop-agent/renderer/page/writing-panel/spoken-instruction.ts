@@ -1,5 +1,6 @@
 // The instruction, spoken. The host opens one recording for each press; whatever comes of it, the microphone is closed
 // and the recording is either sent or given back.
+import { fileBase64 } from '#shared/text/file-encoding.ts';
 import { MICROPHONE_CHANNEL, type MicrophoneNews } from '#shared/voice/contract.ts';
 import type { WritingPanelApi } from '#shared/writing/panel.ts';
 import type { VoiceCaptureGlobal } from '../../contracts/voice/voice-capture.ts';
@@ -137,7 +138,7 @@ export function createSpokenInstruction(
 
   async function transcribe(blob: Blob, id: string, seconds: number, isMine: () => boolean): Promise<void> {
     panel.change({ voice: 'transcribing', announcement: 'Turning your voice into text.' });
-    const audio = await base64Of(blob).catch(() => '');
+    const audio = await fileBase64(blob).catch(() => '');
     if (!audio || !isMine()) {
       giveBack(id);
       if (isMine()) fail(undefined);
@@ -167,13 +168,4 @@ export function createSpokenInstruction(
       else if (voice === 'idle') void start();
     },
   });
-}
-
-function base64Of(blob: Blob): Promise<string> {
-  const { promise, resolve, reject } = Promise.withResolvers<string>();
-  const reader = new FileReader();
-  reader.addEventListener('load', () => resolve(String(reader.result).split(',')[1] ?? ''));
-  reader.addEventListener('error', () => reject(reader.error));
-  reader.readAsDataURL(blob);
-  return promise;
 }

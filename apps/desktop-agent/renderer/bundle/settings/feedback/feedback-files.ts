@@ -1,4 +1,5 @@
 import type { PolicySection } from '#shared/app/contract.ts';
+import { FILE_TYPES, inferredFileType } from '#shared/text/file-encoding.ts';
 
 export type FeedbackPolicy = PolicySection<'taskFeedback'>;
 
@@ -8,23 +9,10 @@ export interface FeedbackAttachment {
   readonly content: Uint8Array;
 }
 
-const TYPES_BY_EXTENSION: Readonly<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  webp: 'image/webp',
-  gif: 'image/gif',
-  pdf: 'application/pdf',
-  txt: 'text/plain',
-  log: 'text/plain',
-  json: 'application/json',
-  csv: 'text/csv',
-};
-
 /** For the file picker. */
 export const ACCEPTED_FILES = [
-  ...Object.keys(TYPES_BY_EXTENSION).map((extension) => `.${extension}`),
-  ...new Set(Object.values(TYPES_BY_EXTENSION)),
+  ...[...FILE_TYPES.keys()].map((extension) => `.${extension}`),
+  ...new Set(FILE_TYPES.values()),
 ].join(',');
 
 /** Reads all of the chosen files, or fails with why one of them cannot be attached. */
@@ -44,8 +32,7 @@ export async function readFeedbackAttachments(
 
 async function readFeedbackAttachment(file: File, policy: FeedbackPolicy): Promise<FeedbackAttachment> {
   const filename = (file.name || 'attachment').slice(0, 160);
-  const extension = file.name.split('.').at(-1)?.toLowerCase() ?? '';
-  const contentType = [file.type.toLowerCase(), TYPES_BY_EXTENSION[extension]].find((type) =>
+  const contentType = [file.type.toLowerCase(), inferredFileType(file.name)].find((type) =>
     isAllowed(type, policy),
   );
   if (!contentType) throw new Error(`${filename} is not a supported file type.`);
