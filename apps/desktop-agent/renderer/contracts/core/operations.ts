@@ -28,7 +28,6 @@ export type RouteListener = (destination: PreferencesDestination) => unknown;
 export interface DialogOperations {
   openOrvanDialog(options: DialogOptions & { readonly owner?: DialogOwner | null }): Promise<DialogResult>;
   confirmOrvanAction(options: DialogOptions & { readonly owner?: DialogOwner | null }): Promise<boolean>;
-  closeOrvanDialog(confirmed?: boolean): void;
 }
 
 /** Everything that floats above a task and must go when another begins. */

@@ -81,7 +81,6 @@ export interface WorkspaceState {
   finishTaskRestore(lease: number): boolean;
   cancelTaskRestores(): boolean;
 
-  setDocumentKind(kind: unknown): WorkspaceSnapshot;
   setTabDocument(tabId: string, patch: Partial<TabDocument>): WorkspaceSnapshot;
   forgetTab(tabId: string): WorkspaceSnapshot;
   transferTabDocument(sourceId: string, targetId: string, patch?: Partial<TabDocument>): WorkspaceSnapshot;

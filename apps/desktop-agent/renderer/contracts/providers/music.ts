@@ -27,6 +27,5 @@ export interface MusicWidget {
   toggleMedia(): Promise<void>;
   /** Fails when the player could not be opened. */
   playFromQuery(query: string, service?: MediaProvider): Promise<unknown>;
-  getPreferredProvider(): MediaProvider | '';
   dispose(): void;
 }

@@ -44,7 +44,6 @@ export interface TaskViewOperations
   shownPlanSteps(): readonly PlanStep[];
   renderPerformedSteps(result: TaskResult | null, state?: string): void;
   renderObservations(result: TaskResult): void;
-  updatePlanHeading(result: TaskResult): void;
   renderJobSearchChat(state: unknown, status?: string): void;
   syncTaskInputPresentation(options?: TaskInputOptions): void;
 }

@@ -24,5 +24,4 @@ export interface VoiceInputFeedbackFeature {
   setListening(field: HTMLElement, listening: boolean): void;
   pushWaveformSample(field: HTMLElement, level: number): void;
   clear(field: HTMLElement): void;
-  clearAll(): void;
 }

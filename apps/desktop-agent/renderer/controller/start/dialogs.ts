@@ -51,7 +51,6 @@ export function createDialogs({ stores: { browser, workspace }, lifetime }: Page
   for (const store of [browser, workspace]) lifetime.add(store.subscribe(ownership.sync));
   return Object.freeze<DialogOperations>({
     openOrvanDialog,
-    closeOrvanDialog: (confirmed = false) => close({ ...NOT_ANSWERED, confirmed }),
     confirmOrvanAction: async (options) => (await openOrvanDialog(options)).confirmed,
   });
 }

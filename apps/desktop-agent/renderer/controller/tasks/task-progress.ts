@@ -48,7 +48,6 @@ export function createTaskProgress(page: PageParts, presentation: TaskPresentati
     stopWorkingActivity: progress.stopWorkingActivity,
     renderPlan,
     shownPlanSteps,
-    updatePlanHeading: (result: TaskResult) => feature('plan').setResultStatus(result),
     renderPerformedSteps(result: TaskResult | null, state = 'done') {
       const isLive = LIVE_STATES.includes(state);
       const items = isLive || !result ? [] : (steps.buildPerformedSteps(result) ?? []);

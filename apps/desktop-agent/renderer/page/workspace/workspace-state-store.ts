@@ -173,10 +173,6 @@ export class WorkspaceStateStore implements WorkspaceState {
     return true;
   }
 
-  setDocumentKind(kind: unknown) {
-    return this.setTabDocument(this.#current.selectedTabId, createTabDocumentPart({ documentKind: kind }));
-  }
-
   /** With an empty id this is about the document on screen, whichever tab it belongs to. */
   setTabDocument(tabId: string, patch: Partial<TabDocument>) {
     const { selectedTabId, tabDocuments } = this.#current;

@@ -237,7 +237,6 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
     closePopover,
     toggleMedia,
     playFromQuery,
-    getPreferredProvider: () => state.service ?? '',
     dispose() {
       ended.abort();
       for (const stop of stops) stop?.();

@@ -79,7 +79,6 @@ export function createTaskStarter(root: HTMLElement | null): TaskStarterFeature 
       controls.patch('start-send', { 'aria-label': label, title: label });
     },
     demonstrate: async (text, options) => !isDisposed && demo.demonstrate(text, options),
-    cancelDemo: demo.cancel,
     privacy: Object.freeze({
       isDraft: privateMode.isEnabled,
       setDraft: (isPrivate: unknown) => !isDisposed && privateMode.set(isPrivate),

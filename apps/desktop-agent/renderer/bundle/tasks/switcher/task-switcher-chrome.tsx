@@ -29,7 +29,7 @@ interface ChromeView {
 
 export function createTaskSwitcherChrome(sources: TaskSwitcherChromeSources): TaskSwitcherChromeFeature {
   const { root, app, homeSlot } = sources;
-  const own = createObservableStore({ isCollapsed: true, isSearching: false, query: '' });
+  const own = createObservableStore({ isCollapsed: true, query: '' });
   const panel = surfaceState('taskSwitcher');
   let workspace: WorkspaceState | null = null;
   let unsubscribe: (() => void) | undefined;
@@ -42,10 +42,10 @@ export function createTaskSwitcherChrome(sources: TaskSwitcherChromeSources): Ta
 
   function view(): ChromeView {
     const shell = workspace?.snapshot();
-    const { isCollapsed, isSearching, query } = own.snapshot();
+    const { isCollapsed, query } = own.snapshot();
     return {
       isCollapsed: shell?.taskSwitcherCollapsed ?? isCollapsed,
-      isSearching: shell?.taskHistoryOpen ?? isSearching,
+      isSearching: shell?.taskHistoryOpen ?? false,
       query,
       homeSlot: isHomeShown() ? homeSlot : null,
     };
@@ -93,15 +93,10 @@ export function createTaskSwitcherChrome(sources: TaskSwitcherChromeSources): Ta
       if (workspace) workspace.setTaskSwitcherCollapsed(isCollapsed);
       else own.patch({ isCollapsed });
     },
-    setSearchOpen(isSearching) {
-      if (workspace) workspace.setTaskHistoryOpen(isSearching);
-      else own.patch({ isSearching });
-    },
     resetSearch: () => {
       own.patch({ query: '' });
     },
     getQuery: () => own.snapshot().query,
-    getFilter: () => 'all',
   };
 }
 

@@ -163,10 +163,6 @@ export const taskSwitcherFeature: TaskSwitcherControllerFeature = {
 
     return Object.freeze({
       ...titles,
-      taskHistoryNeedsInput: needsInput,
-      taskSwitcherItemViewModel: rowOf,
-      currentTaskSwitcherSnapshot: currentTask,
-      orderedTaskSwitcherItems: withCurrent,
       renderFilteredTaskHistory,
       refreshTaskSwitcher,
       updateCurrentTaskSwitcherItem() {

@@ -38,9 +38,6 @@ export function createVoiceInputFeedback(): VoiceInputFeedbackFeature {
     setListening: (field, listening) => strips.get(field)?.setListening(listening),
     pushWaveformSample: (field, level) => strips.get(field)?.pushWaveformSample(level),
     clear: (field) => strips.get(field)?.tell(),
-    clearAll() {
-      for (const store of strips.values()) store.tell();
-    },
   });
 }
 

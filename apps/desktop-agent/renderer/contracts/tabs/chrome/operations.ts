@@ -46,14 +46,9 @@ export interface ToolbarOperations {
 /** What this page draws over the place of the host's page. */
 export interface PageOverlayOperations {
   hasBrowserBlockingOverlay(): boolean;
-  hasBrowserOverlaySnapshot(): boolean;
   clearBrowserOverlaySnapshot(): void;
   /** Lays the active page on the content area as it stands now. */
   syncEmbeddedBrowserBounds(): void;
-  /** Hides the page behind a still picture. Only a claim of `pageCover` keeps it hidden. */
-  suspendEmbeddedBrowserForOverlay(options?: SuspendOptions): Promise<void>;
-  /** The same afresh, also when the page counts as hidden already. */
-  forceSuspendEmbeddedBrowserForOverlay(options?: SuspendOptions): Promise<void>;
   /** Shows the page again on the next frame, unless something still covers it. */
   resumeEmbeddedBrowserAfterOverlay(options?: ResumeOptions): Promise<boolean>;
   /** Takes a new picture of the hidden page, as after a change of its zoom. */
@@ -64,11 +59,6 @@ export interface ResumeOptions {
   readonly force?: boolean;
   /** False leaves the keyboard where it is. */
   readonly focus?: boolean;
-}
-
-export interface SuspendOptions {
-  /** False leaves the page's place empty. */
-  readonly preserveSnapshot?: boolean;
 }
 
 export interface BrowserChromeOperations

@@ -64,7 +64,6 @@ export interface TabStripRenderState {
 /** The row of tabs. It draws what it is given, before the call returns. */
 export interface BrowserTabsFeature {
   render(state: Pick<TabStripRenderState, 'tabs'> & Partial<TabStripRenderState>): void;
-  isHoverCardOpen(): boolean;
   /** Draws the preview of a tab that is dragged in from another window. */
   renderDropSlot(element: Element, tab: TabLabel): void;
   unmountDropSlot(element: Element): void;

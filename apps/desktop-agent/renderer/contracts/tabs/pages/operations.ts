@@ -125,8 +125,6 @@ export interface PageOpening {
   openShortcutUrl(url: string, options?: BrowserOpenOptions): Promise<boolean>;
   /** Fails when the host can't make the tab. */
   openNewBrowserTab(options?: NewTabOptions): Promise<boolean>;
-  /** Opens or finds a page without showing it. */
-  getOrCreateBrowserView(url: string, title?: string, options?: BrowserOpenOptions): Promise<TabState>;
   recordBrowserOpen(): Promise<void>;
   closeInAppBrowser(options?: BrowserCloseOptions): Promise<boolean>;
 }
@@ -139,10 +137,6 @@ export interface TabSwitching {
   beginBrowserTabClose(tabId: string): TabCloseHandle | null;
   /** True when the tab is gone; false when it stays, or was closing already. */
   closeOpenBrowserPage(tabId: string, options?: TabCloseOptions): Promise<boolean>;
-  /** Closes a task's page and forgets it. False when the host refused, which the user is told. */
-  closeTaskBrowserPage(pageId: string): Promise<boolean>;
-  /** Closes the task's page and takes its tab out of the strip. */
-  detachTaskPresentation(taskId: string, pageId?: string): Promise<boolean>;
 }
 
 export interface PageListing {
@@ -169,7 +163,6 @@ export interface PageChrome {
     readonly taskContext?: boolean;
     readonly recordingContext?: boolean;
   }): void;
-  resetBrowserAssistantScroll(): void;
   /** Shows the task beside the page on screen. */
   enterCompactBrowserTaskMode(options?: { readonly instant?: boolean }): void;
   exitCompactBrowserTaskMode(): void;

@@ -33,7 +33,6 @@ export interface TaskStarterFeature {
   setIntent(intent?: ComposerIntent): void;
   /** Types a prompt into the field for the user to watch; true when it ran to the end. It submits nothing. */
   demonstrate(text: string, options?: DemonstrationOptions): Promise<boolean>;
-  cancelDemo(): void;
   readonly privacy: PrivateDraft;
   dispose(): void;
 }

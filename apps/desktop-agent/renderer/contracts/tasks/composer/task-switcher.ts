@@ -46,10 +46,8 @@ export interface TaskSwitcherChromeFeature {
   configureState(workspace: WorkspaceState | null): void;
   configure(handlers: TaskSwitcherChromeHandlers): void;
   setCollapsed(isCollapsed: boolean): void;
-  setSearchOpen(isOpen: boolean): void;
   resetSearch(): void;
   getQuery(): string;
-  getFilter(): 'all';
 }
 
 /** A saved task, or what stands for the one on screen until it is saved. */
@@ -100,10 +98,6 @@ export interface TaskSwitcherController {
   displayTaskCommand(task: SwitcherTask): string;
   displayTaskTitle(task: SwitcherTask): string;
   taskListTitle(task: SwitcherTask): string;
-  taskHistoryNeedsInput(task: SwitcherTask): boolean;
-  taskSwitcherItemViewModel(task: SwitcherTask, options?: { readonly current?: boolean }): TaskSwitcherRow;
-  currentTaskSwitcherSnapshot(): SwitcherTask | null;
-  orderedTaskSwitcherItems(tasks: readonly SwitcherTask[], current: SwitcherTask | null): SwitcherTask[];
   renderFilteredTaskHistory(): void;
   refreshTaskSwitcher(options?: {
     readonly isCurrent?: () => boolean;

@@ -1,10 +1,6 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
-import type {
-  PageOverlayOperations,
-  ResumeOptions,
-  SuspendOptions,
-} from '../../../contracts/tabs/chrome/operations.ts';
+import type { PageOverlayOperations, ResumeOptions } from '../../../contracts/tabs/chrome/operations.ts';
 import { sleep } from '../../../page/utilities/text-utils.ts';
 import { feature } from '../../feature.ts';
 import { isSeen } from '../../is-seen.ts';
@@ -34,7 +30,7 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
   const presentedPage = () => page.browserSurface.committed?.nativePageId ?? '';
   const isHidden = () => page.browserSurface.committed?.suspended === true && !isResuming;
 
-  function suspend(reason: string, { preserveSnapshot = true }: SuspendOptions = {}): Promise<void> {
+  function suspend(reason: string): Promise<void> {
     const pageId = presentedPage();
     if (!pageId || !browser.isBrowserPanelVisible()) return Promise.resolve();
     const isCurrent = browser.beginEpoch('browserOverlayEpoch');
@@ -47,7 +43,7 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
 
     async function hide(): Promise<void> {
       const { currentBrowserUrl, browserLoadFailure } = browser.snapshot();
-      if (!preserveSnapshot || currentBrowserUrl === BLANK_URL || browserLoadFailure) snapshot.remove();
+      if (currentBrowserUrl === BLANK_URL || browserLoadFailure) snapshot.remove();
       else await snapshot.paint(pageId, { fresh: isHidden() });
       // News of a loading page moves the epoch too, and must not leave the page above an open menu.
       if (presentedPage() !== pageId || !(isCurrent() || cover.isClaimed())) return;
@@ -57,10 +53,10 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
     }
   }
 
-  function suspendOnce(options?: SuspendOptions): Promise<void> {
+  function suspendOnce(): Promise<void> {
     if (suspension?.pageId === presentedPage()) return suspension.done;
     const isDone = isHidden() && snapshot.shows(presentedPage());
-    return isDone ? Promise.resolve() : suspend('overlay', options);
+    return isDone ? Promise.resolve() : suspend('overlay');
   }
 
   function resume(options: ResumeOptions = {}): Promise<boolean> {
@@ -131,7 +127,6 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
 
   return Object.freeze<PageOverlayOperations>({
     hasBrowserBlockingOverlay: cover.isClaimed,
-    hasBrowserOverlaySnapshot: () => snapshot.shows(presentedPage()),
     clearBrowserOverlaySnapshot() {
       // The picture of the page that is about to come back stays until it has.
       const isStandingIn = snapshot.shows(presentedPage()) && !browser.snapshot().browserLoadFailure;
@@ -139,8 +134,6 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
       else if (!isHidden() && !cover.isClaimed()) snapshot.removeSoon();
     },
     syncEmbeddedBrowserBounds,
-    suspendEmbeddedBrowserForOverlay: suspendOnce,
-    forceSuspendEmbeddedBrowserForOverlay: (options) => suspend('forced-overlay', options),
     resumeEmbeddedBrowserAfterOverlay: resume,
     async refreshBrowserOverlaySnapshot() {
       if (!cover.isClaimed()) return false;

@@ -219,24 +219,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     return isUnmoved && page.navigation.enterInternalHomeBrowser({ replaceWorkspace: true });
   }
 
-  async function detachTaskPresentation(taskId: string, pageId = tabs.nativeIdFor(taskId)): Promise<boolean> {
-    if (!(await closeTaskBrowserPage(pageId))) return false;
-    const tab = tabs.get(taskId);
-    if (tab) tab.detached = true;
-    feature('taskInput').deactivate(taskId);
-    page.taskLifecycle.deactivateTaskInteractionSurface(taskId);
-    if (task.snapshot().currentTaskId === taskId) {
-      workspace.setBrowserDocumentOwner('none', { returnSurface: 'task', tabId: tabs.url(taskId) });
-      workspace.setHistoryTaskChromeOpen(false);
-      page.taskView.setTaskPresentation({ agentInputPending: false });
-      page.taskView.setTaskState('Idle');
-      await page.navigation.enterInternalHomeBrowser();
-    }
-    page.browser.renderOpenBrowserPages();
-    return true;
-  }
-
-  return { beginBrowserTabClose, closeOpenBrowserPage, closeTaskBrowserPage, detachTaskPresentation };
+  return { beginBrowserTabClose, closeOpenBrowserPage };
 }
 
 /** A call that fails counts as a refusal. */

@@ -371,8 +371,6 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   return {
     openInAppBrowser,
     openShortcutUrl,
-    getOrCreateBrowserView: (url, title = '', options = {}) =>
-      openAtHost(url, hostRequest(url, title, options)),
     recordBrowserOpen,
     closeInAppBrowser: (options = {}) => closeInAppBrowser(page, options),
   };

@@ -160,8 +160,6 @@ export function createPageChrome(page: PageParts): PageChrome {
     syncBrowserSiteSettings,
     syncOpenAnswerActions,
     updateBrowserToolbarActions,
-    resetBrowserAssistantScroll: () =>
-      document.getElementById('browser-assistant-messages')?.scrollTo({ top: 0 }),
     enterCompactBrowserTaskMode,
     exitCompactBrowserTaskMode,
   };

@@ -45,7 +45,6 @@ export function createBrowserTabs(): BrowserTabsFeature {
       // After the focus has followed to another tab, which is no question about it: its page is to be seen.
       hoverCard?.afterRender(before);
     },
-    isHoverCardOpen: () => hoverCard?.isOpen() ?? false,
     renderDropSlot: (element, tab) =>
       render(
         <span className="browser-tab-open">

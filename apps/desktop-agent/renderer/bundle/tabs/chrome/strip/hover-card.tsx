@@ -86,7 +86,6 @@ export function createHoverCard(list: HTMLElement, strip: () => TabStripRenderSt
   );
 
   return Object.freeze({
-    isOpen,
     afterRender(before: TabStripRenderState) {
       if (activeTabId(before) !== activeTabId(strip())) return hide();
       if (!isOpen()) return;
