@@ -2,7 +2,6 @@ import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import type { CreateBrowserLauncher } from '../runtime/process-services.ts';
 import { withdrawFromPage } from '../turns/approvals/move-on.ts';
-import { addressOf } from '../turns/executors/open-url.ts';
 import { createBrowserAutomation } from './browser-automation.ts';
 import { collectCompactBrowserEvidence } from './execution/compact-evidence.ts';
 import { createBrowserOperationCoordinator } from './locks/coordinator.ts';
@@ -51,7 +50,6 @@ export function create(runtime: Runtime): RuntimeArea {
   );
 
   const browserWork: BrowserWork = {
-    browserOperationTargetUrl: ({ task }) => addressOf(task.url_or_query)?.href ?? null,
     collectInteractivePageContext: (page) => collectCompactBrowserEvidence(page, productPolicy),
     capturePageContentAtUrl: pages.capturePageContentAtUrl,
     adaptRecordedWorkflowReplay: async (...request) =>

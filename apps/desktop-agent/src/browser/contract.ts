@@ -9,7 +9,6 @@ export { acquireNativeBrowserRenderLease, whileRendering } from './native/render
 export { browserStepTarget, firstVisibleSemanticLocator } from './plans/action-contract.ts';
 export * from './plans/plan-policy.ts';
 export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';
-export * from './reading/extraction-recipes.ts';
 export type { CapturePage, SourceDocument } from './reading/page-source.ts';
 export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';

@@ -51,8 +51,6 @@ export interface PageReading {
 
 /** What the browser does for other areas than the turn itself. */
 export interface BrowserWork {
-  /** The address that a step of the browser is about. */
-  browserOperationTargetUrl(step: { readonly action: string; readonly task: JsonRecord }): string | null;
   /** What a page shows and which controls it has, without the values of its fields. */
   collectInteractivePageContext(page: BrowserPage): Promise<CompactBrowserEvidence>;
   /** The text at an address: in the given page, whose lock the caller holds, else in one that is found or opened. */

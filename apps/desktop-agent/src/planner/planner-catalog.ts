@@ -22,7 +22,6 @@ export interface PlannerCatalogOptions {
 }
 
 export interface PlannerCatalog {
-  isRegisteredActionEnabledForRelease(action: unknown): boolean;
   /** What the hosted planner may choose from for one request. */
   plannerActionCatalog(options?: PlannerCatalogOptions): PlannerAction[];
 }
@@ -36,11 +35,10 @@ export const PLANNER_ACTION_CATALOG: readonly PlannerAction[] = Object.freeze(
 export function createPlannerCatalog({
   isActionEnabledForRelease,
 }: Pick<ReleasePolicy, 'isActionEnabledForRelease'>): PlannerCatalog {
-  const isEnabled = (action: unknown) =>
+  const isEnabled = (action: ActionName) =>
     isActionEnabledForRelease(action, { effect: actionDefinition(action)?.effect });
 
   return Object.freeze({
-    isRegisteredActionEnabledForRelease: isEnabled,
     plannerActionCatalog: ({ surface, availableDomains } = {}) =>
       PLANNER_ACTION_CATALOG.filter(
         ({ action }) =>

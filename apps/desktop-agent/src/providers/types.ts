@@ -100,10 +100,6 @@ export interface ProviderToolClient {
   /** Also forgets the saved session, so that the next one begins anew. */
   resetProviderSession(connection: ProviderConnection): Promise<void>;
 
-  beginProviderAuthorization(
-    connection: ProviderConnection,
-    options: ProviderCallOptions,
-  ): Promise<ProviderToolResult>;
   /** Gives up the sign-ins under way and the stored access, and begins a new sign-in. */
   restartProviderAuthorization(
     connection: ProviderConnection,
@@ -166,7 +162,6 @@ export interface SiteMcpStore {
   siteMcpConnections(): Promise<Readonly<Record<string, SiteMcpConnection>>>;
   taskRoutableSiteMcpConnections(): Promise<SiteMcpConnection[]>;
   /** The one that the service names, else the only one of the active site. */
-  findConnectedSiteMcp(service: string, options?: DiscoveryOptions): Promise<SiteMcpConnection | null>;
   findTaskRoutableSiteMcp(service: string, options?: DiscoveryOptions): Promise<SiteMcpConnection | null>;
   saveSiteMcpConnection(connection: SiteMcpConnection): Promise<SiteMcpConnection>;
   /** Changes nothing once the attempt that the caller knows is over. */

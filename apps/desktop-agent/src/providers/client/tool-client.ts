@@ -199,19 +199,6 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
     }
   }
 
-  async function beginAuthorization(
-    connection: ProviderConnection,
-    options: ProviderCallOptions,
-  ): Promise<ProviderToolResult> {
-    if (device.serves(connection))
-      return device.prepare(connection, { ...options, startAuthorization: true });
-    const googleSignIn = await prepareProviderToolAuthorization(connection, null, {
-      ...options,
-      readOnly: true,
-    });
-    return googleSignIn ?? signIns.begin(connection, options.redirectUrl ?? '');
-  }
-
   async function restartAuthorization(
     connection: ProviderConnection,
     options: ProviderCallOptions,
@@ -306,8 +293,6 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
         sessions.close(connection);
         await records.forget(connection, ['mcpSession']);
       }),
-    beginProviderAuthorization: (connection, options) =>
-      queued(connection, () => beginAuthorization(connection, options)),
     restartProviderAuthorization: (connection, options) =>
       queued(connection, () => restartAuthorization(connection, options)),
     finishProviderAuthorization: signIns.finish,

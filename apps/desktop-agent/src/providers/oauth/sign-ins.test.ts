@@ -194,7 +194,7 @@ test.each<[string, (callback: URL, opened: Opened) => unknown, RegExp]>([
 test('a new attempt is not given the link of the one before, and a refusal leaves the link usable', async () => {
   const { oauth, client, connection, list } = await open();
   const { authorizationUrl } = await list();
-  const next = await client.beginProviderAuthorization({ ...connection, attemptId: 'next' }, options);
+  const next = await client.listProviderTools({ ...connection, attemptId: 'next' }, options);
   expect(next.authorizationUrl).not.toBe(authorizationUrl);
 
   await expect(client.finish(await oauth.signIn(authorizationUrl, 'deny'))).rejects.toThrow(

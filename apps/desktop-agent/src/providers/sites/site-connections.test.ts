@@ -67,7 +67,7 @@ test('a grant that a task finds gone marks the site, and a sign-in from that tas
   await sites.status(ORIGIN, serverId);
   await oauth.revoke();
 
-  const site = await siteStore.findConnectedSiteMcp('example.com');
+  const site = await siteStore.findTaskRoutableSiteMcp('example.com');
   const refused = site && (await client.callProviderTool(site, 'add_note', {}, { redirectUrl }));
   expect(await sites.status(ORIGIN, serverId)).toMatchObject({ state: 'needs_login', tools: [] });
   await comeBack(await oauth.signIn(refused?.authorizationUrl));
@@ -436,7 +436,7 @@ test('the app that is called like its site stays the one that its name means', a
     const record = siteMcpDescriptor('example.com', { name, endpoint: `https://${host}.example.com/` });
     await providers.siteStore.saveSiteMcpConnection({ ...record, state: 'connected' });
   }
-  const found = await providers.siteStore.findConnectedSiteMcp('Example');
+  const found = await providers.siteStore.findTaskRoutableSiteMcp('Example');
   expect(found?.label).toBe('Example (mcp.example.com)');
 });
 

@@ -1,5 +1,4 @@
 import {
-  isProviderConnected,
   isProviderRoutable,
   type SiteMcpConnection,
   transitionProviderConnection,
@@ -30,16 +29,12 @@ export function createSiteMcpStore(rootDir: string): SiteMcpStore {
     );
   }
 
-  const those = async (isMeant: (connection: unknown) => boolean) =>
-    Object.values(await all()).filter(isMeant);
+  const taskRoutable = async () => Object.values(await all()).filter(isProviderRoutable);
 
   return Object.freeze({
     siteMcpConnections: all,
-    taskRoutableSiteMcpConnections: () => those(isProviderRoutable),
-    findConnectedSiteMcp: async (service, options) =>
-      match(await those(isProviderConnected), service, options),
-    findTaskRoutableSiteMcp: async (service, options) =>
-      match(await those(isProviderRoutable), service, options),
+    taskRoutableSiteMcpConnections: taskRoutable,
+    findTaskRoutableSiteMcp: async (service, options) => match(await taskRoutable(), service, options),
     saveSiteMcpConnection: (connection) =>
       store.update(connection.connectionId, (stored) => transitionProviderConnection(stored, connection)),
     async updateExistingSiteMcpConnection({ connectionId, approvedAt, attemptId }, update) {

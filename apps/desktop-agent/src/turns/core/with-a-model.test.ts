@@ -100,7 +100,6 @@ test('the service knows every action that may be planned, and which of them writ
 test('only actions that have an executor are offered', () => {
   const actions = ['direct_answer', 'get_current_time', 'send_email', 'list_jira_projects'] as const;
   const catalog = {
-    isRegisteredActionEnabledForRelease: () => true,
     plannerActionCatalog: () => actions.map((action) => ({ contractVersion: 1, action })),
   };
   const execute = async () => ({ ok: true });
