@@ -7,11 +7,13 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { isOneOf, type JsonRecord, matches, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, matches, membersOf, textOf } from '#shared/checks.ts';
 import { TOUR_EVENTS, TOUR_SOURCES, TOUR_STEP_IDS } from '#shared/onboarding/contract.ts';
 import { safeAnalyticsCall } from '#shared/policy/analytics-delivery.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import type { HostedAccount } from '../hosted/account/hosted-account.ts';
+import type { TaskEndEvent, TaskEvent, TaskOutcomeEvent } from '../hosted/analytics/task-analytics.ts';
+import type { BodyOf } from '../runtime/body-readers.ts';
 import { runtimeLog } from '../runtime/runtime-log.ts';
 
 interface AnalyticsState {
@@ -94,7 +96,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
   /** The same event with the same seed is told under the same id, so that the service can drop it. */
   async function track(
     event: string,
-    properties: JsonRecord,
+    properties: object,
     seed: string,
     occurredAt = new Date().toISOString(),
   ) {
@@ -107,7 +109,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
   }
 
   /** Offered again each time until the service has taken it. */
-  const once = (field: OnceField, event: string, properties: JsonRecord = {}) =>
+  const once = (field: OnceField, event: string, properties?: object) =>
     createSingleFlight(async () => {
       if ((await readVersionedStore(file, STORE))[field])
         return { tracked: false, reason: 'already_tracked' };
@@ -121,20 +123,19 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
   const signUp = once('signUpCompletedAt', 'sign_up_completed', { sign_up_method: 'google' });
   const trackDesktopActivation = once('activationCompletedAt', 'desktop_activation_completed');
 
-  const taskProperties = (event: JsonRecord) => ({
+  const taskProperties = (event: Omit<TaskEvent, 'insertId'>) => ({
     action: normalizedValue(event.action),
     capability: normalizedValue(event.capability),
     entry_surface: normalizedValue(event.entrySurface),
-    task_trace_id: digest(textOf(event.traceId) || 'unknown').slice(0, 24),
-    turn_kind: normalizedValue(event.turnKind || 'initial'),
+    task_trace_id: digest(event.traceId).slice(0, 24),
+    turn_kind: normalizedValue(event.turnKind),
     ...application,
   });
-  const outcomeProperties = (event: JsonRecord) => ({
+  const outcomeProperties = (event: TaskEndEvent) => ({
     duration_bucket: durationBucket(event.durationMs),
     execution_source: normalizedValue(event.executionSource || 'runtime'),
-    verification_present: event.verificationPresent === true,
+    verification_present: event.verificationPresent,
   });
-  const completionTime = (event: JsonRecord) => timeOrNull(event.completedAt) ?? new Date().toISOString();
 
   return Object.freeze({
     trackAppOpened: () =>
@@ -148,32 +149,32 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
     trackFirstLaunch: () => safely(firstLaunch),
     trackSignUpCompleted: () => safely(signUp),
 
-    trackAgentTaskStarted: (event: JsonRecord) =>
+    trackAgentTaskStarted: (event: TaskEvent) =>
       safely(async () => {
         await trackDesktopActivation();
-        return track('agent_task_started', taskProperties(event), textOf(event.insertId));
+        return track('agent_task_started', taskProperties(event), event.insertId);
       }),
 
-    trackAgentTaskFinished: (event: JsonRecord) =>
+    trackAgentTaskFinished: (event: TaskOutcomeEvent) =>
       safely(async () => {
         const isCompleted = event.outcome === 'completed';
         const properties = {
           ...taskProperties(event),
           ...outcomeProperties(event),
-          approval_required: event.approvalRequired === true,
+          approval_required: event.approvalRequired,
           outcome: normalizedValue(event.outcome),
-          reason_category: normalizedValue(event.reasonCategory || 'none'),
+          reason_category: normalizedValue(event.reasonCategory),
         };
-        const at = isCompleted ? completionTime(event) : undefined;
+        const at = isCompleted ? event.completedAt : undefined;
         try {
           await trackDesktopActivation();
-          return await track('agent_task_finished', properties, textOf(event.insertId), at);
+          return await track('agent_task_finished', properties, event.insertId, at);
         } finally {
           // Counted by the account service whatever became of the event.
           if (isCompleted) {
             const durationMs = Number(event.durationMs);
             await account.recordBrokerTaskCompletion({
-              completedAt: completionTime(event),
+              completedAt: event.completedAt,
               taskType: 'ask',
               ...(durationMs >= 0 && { durationSeconds: durationMs / 1000 }),
             });
@@ -181,21 +182,25 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
         }
       }),
 
-    trackAgentTaskCompleted: (event: JsonRecord) =>
+    trackAgentTaskCompleted: (event: TaskEndEvent) =>
       safely(async () => {
         await trackDesktopActivation();
         const properties = { ...taskProperties(event), ...outcomeProperties(event) };
-        return track('agent_task_completed', properties, textOf(event.insertId), completionTime(event));
+        return track('agent_task_completed', properties, event.insertId, event.completedAt);
       }),
 
-    trackChatStarted: (event: JsonRecord) =>
+    trackChatStarted: (event: TaskEvent) =>
       safely(() => {
         const chat = { ...event, action: 'chat', capability: 'chat', turnKind: 'initial' };
         const properties = { ...taskProperties(chat), interaction_type: 'chat' };
-        return track('chat_started', properties, textOf(event.insertId));
+        return track('chat_started', properties, event.insertId);
       }),
 
-    trackOnboardingTourEvent: ({ event, step = 'none', source = 'first_run' }: JsonRecord) =>
+    trackOnboardingTourEvent: ({
+      event,
+      step = 'none',
+      source = 'first_run',
+    }: BodyOf<'POST /api/analytics/onboarding-tour'>) =>
       safely(async () => {
         const isKnown =
           isOneOf(event, TOUR_EVENTS) &&
@@ -217,7 +222,6 @@ function normalizedValue(value: unknown): string {
   return text.slice(0, 120) || 'unknown';
 }
 
-function durationBucket(durationMs: unknown): string {
-  const ms = typeof durationMs === 'number' && durationMs > 0 ? durationMs : 0;
-  return DURATIONS.find(([limit]) => ms < limit)?.[1] ?? 'over_5m';
+function durationBucket(durationMs = 0): string {
+  return DURATIONS.find(([limit]) => durationMs < limit)?.[1] ?? 'over_5m';
 }

@@ -114,7 +114,21 @@ test('an event is offered until the service takes it, then never again, and its 
   answer = () => {
     throw new Error('offline');
   };
-  const finished = { outcome: 'completed', durationMs: 1000, traceId: 'secret words' };
+  const finished = {
+    ...{
+      insertId: 'secret words:finished',
+      traceId: 'secret words',
+      turnKind: 'initial',
+      capability: 'browser',
+    },
+    ...{
+      entrySurface: 'home',
+      completedAt: new Date().toISOString(),
+      durationMs: 1000,
+      outcome: 'completed',
+    },
+    ...{ verificationPresent: true, approvalRequired: false, reasonCategory: 'none' },
+  };
   expect(await analytics.trackAgentTaskFinished(finished)).toMatchObject({ reason: 'analytics_error' });
   expect(JSON.stringify(told)).not.toContain('secret words');
 });

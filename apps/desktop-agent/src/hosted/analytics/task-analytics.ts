@@ -1,5 +1,36 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+
+/** What a task was about, in the words of the closed vocabulary. */
+export interface TaskTarget {
+  readonly targetApplication: string;
+  readonly targetDomain: string;
+  readonly targetType: string;
+}
+
+/** Something that happened to a task. */
+export interface TaskEvent extends Partial<TaskTarget> {
+  /** The same event told again has the same. */
+  readonly insertId: string;
+  readonly traceId: string;
+  readonly turnKind: string;
+  readonly action?: string;
+  readonly capability: string;
+  readonly entrySurface: string;
+}
+
+/** Its end. */
+export interface TaskEndEvent extends TaskEvent {
+  readonly completedAt: string;
+  readonly durationMs?: number;
+  readonly executionSource?: string;
+  readonly verificationPresent: boolean;
+}
+
+export interface TaskOutcomeEvent extends TaskEndEvent {
+  readonly approvalRequired: boolean;
+  readonly outcome: string;
+  readonly reasonCategory: string;
+}
 
 /** Tells the hosted service how tasks go, in a small closed vocabulary and never in the user's words. */
 export interface TaskAnalytics {
@@ -10,11 +41,11 @@ export interface TaskAnalytics {
   analyticsTaskTarget(task: {
     readonly activeBrowserUrl?: string | null;
     readonly result?: AgentTurnResult;
-  }): JsonRecord;
-  trackAgentTaskStarted(event: JsonRecord): Promise<unknown>;
-  trackAgentTaskFinished(event: JsonRecord): Promise<unknown>;
-  trackAgentTaskCompleted(event: JsonRecord): Promise<unknown>;
-  trackChatStarted(event: JsonRecord): Promise<unknown>;
+  }): Partial<TaskTarget>;
+  trackAgentTaskStarted(event: TaskEvent): Promise<unknown>;
+  trackAgentTaskFinished(event: TaskOutcomeEvent): Promise<unknown>;
+  trackAgentTaskCompleted(event: TaskEndEvent): Promise<unknown>;
+  trackChatStarted(event: TaskEvent): Promise<unknown>;
 }
 
 const unknown = () => 'unknown';
