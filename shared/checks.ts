@@ -2,7 +2,10 @@
 
 export type JsonRecord = Record<string, unknown>;
 
-/** What has a type keeps the names that it knows; `isRecord<unknown>` is for a record that may hold more. */
+/**
+ * Whether a value is a record, and no list. What has a type keeps the names that it knows; `isRecord<unknown>` is for a
+ * record that may hold more.
+ */
 export function isRecord<Value>(value: Value): value is Value & RecordIn<Value> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
@@ -105,7 +108,7 @@ export function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value);
 }
 
-/** As `randomUUID` makes them. */
+/** Whether a text is an id as `randomUUID` makes them. */
 export function isRandomUuid(text: string): boolean {
   return /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/.test(text);
 }
@@ -153,7 +156,7 @@ export function withoutAbsent<Members extends object>(record: Members): Members 
 }
 
 /**
- * Also the members that a record may lack. What is read back from a store member by member has to satisfy it, or one that
- * is added later would be gone after the next start.
+ * All members of a type, also those that a record may lack. What is read back from a store member by member has to
+ * satisfy it, or one that is added later would be gone after the next start.
  */
 export type EveryMember<Value> = { [Name in keyof Required<Value>]: Value[Name] };

@@ -32,7 +32,10 @@ export interface FailureFacts {
 
 const RECOVERY_ACTIONS: readonly SecureStorageRecoveryAction[] = ['restart', 'retry'];
 
-/** Anything may have been thrown. What only one area writes on its errors, it reads and checks with `membersOf`. */
+/**
+ * What an error says about itself; anything may have been thrown. What only one area writes on its errors, it reads and
+ * checks with `membersOf`.
+ */
 export function failureFacts(error: unknown): FailureFacts {
   const members = membersOf(error);
   const { name, status, statusCode, retryable, automaticRetryAllowed, scope } = members;
@@ -50,7 +53,7 @@ export function failureFacts(error: unknown): FailureFacts {
   };
 }
 
-/** Some layers write their numbers as text. */
+/** A number on an error, which some layers write as text. */
 function numberIn(value: unknown): number | undefined {
   const isWritten = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
   return isWritten && Number.isFinite(Number(value)) ? Number(value) : undefined;

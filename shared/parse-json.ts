@@ -1,4 +1,4 @@
-/** Undefined for a text that is no JSON, which no JSON text ever gives. */
+/** What a JSON text holds. Undefined for a text that is no JSON, which no JSON text ever gives. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -7,7 +7,10 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The same, with whole numbers that JavaScript would round as their digits. The id of one thing must not become another's. */
+/**
+ * The same as `parseJson`, but whole numbers that JavaScript would round come as their digits: the id of one thing must
+ * not become another's.
+ */
 export function parseJsonExactly(text: string): unknown {
   try {
     return JSON.parse(text, (_, value, { source = '' }) =>
@@ -38,5 +41,8 @@ export function withTextsOf(changed: unknown, text: string): string {
   });
 }
 
-/** Of a member that is told twice only the last counts, which may be a mere text. */
+/**
+ * The members of a record or list, none of anything else. Of a member that is told twice only the last counts, which
+ * may be a mere text.
+ */
 const membersAt = (value: unknown): object => (typeof value === 'object' && value) || {};

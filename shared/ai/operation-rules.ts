@@ -121,7 +121,7 @@ export const OPERATION_RULES: Readonly<Partial<Record<AIOperation, Shape>>> = RU
 /** What the facts of each such operation look like. */
 export type RuledFacts = { readonly [Operation in keyof typeof RULES]: Shaped<(typeof RULES)[Operation]> };
 
-/** A picture for a document is drawn from the document alone. */
+/** Whether a picture may be asked for with these facts. One for a document is drawn from the document alone. */
 function isPictureRequest(facts: unknown): boolean {
   return membersOf(facts).document === undefined || isDocumentPicture(facts);
 }
@@ -131,7 +131,7 @@ const isDocumentPicture = record({
   sourceMaterial: anything,
 });
 
-/** Whoever asks for research hasn't searched yet. */
+/** Whether groundwork may be asked for with these facts. Whoever asks for research hasn't searched yet. */
 function isGroundworkRequest(facts: unknown): boolean {
   const { researchRequired, searchContext } = membersOf(facts);
   if (researchRequired === true) return searchContext === undefined;

@@ -17,7 +17,7 @@ export function getPrompt(template: string, variables: PromptVariables = {}): Pr
   return describe(template, variables, ' ');
 }
 
-/** The same, with its parts on lines of their own. */
+/** A prompt whose parts stand on lines of their own. */
 export function getPromptLines(template: string, variables: PromptVariables = {}): PromptDescriptor {
   return describe(template, variables, '\n');
 }

@@ -25,17 +25,20 @@ export function cutWords(told: string, mostChars: number): string {
   return `${beginning.toWellFormed()}${CUT_OFF}${told.slice(said.length)}`;
 }
 
-/** The same for an operation that takes no longer texts at all. */
+/**
+ * A message of at most this length, for an operation that takes no longer texts at all: what was shown for approval
+ * goes if it must.
+ */
 export function wordsWithin(told: string, mostChars: number): string {
   const cut = cutWords(told, mostChars);
   return cut.length <= mostChars ? cut : cutWords(partsOf(told).said, mostChars);
 }
 
-/** Of a text that was cut what is left of it. */
+/** What is left of a text that was cut; undefined for a whole one. */
 export const beginningOf = (told: string): string | undefined =>
   told.endsWith(CUT_OFF) ? told.slice(0, -CUT_OFF.length) : undefined;
 
-/** With what `restAfter` gives for the words before it in place of each such mark. */
+/** A text with its cut parts back in place: `restAfter` gets the words before a cut and gives what followed them. */
 export function withRests(told: string, restAfter: (beginning: string) => string | undefined): string {
   const [first = '', ...others] = told.split(CUT_OFF);
   return others.reduce((whole, next) => `${whole}${restAfter(whole) ?? CUT_OFF}${next}`, first);

@@ -80,7 +80,7 @@ const ROWS = [
 
 export type PersonalDetailKey = (typeof ROWS)[number][0];
 
-/** The empty text for what is not saved. */
+/** What the person has saved for forms, by field; the empty text for what is not saved. */
 export type PersonalDetails = Readonly<Record<PersonalDetailKey, string>>;
 
 const OPEN_GROUPS: readonly Group[] = ['Contact', 'Profiles', 'Addresses'];

@@ -13,7 +13,7 @@ export const CHROME_IMPORT_LIMITS = Object.freeze({
 });
 
 export const CHROME_IMPORT_SCHEMA_VERSION = 3;
-/** For every file of another browser that is read whole. */
+/** The largest file of another browser that is read. Each is read whole. */
 export const MAX_BOOKMARK_FILE_BYTES = 64 * 1024 * 1024;
 
 export interface ImportedBookmark {
@@ -37,7 +37,7 @@ export function normalizeChromeHistoryLimit(value: unknown): number {
   return Number.isFinite(limit) ? Math.min(Math.max(limit, historyMin), historyMax) : historyDefault;
 }
 
-/** Says of so many that more may have stayed behind. */
+/** A number of bookmarks in words. The highest possible says that more may have stayed behind. */
 export function countedBookmarks(count: number): string {
   const isFull = count === CHROME_IMPORT_LIMITS.bookmarks;
   return pluralize(count, 'bookmark') + (isFull ? ' (the most from one browser)' : '');
@@ -81,7 +81,7 @@ export function historyRecord(
   };
 }
 
-/** As text; null for what is no moment. */
+/** The time of a visit as text; null for what is no moment. */
 export function timeOfVisit(milliseconds: number): string | null {
   const time = new Date(milliseconds);
   return Number.isNaN(time.getTime()) ? null : time.toISOString();

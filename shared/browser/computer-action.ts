@@ -111,7 +111,7 @@ function isList(value: unknown, fewest: number, most: number): value is unknown[
   return Array.isArray(value) && value.length >= fewest && value.length <= most;
 }
 
-/** The action only looks: it presses nothing. */
+/** Whether the action only looks: it presses nothing. */
 export function isObservationAction({ type }: ComputerAction): boolean {
   return type === 'screenshot' || type === 'wait' || type === 'move' || type === 'scroll';
 }
@@ -127,7 +127,7 @@ export function isSelectAllAction(action: ComputerAction): boolean {
   return isOneOf(modifier, ['CTRL', 'CONTROL', 'CMD', 'META']) && letter === 'A' && more === undefined;
 }
 
-/** The action holds a key that turns others into commands, under any of its names, such as "ControlLeft". */
+/** Whether the action holds a key that turns others into commands, under any of its names, such as "ControlLeft". */
 export function holdsCommandKey(action: ComputerAction): boolean {
   return pressedKeys(action).some((key) => /^(?:META|CMD|CTRL|CONTROL|ALT)/.test(key));
 }

@@ -2,7 +2,7 @@
 import { SECRET_NAMES } from '../secrets/secret-names.ts';
 import { isSecretName, judgeField } from './secret-field.in-page.ts';
 
-/** Set by the shell on a field that was for a password before the site showed its text. */
+/** The attribute that the shell sets on a field that was for a password before the site showed its text. */
 export const WAS_PASSWORD = 'data-was-password';
 
 /** What may stand between the words of an attribute, as CSS escapes. */

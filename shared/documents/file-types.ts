@@ -31,7 +31,7 @@ export function baseNameOf(path: string): string {
   return path.split(/[\\/]/).at(-1) ?? '';
 }
 
-/** In lower case and with its full stop; empty for a name without one. */
+/** The extension of a file's name, in lower case and with its full stop; empty for a name without one. */
 export function extensionOf(filename: string): string {
   return /.(\.[^.]*)$/.exec(baseNameOf(filename))?.[1]?.toLowerCase() ?? '';
 }

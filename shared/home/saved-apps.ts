@@ -56,7 +56,7 @@ export function serviceKeyForDomain(domain: string): string {
   return isWithinDomain(domain, SLACK_DOMAIN) ? 'slack' : `domain:${domain}`;
 }
 
-/** Empty for what is no web address. */
+/** The `serviceKey` of the app that an address belongs to; empty for what is no web address. */
 export function savedAppServiceKeyForUrl(value: unknown): string {
   const url = parseWebUrl(value);
   return url ? serviceKeyForDomain(normalizeDomain(url.hostname)) : '';
@@ -130,7 +130,10 @@ export function savedAppRowId(app: SavedApp, account?: Pick<SavedAccount, 'id'> 
 
 const UTILITY_HOSTS = ['music.youtube.com', 'open.spotify.com', 'calendar.google.com'];
 
-/** The music players and the calendar have a row of their own in the sidebar, and so are listed as no app. */
+/**
+ * Whether an address belongs to a music player or the calendar. These have a row of their own in the sidebar, and so
+ * are listed as no app.
+ */
 export function sidebarUtilityOwnsUrl(value: unknown): boolean {
   return UTILITY_HOSTS.includes(normalizeDomain(parseWebUrl(value)?.hostname ?? ''));
 }
@@ -145,7 +148,7 @@ export function gmailAccountEmailFromTitle(text: string): string {
   return /[a-z0-9._%+-]+@[a-z0-9-]+(?:\.[a-z0-9-]+)+/i.exec(text)?.[0].toLowerCase() ?? '';
 }
 
-/** From the host, or from a title like "general | Acme Slack | Slack". */
+/** What a Slack workspace is called: by its host, or by a title like "general | Acme Slack | Slack". */
 export function slackWorkspaceLabelFromPage(title: string, address: string): string {
   const url = parseWebUrl(address);
   const parts = title.split('|').flatMap((part) => part.trim() || []);

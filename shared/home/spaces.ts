@@ -4,7 +4,7 @@ import type { SavedAccount, SavedApp } from './saved-apps.ts';
 /** The id of the Space that every profile has. As the active Space, and on a tab, it is null. */
 export const GENERAL_SPACE_KEY = '__general__';
 
-/** Lists every saved app and account but those it hides. */
+/** The Space that every profile has. It lists every saved app and account but those it hides. */
 export interface GeneralSpace {
   readonly id: typeof GENERAL_SPACE_KEY;
   readonly name: string;
@@ -108,7 +108,7 @@ export function spaceResourcesForSavedApp(
   return isGeneralSpace(space) ? [] : space.resources.filter((entry) => refersTo(entry, app, account));
 }
 
-/** The same of what the General Space hides. */
+/** What the General Space hides of the app, or of the account when one is named. */
 export function spaceHiddenResources(
   space: Space,
   app: SavedApp,
@@ -155,7 +155,9 @@ export function spaceInitial(name: string): string {
   return first?.toUpperCase() ?? 'S';
 }
 
-/** Costs some milliseconds the first time, which plain names are spared. */
+/**
+ * The characters of a text as a person sees them. Costs some milliseconds the first time, which plain names are spared.
+ */
 function graphemes(text: string): string[] {
   return Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment);
 }

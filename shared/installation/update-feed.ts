@@ -39,7 +39,7 @@ export function signedReleaseText(release: PublishedRelease): string {
   return `release:${canonicalJson(release, sortedNames)}`;
 }
 
-/** Undefined for what is no release. */
+/** A release as the feed describes it; undefined for what is no release. */
 export function readPublishedRelease(value: unknown): PublishedRelease | undefined {
   const { channel, system, version, files } = membersOf(value);
   if (!isOneOf(channel, UPDATE_CHANNELS) || !isOneOf(system, Object.values(UPDATE_SYSTEMS))) return undefined;
@@ -58,7 +58,7 @@ function readFile(value: unknown): PublishedFile | undefined {
     : undefined;
 }
 
-/** Empty for a text that is no version. */
+/** The version that a text names; empty for a text that is no version. */
 export function validVersion(value: unknown): string {
   const version = String(value ?? '').trim();
   return /^[A-Za-z0-9][A-Za-z0-9.+-]{0,63}$/.test(version) ? version : '';
@@ -66,7 +66,10 @@ export function validVersion(value: unknown): string {
 
 const VERSION = /^(\d+\.\d+\.\d+)(?:-([\w.-]+))?(?:\+[\w.-]+)?$/;
 
-/** By the rules of semantic versions. What is no such version is newer than nothing. */
+/**
+ * Whether one version is newer than the other, by the rules of semantic versions. What is no such version is newer than
+ * nothing.
+ */
 export function isNewerVersion(candidate: string, current: string): boolean {
   const [one, other] = [VERSION.exec(candidate), VERSION.exec(current)];
   if (!one || !other) return false;

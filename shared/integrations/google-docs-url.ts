@@ -5,7 +5,7 @@ import { parseSecureUrl } from '../web/web-url.ts';
 
 const DOCUMENT_PATH = /^\/document\/(?:u\/\d+\/)?d\/([\w-]+)/i;
 
-/** The same for every account, tab and view in which the document is open. */
+/** The id of the Google document at an address: the same for every account, tab and view in which it is open. */
 export function googleDocumentId(value: unknown): string | null {
   const url = parseSecureUrl(value);
   return (url?.hostname === SITE_URL_HOSTS.docsHome && DOCUMENT_PATH.exec(url.pathname)?.[1]) || null;
@@ -15,7 +15,10 @@ export function isGoogleDocsDocumentUrl(value: unknown): boolean {
   return googleDocumentId(value) !== null;
 }
 
-/** It keeps the account and the document's tab that the address names. */
+/**
+ * The address at which the document's text can be had. It keeps the account and the document's tab that the first one
+ * names.
+ */
 export function googleDocsExportUrl(value: unknown, format: 'txt' | 'html' = 'txt'): string | null {
   if (!isGoogleDocsDocumentUrl(value)) return null;
   const { origin, pathname, searchParams } = new URL(textOf(value));

@@ -85,7 +85,7 @@ function scheduleNote(section: JobSearchPresentation, state: ConversationState):
   return state.stage === 'confirm_schedule' ? question : section.copy.scheduleNote;
 }
 
-/** What a yes then agrees to. */
+/** What the person is asked before the schedule is changed: it says what a yes agrees to. */
 export function jobSearchScheduleQuestion(
   section: JobSearchPresentation,
   { cadence, scheduleOptions }: Pick<ConversationState, 'cadence' | 'scheduleOptions'>,

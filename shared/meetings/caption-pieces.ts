@@ -6,7 +6,10 @@ const LONGEST = 1200;
 const LAST_SPACE = LONGEST - 2;
 const FIRST_SPACE = LONGEST - 200;
 
-/** The places don't depend on what follows: a row that has grown gives the same first pieces again. */
+/**
+ * Cuts a row of captions into pieces. The places don't depend on what follows: a row that has grown gives the same
+ * first pieces again.
+ */
 export function cutCaption(caption: MeetingCaption): MeetingCaption[] {
   const pieces: MeetingCaption[] = [];
   for (let rest = caption.text; rest; ) {

@@ -2,7 +2,10 @@ import { pluralize } from '../text/pluralize.ts';
 
 const MOST_NAMED = 5;
 
-/** Names the sites, so that the person can look after them before the file is gone. Empty for none. */
+/**
+ * Tells what an import has skipped. It names the sites, so that the person can look after them before the file is gone.
+ * Empty for none.
+ */
 export function skippedEntries(count: number, sites: readonly string[] = []): string {
   if (count === 0) return '';
   const rest = sites.length - MOST_NAMED;

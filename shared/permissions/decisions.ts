@@ -1,7 +1,7 @@
 export type SavedDecision = 'granted' | 'denied';
-/** `default` is no decision. */
+/** What is decided about a capability of a site; `default` is no decision. */
 export type Decision = SavedDecision | 'default';
-/** `once` allows for this visit of the page. */
+/** An answer to a site's question; `once` allows for this visit of the page. */
 export type PromptDecision = Decision | 'once';
 
 export function isSavedDecision(value: unknown): value is SavedDecision {

@@ -7,7 +7,7 @@ export const STARTUP_STATES = Object.freeze([
 ] as const);
 export type RuntimeStartupState = (typeof STARTUP_STATES)[number];
 
-/** In the order the runtime enters them. */
+/** The stages of the runtime's start, in the order it enters them. */
 export const RUNTIME_STARTUP_STAGES = Object.freeze([
   'server_listen',
   'local_profile',

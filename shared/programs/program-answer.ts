@@ -1,4 +1,4 @@
-/** What such a program gives `api.request`. */
+/** What a generated API program gives `api.request`. */
 export interface ProgramRequest {
   readonly method?: string;
   readonly path: string;

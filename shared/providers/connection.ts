@@ -136,7 +136,10 @@ export function withProviderConnectionState<Connection extends object>(
   };
 }
 
-/** The same, but it refuses a change of state that cannot be. A new record may begin in any state. */
+/**
+ * The updated record with its state, or an error for a change of state that cannot be. A new record may begin in any
+ * state.
+ */
 export function transitionProviderConnection<Connection extends object>(
   previous: Connection | undefined,
   update: Partial<Connection>,
@@ -150,8 +153,9 @@ export function transitionProviderConnection<Connection extends object>(
 }
 
 /**
- * A connection in trouble still owns its site's requests, so that no private read quietly takes another route. An
- * address at which no server ever answered is no connection, and must not keep the agent from the site.
+ * Whether a connection takes the requests for its site. One in trouble still does, so that no private read quietly
+ * takes another route. An address at which no server ever answered is no connection, and must not keep the agent from
+ * the site.
  */
 export function isProviderRoutable(connection: unknown): boolean {
   const state = providerConnectionState(connection);

@@ -47,7 +47,7 @@ export function removeSecretParameters(url: URL, { toReturn = false } = {}): voi
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }
 
-/** The empty text for what is no address. */
+/** An address without its secrets; the empty text for what is no address. */
 export function withoutSecretParameters(address: string): string {
   const url = URL.parse(address);
   if (url) removeSecretParameters(url);
@@ -93,7 +93,7 @@ export function withoutAddressSecrets<Facts>(facts: Facts): Facts {
 }
 
 /**
- * The same for somebody who answers with one of the addresses: each has a stand-in of its own for its secrets, by which
+ * Facts for somebody who answers with one of their addresses. Each has a stand-in of its own for its secrets, by which
  * `restore` puts the one that was meant into the answer.
  */
 export function hideAddressSecrets<Facts>(facts: Facts) {

@@ -38,7 +38,9 @@ const OTHER_THINGS = [
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));
 export const isCode = (word: string) => CODE.test(word);
 
-/** A word that nobody would write but as a password: letters with digits or signs among them, or a long number. */
+/**
+ * Whether nobody would write this word but as a password: letters with digits or signs among them, or a long number.
+ */
 export function looksSecret(word: string): boolean {
   if (word.length < 4 || isCode(word) || OTHER_THINGS.some((other) => other.test(word))) return false;
   return /^\d+$|[a-zäöüß].*\d|\d.*[a-zäöüß]|[a-zäöüß\d][!@#$%^&*+=~§?][a-zäöüß\d]/i.test(word);
@@ -72,7 +74,7 @@ export function phraseIn(text: string): string {
     : phrase;
 }
 
-/** Keys are long, and have letters and digits. Few have other signs. */
+/** Whether a word looks like a key: long, with letters and digits. Few have other signs. */
 export function looksLikeKey(word: string): boolean {
   if (/^\d{4,8}(?:-\d{4,8}){3,}$/.test(word)) return true;
   const isPlain = /^[\w.+/=~:-]{8,}$/.test(word);

@@ -31,7 +31,7 @@ interface ParseOptions {
   readonly directoryName?: string;
 }
 
-/** Throws the first fault it finds, also one of the YAML reader. */
+/** Reads a SKILL.md. Throws the first fault it finds, also one of the YAML reader. */
 export function parseAgentSkillDocument(
   document: string,
   { file = 'SKILL.md', directoryName }: ParseOptions = {},

@@ -24,7 +24,7 @@ export function positiveInteger(value: unknown, label: string): number {
   return integerWithin(Number(value), 1, Number.MAX_SAFE_INTEGER, `${label} is invalid.`);
 }
 
-/** Only the form that `toISOString` gives. */
+/** A time in UTC. Only the form that `toISOString` gives is one. */
 export function utcTimestamp(value: unknown, label: string): string {
   const text = String(value);
   const time = Date.parse(text);
@@ -42,7 +42,7 @@ export function boundedTexts(value: unknown, most: number, longest: number, labe
   return distinctItems(value, most, label, (item, itemLabel) => boundedText(item, longest, itemLabel));
 }
 
-/** Everything empty says nothing: null, false and 0 as well as the empty text. */
+/** A text without the space around it. Everything empty says nothing: null, false and 0 as well as the empty text. */
 export function trimmedText(value: unknown): string {
   return String(value || '').trim();
 }

@@ -90,7 +90,7 @@ function isResultPath(text: string): boolean {
   return /^[a-z_][a-z0-9_.-]*$/i.test(text) && !['__proto__', 'constructor', 'prototype'].includes(text);
 }
 
-/** Credentials in the address are dropped: the person signs in for themselves. */
+/** An encrypted address on the internet. Credentials in it are dropped: the person signs in for themselves. */
 function publicHttpsUrl(value: unknown, label: string): string {
   const url = URL.parse(String(value));
   if (!url) throw new Error(`${label} must be a valid HTTPS URL.`);

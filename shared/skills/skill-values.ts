@@ -42,7 +42,7 @@ export interface SkillOutputs {
   prepare_wordpress_publish: PreparedPost;
 }
 
-/** The same before anybody has looked at what the members hold. */
+/** An action's output before anybody has looked at what the members hold. */
 export type OutputOf<Action extends keyof SkillOutputs> = {
   readonly [Name in keyof SkillOutputs[Action]]: unknown;
 };

@@ -18,11 +18,11 @@ const KeptTask = v.object({
 });
 export type KeptTask = v.InferOutput<typeof KeptTask>;
 
-/** By the keys of the windows, for each page writes only its own. */
+/** The conversations of all windows, by the windows' keys: each page writes only its own. */
 const KeptTasks = v.record(v.string(), v.array(KeptTask));
 export type KeptTasks = v.InferOutput<typeof KeptTasks>;
 
-/** The preference `openTaskTabs`. */
+/** What the preference `openTaskTabs` holds. */
 export function readKeptTasks(text: string | null): KeptTasks {
   try {
     return v.parse(KeptTasks, JSON.parse(text || '{}'));

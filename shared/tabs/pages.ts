@@ -126,7 +126,7 @@ export interface ReturningPage extends Pick<PastPage, 'answersForm'> {
   readonly history?: PageHistory | undefined;
 }
 
-/** The same for the page of a tab that was closed. */
+/** How the page of a closed tab comes back. */
 export interface ReopenedPage extends ReturningPage {
   /** What was left in the page, and written beside it, is kept under this id. */
   readonly tabId?: string | undefined;

@@ -8,7 +8,7 @@ export function askedText(text: string, files: readonly { filename: string }[] =
   return `${text || 'Review these attached files.'}\n\nAttached: ${names}`;
 }
 
-/** Such a question taken apart again. */
+/** What was typed of such a question, and the names of its files. */
 export function typedText(asked: string): { text: string; names: readonly string[] } {
   return { text: asked.replace(FILES, ''), names: FILES.exec(asked)?.[1]?.split(BETWEEN) ?? [] };
 }

@@ -46,7 +46,7 @@ export function resolveTaskPlanReferences(
   return resolve(value);
 }
 
-/** For people, who know of no references. */
+/** A text without its references, for people, who know of none. */
 export const withoutReferences = (text: string): string => text.replace(REFERENCE, '…');
 
 interface Reference {

@@ -10,6 +10,6 @@ const SIGNS = new Map([...ENTITIES].map(([sign, entity]) => [entity, sign]));
 
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => ENTITIES.get(sign) ?? sign);
 
-/** For what the sanitiser gives, which writes no other entities. */
+/** Text from HTML in which only those five signs are escaped, as the sanitiser writes it. */
 export const unescapeHtml = (html: string) =>
   html.replace(/&(?:amp|lt|gt|quot|#39);/g, (entity) => SIGNS.get(entity) ?? entity);

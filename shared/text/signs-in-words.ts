@@ -6,7 +6,10 @@ export const SPACED_LETTER = String.raw`(?![\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\
 const STAR = 0x2a;
 const STAR_IN_WORD = new RegExp(String.raw`^${SPACED_LETTER}\*${SPACED_LETTER}`, 'u');
 
-/** "2*3*4" is a product. To Markdown it would be a slanted 3 between 2 and 4: another number. */
+/**
+ * A rule for the Markdown parser: a star within a word stays a star. "2*3*4" is a product, and would else be a slanted
+ * 3 between 2 and 4: another number.
+ */
 export function keepStarInWord(state: StateInline, silent: boolean): boolean {
   const { pos, src, delimiters } = state;
   if (src.charCodeAt(pos) !== STAR || !STAR_IN_WORD.test(src.slice(pos - 1, pos + 3))) return false;

@@ -9,11 +9,11 @@ export interface SocialSection {
   posts: SocialPost[];
 }
 
-/** As the AI writes it, with the picture that is drawn for it afterwards. */
+/** A post as the AI writes it, with the picture that is drawn for it afterwards. */
 export type WrittenPost = SocialReply['sections'][number]['posts'][number] & { imageDataUrl?: string };
 export type SocialReply = ReplyForms['repurposeSocialContentWithAI']['data'];
 
-/** As it came or was saved. */
+/** A post as it came or was saved, unchecked. */
 export type SocialPost = Unread<WrittenPost>;
 
 export const MOST_SECTIONS = 8;

@@ -6,6 +6,9 @@ const MOST_WORDS = 4;
 
 export const beginsWithNo = (message: string): boolean => NO.test(message);
 
-/** Says nothing but no, so that nobody has to interpret it. A longer one may tell what is wanted instead. */
+/**
+ * Whether a message says nothing but no, so that nobody has to interpret it. A longer one may tell what is wanted
+ * instead.
+ */
 export const isPlainNo = (message: string): boolean =>
   beginsWithNo(message) && !/\d/.test(message) && message.trim().split(/\s+/).length <= MOST_WORDS;

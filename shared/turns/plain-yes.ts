@@ -2,5 +2,5 @@
 const YES =
   /^(?:(?:yes|yeah|yep|ok|okay|sure|fine|please|do|go|ahead|send|submit|approved?|confirm|order|book|buy|it|that|this|now|ja|gerne|bitte|mach|das|es|oui|sí|si|claro|vale)(?:[\s.,!]+|$))+$/i;
 
-/** Says nothing but yes: "Yes, send it", "OK". */
+/** Whether a message says nothing but yes: "Yes, send it", "OK". */
 export const isPlainYes = (message: string): boolean => YES.test(message);

@@ -107,7 +107,7 @@ export function parsePlannedTurn(value: unknown): PlannedTurn {
   return v.parse(Proposal, membersOf(value));
 }
 
-/** The same for the inputs of one step of a longer task. */
+/** Parses the inputs of one step of a longer task. It never fails either. */
 export function parsePlannedTask(value: unknown): PlannedTask {
   return v.parse(Task, membersOf(value));
 }
@@ -120,7 +120,10 @@ function maybe<Schema extends v.GenericSchema>(schema: Schema) {
   return v.fallback(v.nullish(schema), undefined as never);
 }
 
-/** Members that aren't named stay in the record, for the service gets the plan back, but not in its type. */
+/**
+ * The schema of a record. Members that aren't named stay in it, for the service gets the plan back, but not in its
+ * type.
+ */
 function record<Entries extends v.ObjectEntries>(entries: Entries) {
   return v.looseObject(entries) as unknown as v.ObjectSchema<Entries, undefined>;
 }
@@ -131,7 +134,7 @@ function hasSteps(value: unknown): boolean {
 }
 
 const text = maybe(v.string());
-/** Names that we know, though it may be none of them. */
+/** The schema of a name, as one that we know. It may be none of them. */
 const nameOf = <Name extends string>() =>
   maybe(
     v.pipe(

@@ -22,8 +22,8 @@ export const namesAgent = (named: TurnAgent | null | undefined): boolean =>
   Boolean(named?.personalAgentId || named?.personalAgentDraftId || named?.launchedId);
 
 /**
- * A turn that failed or was stopped names nobody. Its conversation is still one with the agent that was asked, and shows
- * it as the task did until then.
+ * The result with the agent that was asked. A turn that failed or was stopped names nobody, but its conversation is
+ * still one with that agent, and shows it as the task did until then.
  */
 export function withTurnAgent<Result extends Ended>(
   result: Result,
@@ -47,7 +47,9 @@ export function withTurnAgent<Result extends Ended>(
   return { ...result, execution };
 }
 
-/** What came of a step outside any turn. The conversation goes on with the agent that had proposed it. */
+/**
+ * What came of a step outside any turn, with the agent that had proposed it: the conversation goes on with that one.
+ */
 export function withEarlierAgent<Execution extends Partial<TaskExecution>>(
   execution: Execution,
   earlier: unknown,

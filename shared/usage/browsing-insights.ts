@@ -1,4 +1,4 @@
-/** What may be asked of the browsing time. */
+/** The periods of browsing time that can be asked for. */
 export const BROWSING_INSIGHT_RANGES = [
   'today',
   'yesterday',

@@ -13,7 +13,7 @@ export function plainHostname(url: URL): string {
   return url.hostname.replace(/^www\./, '');
 }
 
-/** The same with its port, which tells two servers of one machine apart. */
+/** Host name and port without one leading `www.`. The port tells two servers of one machine apart. */
 export function plainHost(url: URL): string {
   return plainHostname(url) + (url.port && `:${url.port}`);
 }
@@ -38,7 +38,9 @@ export function parseSecureUrl(value: unknown): URL | null {
 const isOwnMachine = (host: string) =>
   ['127.0.0.1', '[::1]'].includes(host) || isWithinDomain(host, 'localhost');
 
-/** Nobody on the way can read or change what such a page gets. */
+/**
+ * Whether an origin is encrypted or on this machine, so that nobody on the way can read or change what its pages get.
+ */
 export function isSecureWebOrigin(value: string): boolean {
   const url = URL.parse(value);
   return url?.protocol === 'https:' || (url?.protocol === 'http:' && isOwnMachine(url.hostname));

@@ -65,13 +65,13 @@ export function agentShareUrl(agentId: unknown, domain = BRAND_DOMAIN): string {
     : '';
 }
 
-/** In lower case; empty when it is none. */
+/** The id of a public agent, in lower case; empty for anything else. */
 export function publicAgentId(value: unknown): string {
   const id = folded(value);
   return PUBLIC_AGENT_ID_PATTERN.test(id) ? id : '';
 }
 
-/** In lower case; empty when it is none. */
+/** The name of a workflow in links, in lower case; empty for anything else. */
 export function workflowSlug(value: unknown): string {
   const slug = folded(value);
   return slug.length <= LONGEST_SLUG && WORKFLOW_SLUG_PATTERN.test(slug) ? slug : '';
@@ -86,7 +86,10 @@ function linkableAgentId(value: unknown): string {
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const folded = (value: unknown) => trimmed(value).toLowerCase();
 
-/** Undefined unless the link consists of our scheme, this host and a path, and nothing else. */
+/**
+ * The path of one of the application's links. Undefined unless the link consists of our scheme, this host and a path,
+ * and nothing else.
+ */
 function pathOfLink(value: unknown, host: string): string | undefined {
   const url = URL.parse(trimmed(value));
   if (url?.protocol !== `${ORVAN_AGENT_PROTOCOL}:` || url.hostname !== host) return undefined;

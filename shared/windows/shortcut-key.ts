@@ -1,7 +1,7 @@
 /**
- * The key of a shortcut, on any keyboard. Where the layout writes no Latin letter or no digit there, it is the one that
- * the engine itself takes the key for: Ctrl and "с" copy, as Ctrl and "c" do. Self-contained: it also runs in pages as
- * source text.
+ * The letter or digit of a shortcut, on any keyboard. Where the layout writes no Latin letter or no digit there, it is
+ * the one that the engine itself takes the key for: Ctrl and "с" copy, as Ctrl and "c" do. Self-contained: it also runs
+ * in pages as source text.
  */
 export function shortcutKey({
   key,

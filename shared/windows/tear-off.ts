@@ -36,7 +36,7 @@ export type TabDropHint =
   | { readonly x: null }
   | { readonly x: number; readonly title: string; readonly iconUrl: string; readonly url: string };
 
-/** Edges count as inside. */
+/** Whether a point lies in a rectangle, or at most so far beside it. Edges count as inside. */
 export function isWithin(point: { x: number; y: number }, edges: Edges, across = 0, down = across): boolean {
   const { left, top, right, bottom } = edges;
   const { x, y } = point;

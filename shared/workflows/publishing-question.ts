@@ -3,7 +3,10 @@ import { BRAND_NAME } from '../brand-config.ts';
 import { maskTypedSecrets } from '../secrets/typed-secrets.ts';
 import type { WorkflowRecording } from './recording.ts';
 
-/** It names every text that goes along: a name or an address in there is published, too. */
+/**
+ * The question before a recorded workflow goes to others. It names every text that goes along: a name or an address in
+ * there is published, too.
+ */
 export function publishingQuestion({ startUrl, steps }: Partial<WorkflowRecording> = {}) {
   const typed =
     steps

@@ -12,7 +12,7 @@ export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
 export const HELD_KEYS = ['Shift', 'ControlOrMeta'] as const;
 export type HeldKey = (typeof HELD_KEYS)[number];
 
-/** What was typed into one field. A longer text isn't cut: the recording is refused. */
+/** The longest text typed into one field that is recorded. A longer one isn't cut: the recording is refused. */
 export const LONGEST_RECORDED_TEXT = 50_000;
 
 export interface WorkflowRecording {

@@ -14,7 +14,7 @@ export function redactSensitiveWorkflowOutputs(live: WorkflowRun): WorkflowRun {
   return run;
 }
 
-/** The same for a run as a page or a file holds it, of which any member may be missing. */
+/** Takes the sensitive outputs out of a run as a page or a file holds it, of which any member may be missing. */
 export function redactRunInPlace(run: object): void {
   const { stepRuns, output, pending } = membersOf(run);
   const steps = listOf(stepRuns).filter(isRecord);

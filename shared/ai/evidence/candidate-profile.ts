@@ -46,7 +46,10 @@ function supportedValue(value: unknown, cited: unknown, passages: readonly strin
   return normalizePassage(source.join(' ')).includes(plain) ? plain : null;
 }
 
-/** Scripts and documents write the same words with different widths and spaces. */
+/**
+ * The form in which two passages are compared. Scripts and documents write the same words with different widths and
+ * spaces.
+ */
 export function normalizePassage(text: string): string {
   return text.normalize('NFKC').replace(/\s+/g, ' ').trim();
 }

@@ -2,10 +2,10 @@
 // kind than it should be, counts as left out, and what has no name here is dropped.
 import * as v from 'valibot';
 
-/** Empty when there is none. */
+/** A text, empty when there is none. */
 export const text = v.fallback(v.string(), '');
 
-/** Anything but a yes is a no. */
+/** A yes or no: anything but a yes is a no. */
 export const flag = v.fallback(v.boolean(), false);
 
 /** A member that the service may leave out, and what stands in for it. */
@@ -16,7 +16,7 @@ export function maybe<
   return v.fallback(v.optional(schema, otherwise as Default), otherwise as never);
 }
 
-/** A list is empty when there is none. */
+/** A list, empty when there is none. */
 export function list<Item extends v.GenericSchema>(item: Item) {
   return v.fallback(v.array(item), []) as v.GenericSchema<
     readonly v.InferInput<Item>[],

@@ -24,7 +24,7 @@ const REPLY_SCHEMAS = {
 
 type Schemas = typeof REPLY_SCHEMAS;
 
-/** They answer with a text. */
+/** The operations that answer with a text. */
 type WithoutForm = 'matchEquivalentWorkflowWithAI' | 'summarizeCompletedExecution';
 
 export type EveryReplyIsNamed = None<Exclude<AIOperation, keyof Schemas | keyof ReplyForms | WithoutForm>>;
@@ -36,19 +36,19 @@ export type AIReply<Operation extends AIOperation> = Operation extends keyof Sch
     ? UnreadMembers<ReplyForms[Operation] | Refusal>
     : JsonRecord;
 
-/** A reply as it comes. */
+/** A reply as it comes, unchecked. */
 export type UnreadReply<Operation extends AIOperation> = Operation extends keyof ReplyForms
   ? Unread<ReplyForms[Operation]>
   : unknown;
 
-/** The `data` of such a reply. */
+/** The `data` of an unchecked reply. */
 export type ReplyData<Operation extends keyof ReplyForms> = ReplyForms[Operation] extends {
   readonly data: infer Data;
 }
   ? UnreadMembers<Data>
   : never;
 
-/** The same reply as the service writes it, which may leave out what is `maybe` there. */
+/** A reply as the service writes it. It may leave out what the schema calls `maybe`. */
 export type WrittenReply<Operation extends AIOperation> = Operation extends keyof Schemas
   ? v.InferInput<Schemas[Operation]>
   : Operation extends keyof ReplyForms

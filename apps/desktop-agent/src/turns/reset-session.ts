@@ -40,7 +40,7 @@ function forget(
   return proposals.resetThread(threadId);
 }
 
-/** Closing the browser must not meet a task that is at work in it. */
+/** Does something while no task is at work in the browser: closing that must not meet one. */
 async function whilePagesRest(
   { browser, browserAutomation }: Pick<RuntimeServices, 'browser' | 'browserAutomation'>,
   work: () => Promise<void>,

@@ -44,7 +44,7 @@ export function createTurnStores(
     announce: (proposal) => host?.send({ type: 'orvan-turns:proposal-changed', proposal }),
     settled: settleTask,
   });
-  /** A task that waited for this step no longer does, and neither does the to-do that it works on. */
+  /** Ends the waiting of a task for this step, and that of the to-do that it works on. */
   async function settleTask(standing: ProposalStanding): Promise<void> {
     let settled: TaskHistoryEntry | null = null;
     await history.changeTaskHistory(standing.threadId, (entry) => {

@@ -140,7 +140,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   }
 }
 
-/** The conversation names the post that it was last about, but does not hold its text, which may be wanted otherwise. */
+/** The text of the post that the conversation was last about. Messages only name it, and it may be wanted otherwise. */
 function postOf(evidence: EvidenceCache | null | undefined) {
   const { action, title, visibleText, extractedData } = evidence ?? {};
   if (action !== 'publish_wordpress_document' || !visibleText) return {};

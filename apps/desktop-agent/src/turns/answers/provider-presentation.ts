@@ -50,7 +50,7 @@ export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecor
   return textsOf(found.map(({ id }) => outputs[id]));
 }
 
-/** Those whose results no other step was to work with. */
+/** The steps whose results no other step was to work with. */
 function lastSteps(steps: TaskPlan['steps']): TaskPlan['steps'] {
   const needed = new Set(steps.flatMap(({ dependsOn }) => dependsOn));
   return steps.filter(({ id }) => !needed.has(id));
@@ -64,7 +64,7 @@ function outputText(output: unknown): string {
   return textOf(membersOf(resultPresentation).message || answer || message);
 }
 
-/** Of several results none is the one that "it" means. */
+/** The result that "it" means in a follow-up: the only one of a connected app, and of several none. */
 function onlyProviderResult(outputs: readonly unknown[]): UnreadMembers<ShownResult> | null {
   const results = outputs
     .map((output) => membersOf(readStepOutput(output).resultPresentation))

@@ -15,7 +15,7 @@ export function withApprovedRun<Result>(onDone: OnStepDone, run: () => Result): 
   return ambient.run(onDone, run);
 }
 
-/** What was approved is done, whether the run then ends well, fails, is stopped or has another question. */
+/** Tells that the approved step is done, whether the run then ends well, fails, is stopped or has another question. */
 export function approvedStepIsDone(rest?: PendingTask, given?: string): void {
   ambient.getStore()?.(rest, given);
 }

@@ -90,7 +90,10 @@ export async function grantApproval(
   }
 }
 
-/** A plan runs now and needs no leave of its own. Anything else is tried again and finds its leave then. */
+/**
+ * Keeps the leave that the user gave, for good or for one use. A plan runs now and needs none; anything else is tried
+ * again and finds it then.
+ */
 async function storeGrant(
   approval: ProposedStep,
   remember: boolean,
@@ -143,7 +146,7 @@ async function runApproval(
   return withOwners(answered, { taskId: threadId, turnId: approval.turnId });
 }
 
-/** Under what was asked since, the outcome would seem to answer that. So it names the question that it belongs to. */
+/** The outcome with the question that it belongs to. Under what was asked since, it would seem to answer that. */
 async function withQuestion(
   execution: TaskExecution,
   { threadId, turnId, command }: ProposedStep,
@@ -157,9 +160,9 @@ async function withQuestion(
 }
 
 /**
- * A page cannot change a task's saved result, which would go on asking for the leave that was given. The one in which
- * "Approve" was pressed may be gone, and whoever shows the conversation then learns of the outcome from here. Gives the
- * revision that this has made.
+ * Saves what came of the step as the task's result, which would else go on asking for the leave that was given. No page
+ * can do that: the one in which "Approve" was pressed may be gone, and whoever shows the conversation learns of the
+ * outcome from here. Gives the revision that this has made.
  */
 async function saveAsResult(
   { threadId, turnId, command }: ProposedStep,

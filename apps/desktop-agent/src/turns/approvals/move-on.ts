@@ -8,7 +8,9 @@ import type { ProposedStep } from './proposed-step.ts';
 
 type Threads = Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
 
-/** A no is final: the step can't be approved any more, and no later message goes on with its task. */
+/**
+ * Discards a step that waits. That is final: it can't be approved any more, and no later message goes on with its task.
+ */
 export async function refuseProposal(
   approvalToken: string,
   services: Threads,
@@ -20,7 +22,7 @@ export async function refuseProposal(
   return refused;
 }
 
-/** The same, said in words, of some of what waits. Gives what there is to say of it. */
+/** Discards some of what waits, because the person has said so. Gives what there is to say of it. */
 export async function refuseTasks(
   { threadId, privateSession }: Pick<ProposedStep, 'threadId' | 'privateSession'>,
   refused: readonly WaitingTask[],
@@ -41,7 +43,9 @@ export async function refuseTasks(
   return notes;
 }
 
-/** A page has moved on from what was to be approved there. Who has pressed it themselves is not asked for it again. */
+/**
+ * Ends what was to be approved on a page that has moved on. Who has pressed it themselves is not asked for it again.
+ */
 export async function withdrawFromPage(
   [mcpApproval, isPressed]: readonly [mcpApproval: string, isPressed?: boolean],
   services: Threads,
@@ -51,9 +55,9 @@ export async function withdrawFromPage(
 }
 
 /**
- * Once a step is decided its task ends or waits for something else. Then whatever else was proposed is what the next
- * message may mean. A task that the user has begun since stays as it is. Gives whether the next message goes on with
- * `pendingTask`.
+ * Ends the task of a step that was decided, or has it wait for `pendingTask`. Without that, whatever else was proposed
+ * is what the next message may mean. A task that the user has begun since stays as it is. Gives whether the next
+ * message goes on with `pendingTask`.
  */
 export async function moveOn(
   {

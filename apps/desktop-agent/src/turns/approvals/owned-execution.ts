@@ -43,7 +43,10 @@ export async function runOwnedExecution(
   }
 }
 
-/** The task can be gone on with, unless another of its steps has perhaps happened. */
+/**
+ * The result of a run that was stopped after its step was done. The task can be gone on with, unless another of its
+ * steps has perhaps happened.
+ */
 function stoppedAfter(done: TaskExecution, error: unknown): AgentTurnResult {
   if (isOutcomeUnknown(error)) return resultOf(done);
   const { message = '' } = done;
@@ -51,7 +54,7 @@ function stoppedAfter(done: TaskExecution, error: unknown): AgentTurnResult {
   return { ...failure, assistantMessage: message, message, execution: { ...execution, ok: false, message } };
 }
 
-/** Whoever has to look what became of the step also reads what was not done after it. */
+/** A failure that also tells what was not done after the step, for whoever has to look what became of that. */
 function withRestTold(error: unknown, rest: string): unknown {
   if (!isOutcomeUnknown(error)) return error;
   const { said } = error as ExecutionError;

@@ -66,7 +66,10 @@ export function storedThread(
 /** Stands for a task that had a secret in it, and so could not be kept. */
 export const INCOMPLETE_TASK = 'incomplete_task';
 
-/** With a hole in place of its secret, a task would be carried out wrong. */
+/**
+ * A task as it may lie on the disk. One with a secret is only marked as incomplete: with a hole in its place it would
+ * be carried out wrong.
+ */
 function storedTask(task: PendingTask, threadId: string): PendingTask {
   const masks = (value: PendingTask) => JSON.stringify(value).split(MASK).length;
   const stored = storedForm(task, threadId);
@@ -74,8 +77,8 @@ function storedTask(task: PendingTask, threadId: string): PendingTask {
 }
 
 /**
- * What runs must come back as it was. So a plan that holds a secret stays in memory, like one that is bound to a
- * page as it is now.
+ * A step as it may lie on the disk, or null. What runs must come back as it was, so a plan that holds a secret stays in
+ * memory, like one that is bound to a page as it is now.
  */
 function storedStep(
   { plans, credentials, attachments, ...told }: ProposedStep,

@@ -3,7 +3,7 @@ import type { PermissionRequest, TaskExecution } from '#shared/turns/execution.t
 import type { ApprovalPreview, ProposalSubject } from '#shared/turns/proposal.ts';
 import { actionDefinition } from '../../planner/action-catalog.ts';
 
-/** They turn the letters after them around, so that a file `invoice…fdp.sh` reads as `invoicehs.pdf`. */
+/** Signs that turn the letters after them around, so that a file `invoice…fdp.sh` reads as `invoicehs.pdf`. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 export const inTrueOrder = (text: string): string => text.replace(DIRECTION_MARKS, '');

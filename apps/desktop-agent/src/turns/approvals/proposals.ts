@@ -34,26 +34,26 @@ export interface Proposals {
   /** Resolves once it is known, and written down, what the last process left. */
   opened(): Promise<void>;
   /**
-   * What it takes the place of can be approved no more: the very same step, which makes it a repeated one, and what
-   * waited with the tasks that it goes on with.
+   * Puts a step before the person. What it takes the place of can be approved no more: the very same step, which makes
+   * it a repeated one, and what waited with the tasks that it goes on with.
    */
   propose(
     step: ProposedStep,
     continuedTasks?: readonly PendingTask[],
   ): Promise<{ readonly standing: ProposalStanding; readonly isRepeated: boolean }>;
   /**
-   * So many messages of the person are still kept back in a window, or on their way from it. Nothing is approved that they
-   * may change.
+   * Tells that so many messages of the person are still kept back in a window, or on their way from it. Nothing is
+   * approved that they may change.
    */
   expectWords(threadId: string, windowId: string, count: number): void;
   /**
-   * Resolves once it is understood what the person has said in the thread, for what waits there and is no proposal. False
+   * Waits until it is understood what the person has said in the thread, for what waits there and is no proposal. False
    * when nobody knows whether they still want it. What that window itself keeps back waits for the very decision.
    */
   isAllHeard(threadId: string, windowId: string): Promise<boolean>;
   /**
-   * A message of the person begins to be worked on. It may change what waits, so an approval waits for it. `wasExpected`:
-   * it is one of those that a window keeps back, or that are on their way.
+   * Notes that a message of the person begins to be worked on. It may change what waits, so an approval waits for it.
+   * `wasExpected`: it is one of those that a window keeps back, or that are on their way.
    */
   hear(threadId: string, message: string, wasExpected?: boolean): HeardReply;
   /**
@@ -81,7 +81,7 @@ export interface Proposals {
   confirm(approvalToken: string, message: string, given?: string): Promise<void>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
-  /** Nothing has come of it, so the step can be approved again. */
+  /** Lets a step be approved again, because nothing has come of it. */
   giveBack(approvalToken: string, step: ProposedStep): Promise<void>;
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
@@ -93,12 +93,15 @@ export interface Proposals {
    */
   withdrawTask(threadId: string, task: PendingTask | null, state: Withdrawn): Promise<string[]>;
   standing(approvalToken: string): Promise<ProposalStanding | null>;
-  /** Of a thread all that are known, the oldest first; else all that wait, but for those of private windows. */
+  /**
+   * How proposals stand: of a thread all that are known, the oldest first; else all that wait, but for those of private
+   * windows.
+   */
   standings(threadId?: string): Promise<ProposalStanding[]>;
 
-  /** Undefined when nothing was ever kept for the thread. */
+  /** The task that waits in the thread. Undefined when nothing was ever kept for it. */
   readPendingTask(threadId: string): Promise<PendingTask | null | undefined>;
-  /** Without files the task goes on with those that it had. */
+  /** Keeps the task that waits. Without files it goes on with those that it had. */
   keepPendingTask(
     threadId: string,
     task: PendingTask | null,
@@ -168,7 +171,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
   const replies = createReplies(now);
   let opening: Promise<void> | undefined;
 
-  /** Nothing is answered before it is known what the last process left. */
+  /** Loads what the last process left, once. Nothing is answered before that is known. */
   const open = () => (opening ??= load());
 
   async function load(): Promise<void> {
@@ -183,8 +186,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
   }
 
   /**
-   * A step under way when the process ended has perhaps happened, unless it was confirmed. One that was not kept whole
-   * cannot be done.
+   * Takes over what the last process left of a thread. A step under way when that ended has perhaps happened, unless it
+   * was confirmed. One that was not kept whole cannot be done.
    */
   async function takeOver(threadId: string, stored: ThreadProposals): Promise<void> {
     const { proposals, pendingTask } = stored;
@@ -253,7 +256,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return { standing, isRepeated: isAskedAgain };
   }
 
-  /** What the person has gone on changing while their message was worked on is not in what came of that. */
+  /** Gives the step that came of a message what the person has gone on changing in its card meanwhile. */
   function passOnDraft({ newer, heardDraft }: Proposal, draft: ProposalDraft | undefined): boolean {
     if (!newer || !isWaiting(newer) || !draft) return false;
     const isLater = ([name, value]: [string, unknown]) => value !== heardDraft?.values[name];
@@ -263,7 +266,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return true;
   }
 
-  /** A page that the newer step has left would else be held for one that nobody can approve any more. */
+  /**
+   * Ends a proposal that a newer one replaces. A page that the newer step has left would else be held for one that
+   * nobody can approve any more.
+   */
   async function endReplaced(earlier: WaitingProposal, { plans }: ProposedStep): Promise<void> {
     const { mcpApproval } = earlier.step.plans.sandboxPlan ?? {};
     await end(earlier, 'replaced');
@@ -286,7 +292,9 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return null;
   }
 
-  /** A timer is late after the computer has slept. */
+  /**
+   * The proposal, if it still waits. Its time is looked at here too, for a timer is late after the computer has slept.
+   */
   async function findWaiting(approvalToken: string): Promise<WaitingProposal | null> {
     const proposal = await find(approvalToken);
     if (!proposal || !isWaiting(proposal)) return null;
@@ -327,7 +335,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     tell(proposal.standing);
   }
 
-  /** What was still to be read has been, or was taken back. */
+  /** Takes back the note that messages were still to be read, once they have been or were taken back. */
   function forgetNotHeard(threadId: string): void {
     if (replies.isAnyOpen(threadId) || replies.isAnyExpected(threadId)) return;
     for (const proposal of threads.get(threadId)?.proposals ?? [])
@@ -366,7 +374,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
     tell(proposal.standing);
   }
 
-  /** False when it was decided in another way: of two who decide in the same moment only one does. */
+  /**
+   * Puts a proposal into a new state. False when it was decided in another way: of two who decide in the same moment
+   * only one does.
+   */
   function enter(proposal: Proposal, state: keyof typeof COMES_AFTER): boolean {
     const { standing, step } = proposal;
     if (standing.state !== COMES_AFTER[state]) return false;
@@ -422,7 +433,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return true;
   }
 
-  /** Of a private window nothing reaches the disk. */
+  /** Writes a thread down. Of a private window nothing reaches the disk. */
   async function save(threadId: string): Promise<void> {
     const thread = threads.get(threadId);
     if (!thread || thread.proposals.some(({ standing }) => standing.privateSession)) return;
@@ -634,14 +645,20 @@ function goingOnAs(
   };
 }
 
-/** A step on a page is bound to one look at it, and has ended by the time that it is planned again. */
+/**
+ * Whether the last proposal was this very step on a page. It was bound to one look at that, and has ended by the time
+ * that it is planned again.
+ */
 function isSamePageAction(last: Proposal | undefined, { plans, subject }: ProposedStep): boolean {
   const { state, subject: earlier } = last?.standing ?? {};
   const isUndecided = state === 'waits' || state === 'expired' || state === 'replaced';
   return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
 }
 
-/** Whoever approved both would get whichever came last, whatever the planner takes the newer one for. */
+/**
+ * Whether both would make the same file. Whoever approved both would get whichever came last, whatever the planner
+ * takes the newer one for.
+ */
 function isSameNewFile({ permission, subject }: ProposedStep, other: ProposedStep): boolean {
   const { action } = permission;
   const isFile = action === 'create_workspace_file' && other.permission.action === action;
@@ -660,12 +677,15 @@ const belongsTo =
   ({ step }: WaitingProposal) =>
     task !== null && isSameTask(step.pendingTask, task);
 
-/** Copies of a task are told apart by what they hold. */
+/** Whether both are the same task. Copies are told apart by what they hold. */
 export function isSameTask(one: PendingTask | null, other: PendingTask | null): boolean {
   return JSON.stringify(one) === JSON.stringify(other);
 }
 
-/** Only a prepared browser plan grows stale, because its page moves on. An unreadable deadline has passed. */
+/**
+ * Until when a step can be approved; null for any time. Only a prepared browser plan grows stale, because its page
+ * moves on. An unreadable deadline has passed.
+ */
 function deadlineOf({ sandboxPlan }: ProposedStep['plans'], now: number): string | null {
   if (sandboxPlan?.engine !== 'playwright_mcp') return null;
   const deadline = Number(sandboxPlan.expiresAt);

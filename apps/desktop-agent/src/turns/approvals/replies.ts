@@ -4,20 +4,26 @@ import type { PendingTask } from '#shared/turns/execution.ts';
 
 /** A message that the person has sent and that is not understood yet. It may change what waits for their approval. */
 export interface Reply {
-  /** The planner has told which waiting tasks the message goes on with. Whatever else waits stays as it was shown. */
+  /**
+   * Tells which waiting tasks the message goes on with, as the planner has found. Whatever else waits stays as it was
+   * shown.
+   */
   isAbout(tasks: readonly PendingTask[]): void;
-  /** That task is now as the person wants it. When it failed, nobody knows how they want it. */
+  /**
+   * Ends the work on the message: its task is now as the person wants it. When it failed, nobody knows how they want
+   * it.
+   */
   end(isDone: boolean): void;
 }
 
-/** As it begins. */
+/** A message whose turn has just begun, which can also wait for those before it. */
 export interface BegunReply extends Reply {
   /** The same as `leave`, for what was sent before this one. */
   leaveEarlier(isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
 }
 
 interface OpenReply {
-  /** The same as `about`, once that is known. */
+  /** The tasks that the message is about, once that is known. */
   tasks?: readonly PendingTask[];
   /** Undefined when the message ended without a plan. */
   readonly about: Promise<readonly PendingTask[] | undefined>;
@@ -26,7 +32,7 @@ interface OpenReply {
 
 export interface Replies {
   /**
-   * So many messages that the person has sent are still on their way from a window, which may keep them until the turn
+   * Tells that so many messages of the person are still on their way from a window, which may keep them until the turn
    * before them has ended. It has to say so again every few seconds.
    */
   expect(threadId: string, windowId: string, count: number): void;
@@ -37,7 +43,10 @@ export interface Replies {
   isAnyAbout(threadId: string, isOfTask: (task: PendingTask) => boolean): boolean;
   /** Waits until every message of the thread is understood, and tells whether something may still be done as it was shown. */
   leave(threadId: string, isOfTask: (task: PendingTask) => boolean): Promise<boolean>;
-  /** The same for all tasks at once, with what other windows than this one keep back. False when they go on keeping it. */
+  /**
+   * Waits until every message of the thread is understood, also what other windows than this one keep back. False when
+   * they go on keeping it.
+   */
   leaveAll(threadId: string, windowId: string): Promise<boolean>;
 }
 

@@ -86,8 +86,8 @@ function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep)
 }
 
 /**
- * A step may need the user once more, or have done only a part. The steps after it then go on waiting. Any other failure
- * has ended them.
+ * What came of the step, with the rest of its task. A step may need the user once more, or have done only a part: then
+ * the steps after it go on waiting. Any other failure has ended them.
  */
 function withRestOfTask(execution: TaskExecution, continuation: TaskInputs | null): TaskExecution {
   if (!continuation) return execution;
@@ -141,10 +141,12 @@ async function runApprovedPlan(
   return plans.sandboxPlan && runBrowserPlan(approval, plans.sandboxPlan, services);
 }
 
-/** What the browser does after an approval is shown beside the task that asked for it. */
+/** The task that asked for the approval: what the browser does is shown beside it. */
 const ownerOf = ({ threadId, turnId }: ProposedStep) => ({ taskId: threadId, turnId, surfaceId: 'approval' });
 
-/** The action runs with the inputs that were shown. It finds its leave only while it would still do the same. */
+/**
+ * Runs an approved action with the inputs that were shown. It finds its leave only while it would still do the same.
+ */
 async function runApprovedAction(
   approval: ProposedStep,
   step: ApprovedStep,

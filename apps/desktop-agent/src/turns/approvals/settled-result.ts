@@ -22,7 +22,7 @@ export function withSettledProposal(
   return { ...entry, result, messages };
 }
 
-/** The same once the person has changed the step by hand: from then on the task asks about that. */
+/** A saved task once the person has changed its step by hand: from then on it asks about that. */
 export function withRevisedProposal(
   entry: TaskHistoryEntry,
   approvalToken: string,

@@ -11,9 +11,9 @@ export type DecidedStep = Pick<ProposalStanding, 'state' | 'subject' | 'question
 const LONGEST_NAME = 200;
 
 /**
- * With what became of the steps of automations that the person had to approve. Only the conversation knows of it: the
- * answer that tells of the run, which comes after the decision, lists its steps. What was left out of a run that went on
- * without it only the run knows.
+ * The decided steps, with those of automations. Only the conversation knows of these: the answer that tells of the run,
+ * which comes after the decision, lists its steps. What was left out of a run that went on without it only the run
+ * knows.
  */
 export function withDecidedRuns(
   conversation: readonly unknown[],
@@ -23,7 +23,10 @@ export function withDecidedRuns(
   const messages = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
     .map(membersOf)
     .filter(({ text }) => textOf(text).trim());
-  /** The card of an automation names no place of its own. */
+  /**
+   * Whether a decision was about a proposal, and not about a step of an automation, whose card names no place of its
+   * own.
+   */
   const isProposal = (what: string, shown: unknown) =>
     isRecord(shown) ? textOf(shown.where) !== '' : proposals.some(({ subject }) => subject.what === what);
   let question = 0;

@@ -7,7 +7,7 @@ import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
 import type { ActionPrompts } from '../../planner/action-prompts.ts';
 import { missingRequiredActionFields } from '../../planner/required-fields.ts';
 
-/** A plan can only go on with a task that still waits. */
+/** The plan, as that of a new task when none waits that it could go on with. */
 export function normalizePendingTaskRelationship(
   planned: PlannedTurn,
   pendingTask: PendingTask | null,
@@ -59,7 +59,10 @@ export function mergePlannedPendingTask(
   };
 }
 
-/** Whoever renames a text means the same text. Changed, it is no longer the document that was saved of it. */
+/**
+ * The text that a task works with, after a change. Whoever renames it means the same text. Changed, it is no longer the
+ * document that was saved of it.
+ */
 export function changedSource(known: unknown, planned: unknown): unknown {
   if (!isRecord(known) || !isRecord(planned)) return planned;
   const before = unsavedText(known);

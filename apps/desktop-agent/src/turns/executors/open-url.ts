@@ -4,7 +4,7 @@ import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
 import { conversationSourceAt } from '../conversation/assistant-sources.ts';
 import type { ExecuteAction } from './action-executor.ts';
 
-/** The agent opens no files in tabs, and no search engine is to hear of them. */
+/** Said of a file on this machine. The agent opens none in tabs, and no search engine is to hear of them. */
 export const LOCAL_FILE = 'Please open this file in a tab yourself, then ask me about it.';
 
 /** Has the page shown in a tab of the user's. What is no address is searched for. */
@@ -30,7 +30,7 @@ export function addressOf(given: unknown): URL | null {
   return parseWebUrl(text) ?? parseWebUrl(isHostName(text) ? `https://${text}` : null);
 }
 
-/** On this machine or beside it, where few sites have a certificate. */
+/** An address on this machine or beside it, where few sites have a certificate. */
 const LOCAL_HOST =
   /^(?:(?:[\w-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:[/?#]\S*)?$/i;
 

@@ -51,7 +51,7 @@ export function nextHistoryEntry(
   return { ...incoming, lastTurnId: stored.lastTurnId, result: stored.result };
 }
 
-/** The end of a turn meets a newer picture of the same turn at work. */
+/** The entry of a turn that has ended, made of its end and a newer picture of it at work. */
 export function mergeCompletedHistoryTurn(
   { draft, ...working }: TaskHistoryEntry,
   completed: TaskHistoryEntry,
@@ -64,7 +64,10 @@ export function mergeCompletedHistoryTurn(
   };
 }
 
-/** The page has not seen all that is stored. A question that it has just put makes its turn the latest. */
+/**
+ * The stored entry with what a page adds that has not seen all of it. A question that it has just put makes its turn
+ * the latest.
+ */
 function withPageOfOtherTurn(stored: TaskHistoryEntry, page: TaskHistoryEntry): TaskHistoryEntry {
   const messages = joinConversations(stored.messages, page.messages);
   const isAsked = messages.length > (stored.messages?.length ?? 0) && messages.at(-1)?.role === 'user';
@@ -83,7 +86,9 @@ function withMessages(
 
 const BEGINNING = ['title', 'command', 'startedAt', 'browserContext', 'browserSiteKey', 'revision'] as const;
 
-/** The turn did not know how the task began: it stays the one that it continues. */
+/**
+ * The entry of the next turn in a stored task. It did not know how the task began: it stays the one that it continues.
+ */
 function nextTurn(stored: TaskHistoryEntry, turn: TaskHistoryEntry): TaskHistoryEntry {
   const { presentation, pendingInteraction, ...task } = stored;
   return {
@@ -93,7 +98,10 @@ function nextTurn(stored: TaskHistoryEntry, turn: TaskHistoryEntry): TaskHistory
   };
 }
 
-/** A page that names no turn may mean the stored one; the end of a turn is never that of another. */
+/**
+ * Whether an entry is of another turn than the stored one. A page that names no turn may mean that one; the end of a
+ * turn is never that of another.
+ */
 function isOtherTurn(
   { lastTurnId: known }: TaskHistoryEntry,
   { lastTurnId: named }: TaskHistoryEntry,
@@ -112,21 +120,29 @@ function hasSettledTurn(stored: TaskHistoryEntry, incoming: TaskHistoryEntry, le
   return incoming.lastTurnId ? incoming.lastTurnId === stored.lastTurnId : lead === 0;
 }
 
-/** The connection agent runs in the page, and keeps in its result how far it has come. */
+/**
+ * Whether all of these are of the connection agent. It runs in the page, and keeps in its result how far it has come.
+ */
 function isConnecting(...entries: readonly TaskHistoryEntry[]): boolean {
   return entries.every(
     ({ result }) => actionFrom(membersOf(result?.execution).action) === 'mcp_connection_input',
   );
 }
 
-/** An automation is driven by the page: after each thing that it waits for, its turn goes on. */
+/**
+ * Whether this goes on with the automation that waits. The page drives it: after each thing that it waits for, its turn
+ * goes on.
+ */
 function isSameRun({ result: waiting }: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
   const { workflowRunId } = membersOf(waiting?.execution);
   const isNamed = Boolean(workflowRunId) && workflowRunId === membersOf(result?.execution).workflowRunId;
   return isNamed && waiting?.status === 'needs_input';
 }
 
-/** Something else was said while it waited, and has had its answer. How the automation ended is what came last. */
+/**
+ * Whether an automation has ended that had waited while something else was said and answered. How it ended is what came
+ * last.
+ */
 function endsEarlierRun({ result: last, messages }: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
   const { workflowRunId } = membersOf(result?.execution);
   const hasEnded = result?.status === 'completed' || result?.status === 'blocked';
@@ -134,14 +150,16 @@ function endsEarlierRun({ result: last, messages }: TaskHistoryEntry, { result }
   return Boolean(workflowRunId) && hasEnded && hasWaited && last?.status === 'completed';
 }
 
-/** The page asks for what an automation needs, and the person may want it no more. */
+/** Whether the person has closed the form in which the page asks for what an automation needs. */
 function closesQuestions(stored: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
   return (
     actionFrom(membersOf(stored.result?.execution).action) === 'workflow_input' && isUserStoppedResult(result)
   );
 }
 
-/** The page makes the recording, and has it tested. */
+/**
+ * Whether this is the test of a recording, with which teaching ends. The page makes the recording, and has it tested.
+ */
 function endsTeaching({ result: begun }: TaskHistoryEntry, { result }: TaskHistoryEntry): boolean {
   const isTest = actionFrom(membersOf(result?.execution).action) === 'recorded_workflow_replay';
   return isTest && isOnlyBegun(begun);

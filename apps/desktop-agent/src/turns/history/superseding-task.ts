@@ -3,8 +3,8 @@ import type { TaskHistorySummary } from '#shared/turns/history.ts';
 import type { ListedTask } from './listed-tasks.ts';
 
 /**
- * Earlier versions asked the user to teach them what the agent now does by itself. A later task of the same words
- * that did it stands in the place of the one that asked.
+ * The task that stands in the list in place of this one. Earlier versions asked the user to teach them what the agent
+ * now does by itself: a later task of the same words that did it takes the place of the one that asked.
  */
 export function supersedingTypedTask(
   { summary, kind }: ListedTask,

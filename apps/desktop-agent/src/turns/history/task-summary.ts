@@ -29,7 +29,10 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
   };
 }
 
-/** By the button, or in words, when the answer to them was all that was left to do. */
+/**
+ * Whether the person has said no to what the task proposed: by the button, or in words, when the answer to them was all
+ * that was left to do.
+ */
 function isRefused(result: unknown): boolean {
   const { execution, details } = membersOf(result as Unread<AgentTurnResult>);
   const { reason, action } = membersOf(execution);
@@ -37,12 +40,15 @@ function isRefused(result: unknown): boolean {
   return reason === 'proposal_refused' || (inWords === true && actionFrom(action) === 'direct_answer');
 }
 
-/** A no ends what is left of a task, and takes back nothing that was done with leave before. */
+/**
+ * Whether some step was approved before. A no ends what is left of a task, and takes back nothing that was done with
+ * leave.
+ */
 function hasApprovedSteps({ messages }: TaskHistoryEntry): boolean {
   return listOf(messages).some((message) => membersOf(message?.decision).isApproved === true);
 }
 
-/** Early entries did not say where the task began. */
+/** The page on which the task began. Early entries did not say so. */
 function taskPage(task: TaskHistoryEntry): string {
   if (Object.hasOwn(task, 'browserContext')) return textOf(task.browserContext?.url);
   return executionBrowserEvidenceUrl(membersOf(task.result).execution);

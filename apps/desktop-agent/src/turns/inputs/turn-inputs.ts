@@ -177,7 +177,7 @@ export async function readTurnInputs(
   };
 }
 
-/** What a task lost because it was secret is there again with a message that tells it: nothing has to be asked for. */
+/** Whether the message tells again what a task lost because it was secret. Then nothing has to be asked for. */
 const isToldAnew = ({ action }: PendingTask, message: string) =>
   action === INCOMPLETE_TASK && secretsIn(message).length > 0;
 
@@ -212,7 +212,10 @@ function runIdsIn({ request }: Turn): string[] {
   return [...new Set(runIds.filter(Boolean))];
 }
 
-/** A later question may have brought other files into the conversation than the task works with. */
+/**
+ * What waits, each with its files. A later question may have brought other files into the conversation than a task
+ * works with.
+ */
 function withAttachments(
   waiting: readonly WaitingTask[],
   proposed: (task: PendingTask) => Promise<WaitingTask['attachments']>,
@@ -225,7 +228,10 @@ function withAttachments(
   );
 }
 
-/** Without attachments a thread keeps its earlier ones; a private thread's stay in memory. */
+/**
+ * Keeps the files of the message for the thread, which without any keeps its earlier ones; a private thread's stay in
+ * memory.
+ */
 async function keepAttachments(
   { thread, threadId, request, privateSession }: Turn,
   attachments: PreparedChatAttachment[],

@@ -20,7 +20,7 @@ import { permissionCanBeRemembered } from './rememberable.ts';
 
 /** What the user allowed, asked by every step that writes, sends or reads private data before it runs. */
 export interface Permissions {
-  /** Leave for one use is used up by asking. */
+  /** Whether the user allows this step. Leave for one use is used up by asking. */
   hasPermissionGrant(permission: PermissionRequest): Promise<boolean>;
   /** Remembers the leave, or keeps it for one use. */
   grantPermission(
@@ -30,7 +30,7 @@ export interface Permissions {
   /** Newest first. */
   listPermissionGrants(): Promise<PermissionGrant[]>;
   getPermissionSettings(): Promise<PermissionSettings>;
-  /** Leave given earlier keeps its own time. */
+  /** Changes for how long leave is remembered. What was given earlier keeps its own time. */
   updatePermissionSettings(input: { retentionDays?: unknown }): Promise<PermissionSettings>;
   updateAnalyticsConsent(granted: unknown): Promise<AnalyticsConsentSettings>;
 }

@@ -59,7 +59,10 @@ export function tellsOtherSecret(data: unknown, request: string): boolean {
   return createSecretMask(others)(text) !== text;
 }
 
-/** In its own thread a password that is a plain word goes wherever it stands, elsewhere only where it is meant. */
+/**
+ * A text without the noted secrets. In its own thread a password that is a plain word goes wherever it stands,
+ * elsewhere only where it is meant.
+ */
 export function withoutNotedSecrets(text: string, threadId = ''): string {
   if (noted.size === 0) return text;
   const thread = [...noted.values()].includes(threadId) ? threadId : '';

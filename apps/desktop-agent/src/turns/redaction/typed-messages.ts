@@ -14,7 +14,7 @@ export function asTyped(text: unknown, typed: readonly string[]): string {
   return typed.findLast((message) => keptForm(message) === kept) ?? said;
 }
 
-/** With this message, if it has secrets. */
+/** The messages with secrets, with this one if it has any. */
 export function withTyped(message: string, typed: readonly string[]): readonly string[] {
   const isKnown = redactKeptText(message) === message || typed.at(-1) === message;
   return isKnown ? typed : [...typed, message].slice(-MOST);

@@ -41,7 +41,10 @@ export function explainAIFailure(error: unknown): TaskExecution | null {
   return null;
 }
 
-/** The service revoked this device while the turn ran. Any later turn is told so before it begins. */
+/**
+ * What the user reads when the service revoked this device while the turn ran. Any later turn is told so before it
+ * begins.
+ */
 function shutOut(): TaskExecution {
   const { message } = hostedAccessError('AUTH_SESSION_REVOKED');
   return {

@@ -99,7 +99,7 @@ function withNotes(result: AgentTurnResult, notes: readonly string[]): AgentTurn
   return { ...result, assistantMessage: message, ...(execution && { execution: { ...execution, message } }) };
 }
 
-/** A failure leaves the task that waited as it was. */
+/** Whether the turn went on with the task that waited. A failure leaves that as it was. */
 function goesOnWithTask({ details, status }: AgentTurnResult): boolean {
   const { relationship } = membersOf(details?.data);
   return relationship === 'continue_pending' && isOneOf(status, ['completed', 'needs_input']);
@@ -127,14 +127,14 @@ async function endProposals(
   return notes;
 }
 
-/** The other steps of the automation still wait. */
+/** Says which steps of an automation the turn has replaced. The others still wait. */
 function replacementNote({ name, steps }: WaitingRun, stepIds: readonly string[]): string {
   const replaced = steps.filter(({ id }) => stepIds.includes(id));
   if (replaced.length === steps.length) return `“${name}” no longer waits: this takes its place.`;
   return `This takes the place of ${replaced.map((step) => `“${step.name}”`).join(' and ')}.`;
 }
 
-/** Talk does nothing that a log of actions could tell. */
+/** What the log of actions is told. Talk does nothing that it could tell. */
 function loggedActions(
   { turn, inputs: { message, startedAt } }: PreparedTurn,
   result: AgentTurnResult,
@@ -144,7 +144,7 @@ function loggedActions(
   return [() => logAction(rootDir, message, { ...result }, startedAt)];
 }
 
-/** Of a private turn nothing is kept that was said. */
+/** Logs what the AI was asked and answered. Of a private turn nothing is kept that was said. */
 function logExchange(
   { turn, inputs }: PreparedTurn,
   { status, ok, assistantMessage, execution, details }: AgentTurnResult,

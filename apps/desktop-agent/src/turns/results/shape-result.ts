@@ -58,7 +58,10 @@ export async function shapeResult(
   };
 }
 
-/** Who says yes and then presses the button gets it once. A plain answer leaves alone what has come after the step. */
+/**
+ * The answer to a yes in words whose button was pressed meanwhile: it is done once. A plain answer leaves alone what
+ * has come after the step.
+ */
 function approvedMeanwhile({ startedAt, finishedAt, execution }: AgentTurnResult): AgentTurnResult {
   const message = 'You have approved this already. It is not done a second time.';
   return {
@@ -78,7 +81,7 @@ function withAgent(result: AgentTurnResult, { inputs: { personalAgent } }: Prepa
   return { ...result, execution: asPersonalAgentAnswer(execution, personalAgent) };
 }
 
-/** Whoever is to buy credits needs an account with an address that was verified. */
+/** The result with whether the account's address was verified, which whoever is to buy credits needs. */
 async function withAccountState(
   result: AgentTurnResult,
   { hostedAccount }: Pick<RuntimeServices, 'hostedAccount'>,
@@ -89,7 +92,10 @@ async function withAccountState(
   return { ...result, creditAccountVerified: account?.verified ?? null };
 }
 
-/** A follow-up on a saved workflow counts only when it found something new; else the user has to show the way. */
+/**
+ * The result of a follow-up on a saved workflow. It counts only when it found something new; else the user has to show
+ * the way.
+ */
 function withFollowedWorkflow(
   result: AgentTurnResult,
   { inputs: { message, startedAt }, followed }: PreparedTurn,

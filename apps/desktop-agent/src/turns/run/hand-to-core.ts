@@ -64,7 +64,10 @@ function onWebsite(prepared: PreparedTurn, pendingTask: PendingTask): PreparedTu
   };
 }
 
-/** Without an address the browser could only ask for one. Then the user is better asked to connect the app. */
+/**
+ * Whether the task can be done on a website. Without an address the browser could only ask for one, and the user is
+ * better asked to connect the app.
+ */
 function hasWebsite(
   { inputs }: PreparedTurn,
   { websiteRoute, productPolicy }: RuntimeServices,
@@ -77,7 +80,7 @@ function hasWebsite(
   return parseWebUrl(task?.url_or_query) !== null;
 }
 
-/** For who has refused one of several without saying which. */
+/** Names what still waits, for who has refused one of several without saying which. */
 async function whatStillWaits(
   { turn: { threadId } }: PreparedTurn,
   { proposals }: Pick<RuntimeServices, 'proposals'>,

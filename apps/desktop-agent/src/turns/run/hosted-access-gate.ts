@@ -40,7 +40,10 @@ export async function passHostedAccessGate(
   return null;
 }
 
-/** Access may wait for the user's consent or for the network, each with a limit of its own: the turn has not stalled. */
+/**
+ * Waits for access without counting as stalled: it may take the user's consent or the network, each with a limit of its
+ * own.
+ */
 export async function patiently<Result>(wait: () => Promise<Result>): Promise<Result> {
   executionProgress('waiting');
   try {

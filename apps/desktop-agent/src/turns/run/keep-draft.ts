@@ -7,7 +7,10 @@ const KEPT_EVERY_MS = 1_000;
 /** Saves an answer while it grows. */
 export type KeepDraft = (threadId: string, turnId: string) => (text: string) => void;
 
-/** Whoever quits in the middle of an answer finds all of it again, and after a crash all but its last second. */
+/**
+ * Saves answers while they are written. Whoever quits in the middle of one finds all of it again, and after a crash all
+ * but its last second.
+ */
 export function createDraftKeeper({
   taskHistory,
   backgroundJobs,

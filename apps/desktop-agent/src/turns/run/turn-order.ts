@@ -4,7 +4,7 @@ import type { TurnRequest } from '../inputs/turn-request.ts';
 export interface TurnPlace {
   /** Resolves once the turn may begin. Undefined when it may at once. */
   readonly isFree: Promise<unknown> | undefined;
-  /** The turn has settled. */
+  /** Gives the place up, because the turn has settled. */
   leave(): void;
 }
 
@@ -14,8 +14,9 @@ interface StandingTurn {
 }
 
 /**
- * Pages keep what is typed until the turn before it has ended. Nobody keeps what is spoken: planned beside another
- * message, neither would know of the other, and what waits for approval would stand there twice.
+ * Has spoken turns of a conversation wait for others, and others for them. Pages keep what is typed until the turn
+ * before it has ended, but nobody keeps what is spoken: planned beside another message, neither would know of the
+ * other, and what waits for approval would stand there twice.
  */
 export function createTurnOrder() {
   const threads = new Map<string, Set<StandingTurn>>();

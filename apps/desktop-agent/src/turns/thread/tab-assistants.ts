@@ -17,7 +17,7 @@ export interface TabAssistants {
     tabId: unknown;
     conversationId: unknown;
   }): Promise<TabAssistantState | null>;
-  /** With an expected conversation the tab keeps any other. Tells whether it lost one. */
+  /** Forgets a tab's conversation; with an expected one it keeps any other. Tells whether the tab lost one. */
   deleteTabAssistantState(tabId: unknown, expectedConversationId?: unknown): Promise<boolean>;
   /** Binds the page that a turn is about, so that it finds its answer even if the UI is gone by then. */
   bindTabAssistantTurn(turn: TurnFields): Promise<TabAssistantState | null>;
@@ -103,7 +103,7 @@ function compareText(one: string, other: string): number {
   return one < other ? -1 : 1;
 }
 
-/** A tab's id may be the name of something that every record inherits. */
+/** What a tab is bound to. Its id may be the name of something that every record inherits. */
 function bindingOf(tabs: Bindings, tabId: string): Binding | null {
   return (Object.hasOwn(tabs, tabId) && tabs[tabId]) || null;
 }

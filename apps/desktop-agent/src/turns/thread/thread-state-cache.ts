@@ -3,7 +3,7 @@ import type { ThreadState } from './thread-state.ts';
 export interface ThreadStateCache {
   /** The thread's living state, loaded when it isn't at hand. */
   read(threadId: string): Promise<ThreadState>;
-  /** A load under way still answers those who wait for it, but nobody after them. */
+  /** Drops a thread's state. A load under way still answers those who wait for it, but nobody after them. */
   forget(threadId: string): void;
   clear(): void;
 }

@@ -20,7 +20,7 @@ type Persist = (patch: Partial<ThreadState>) => unknown;
 export interface ThreadStateStore {
   /** The living record, not a copy. */
   get(threadId: string): Promise<ThreadState>;
-  /** From here on earlier turns of the thread write nothing. */
+  /** Begins a turn. From here on earlier ones of the thread write nothing. */
   beginTurn(threadId: string, turnId: string): TurnHandle;
   /** Takes up a turn that began earlier. */
   captureTurn(threadId: string, turnId: string, initialState?: Promise<ThreadState>): TurnHandle;

@@ -13,7 +13,9 @@ export interface FollowedWorkflow {
   readonly replay: WorkflowReplay | null;
 }
 
-/** A follow-up on what a saved workflow found is answered from what the workflow finds now. */
+/**
+ * Repeats the saved workflow that the last answer came from, so that a follow-up is answered from what it finds now.
+ */
 export async function replayFollowedWorkflow(
   { privateSession }: Turn,
   { activePageContext, threadState: { pendingTask, evidenceCache } }: TurnInputs,

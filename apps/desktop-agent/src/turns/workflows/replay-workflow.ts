@@ -9,7 +9,7 @@ const NOT_COMPLETED = 'The saved workflow could not complete safely. Review the 
 
 export type ReplayBrowser = Pick<TurnBrowser, 'acquireBrowserPageLock' | 'activeBrowserPage'>;
 
-/** A workflow of the site that stands beside the conversation works there. Any other leaves that page alone. */
+/** Where a workflow is repeated: on the page beside the conversation if that is at its site, and else away from it. */
 export function replayOptions(
   { recording }: WorkflowDefinition,
   { acquireBrowserPageLock, activeBrowserPage: page }: ReplayBrowser,

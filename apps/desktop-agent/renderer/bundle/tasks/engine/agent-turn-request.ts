@@ -80,7 +80,7 @@ export async function sendAgentTurnRequest(
   return isRecord(body) ? body : {};
 }
 
-/** The page may have moved on since the turn began, or belong to somebody else by now. */
+/** The page of the turn as it is now. It may have moved on since the turn began, or belong to somebody else. */
 async function currentPage(
   { bridge, taskTabs }: Services,
   { entry, scope }: RequestedTurn,
@@ -139,7 +139,10 @@ function requestBody(
   };
 }
 
-/** Whoever answered before goes on answering. An automation that is launched in between sends no personal agent away. */
+/**
+ * The agent that a turn is for. Whoever answered before goes on answering; an automation that is launched in between
+ * sends no personal agent away.
+ */
 export function agentOfTurn({ options, execution }: Pick<RequestedTurn, 'options' | 'execution'>) {
   const { launchedId, ...own } = options;
   const agent: TurnAgent = namesAgent(own) ? own : (execution ?? {});

@@ -45,7 +45,7 @@ export function createSessionReset(
     return isCurrent();
   }
 
-  /** The runtime can't keep the view from being reset. */
+  /** Has the runtime forget a private task. A failure there can't keep the view from being reset. */
   async function letGo(released: ReleasedTask): Promise<void> {
     const { threadIdToReset: threadId, privateSessionToReset: privateSession } = released;
     // A saved task can be opened again, and goes on with what it waits for. Of a private one nothing may stay.

@@ -64,7 +64,7 @@ export function createTaskLaunch(
   return Object.freeze({ startNewTask });
 }
 
-/** A personal agent may speak first; then the task begins with what it says. */
+/** What a personal agent says first, as the beginning of its task; nothing for any other. */
 function openingOf({
   initialAssistantMessage,
   pendingExecution,

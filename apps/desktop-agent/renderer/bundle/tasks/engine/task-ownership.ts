@@ -31,7 +31,10 @@ export function createTaskOwnership(
     return cancelRunningTask !== true && taskHasPendingTurn(taskId, sources);
   }
 
-  /** A turn that still runs goes on without the view, unless it was to be cancelled. */
+  /**
+   * Takes the view from the task that has it. A turn that still runs goes on without the view, unless it was to be
+   * cancelled.
+   */
   function release(options: SessionResetOptions = {}): ReleasedTask {
     const { currentTaskId, sessionEpoch, taskRestoreEpoch } = session.snapshot();
     const isKeptRunning = shouldPreserveRunningTask(options, currentTaskId);

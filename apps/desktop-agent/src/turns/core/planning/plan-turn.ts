@@ -165,7 +165,7 @@ export function onMeantTask(turn: AgentTurnOptions, planned: PlannedTurn): Agent
   return { ...turn, ...(meant && { pendingTask: resumableTask(meant) }), conversationAttachments };
 }
 
-/** Work on a website for which the planner names no address is meant for the page that the user has open. */
+/** The plan with the page that the user has open, where it is for work on a website and names no address. */
 function onOpenPage(planned: PlannedTurn, { activePageContext, activeBrowserUrl }: AgentTurnOptions) {
   const isOpen = activePageContext && parseWebUrl(activeBrowserUrl) !== null;
   const isNamed = textOf(planned.task?.url_or_query).trim() !== '';

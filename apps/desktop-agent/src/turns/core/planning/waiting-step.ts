@@ -69,8 +69,8 @@ export function continueWaitingStep(
 }
 
 /**
- * A plan that was made anew says only what changes: the rest of each step stays as it was, and a finished step that
- * stays the same is not done again.
+ * A new plan for the task that waits. It says only what changes: the rest of each step stays as it was, and a finished
+ * step that stays the same is not done again.
  */
 function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskPlan): PlannedTurn {
   const outputs: JsonRecord = {};
@@ -94,7 +94,10 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
   return { ...planned, task_plan: taskPlan, task };
 }
 
-/** "After my last meeting": the planner can't know when that is, and leaves the time out. */
+/**
+ * Whether a step finds out by itself when it is. "After my last meeting": the planner can't know that, and leaves the
+ * time out.
+ */
 const readsItsTime = ({ capability, dependsOn, input }: TaskPlanStep) =>
   capability === 'send_calendar_invite' && dependsOn.length > 0 && !input.startsAt;
 

@@ -107,8 +107,8 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
 }
 
 /**
- * A PDF is saved with a button under the answer. So the step that hands it over says nothing itself, and what it needs
- * is told. Where no step answers, the PDF is that of the answer before.
+ * The plan without the step that saves a PDF: there is a button for that under the answer. What it needs is told. Where
+ * no step answers, the PDF is that of the answer before.
  */
 function withPdf(
   taskPlan: TaskPlan,
@@ -145,7 +145,9 @@ export function taskPlanProgress(record: unknown): TaskPlanProgress | null {
   };
 }
 
-/** The same once the step at which it had stopped is done. Null when that was no step of a longer task. */
+/**
+ * How far a task has come once the step at which it had stopped is done. Null when that was no step of a longer task.
+ */
 export function progressAfter(continuation: unknown, execution: TaskExecution): TaskPlanProgress | null {
   const stopped = taskPlanProgress(continuation);
   const { id } = membersOf(membersOf(continuation as Waiting).pendingStep);
@@ -171,7 +173,7 @@ function stepOutput(execution: TaskExecution): StepOutput {
   };
 }
 
-/** What reads a page or document tells the user only that it did. The steps after it want the text. */
+/** The text that a step has read. It tells the user only that it did, but the steps after it want the text. */
 function textRead({ action, output }: TaskExecution): string {
   if (!isOneOf(action, ['read_page_content', 'read_google_doc'])) return '';
   const { text, content } = readStepOutput(output);
@@ -203,7 +205,10 @@ function stoppedPlan(
   };
 }
 
-/** What was read for an invitation may have moved it. Its old time must not stand beside the new one. */
+/**
+ * The plan with the new time of an invitation, which may have moved by what was read for it. The old one must not stand
+ * beside it.
+ */
 function withNewTime(taskPlan: TaskPlan, id: string, task?: TaskInputs | null): TaskPlan {
   const steps = taskPlan.steps.map((step) => {
     if (step.id !== id || !step.input.isReadAnew) return step;
@@ -215,7 +220,10 @@ function withNewTime(taskPlan: TaskPlan, id: string, task?: TaskInputs | null): 
   return { ...taskPlan, steps };
 }
 
-/** A step that has failed ends the task. One that waits, perhaps with only a part done, does not. */
+/**
+ * What came of a task that ends with a failed step: it tells what was found and what is left out. One that waits,
+ * perhaps with only a part done, has not ended.
+ */
 export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id: unknown): TaskExecution {
   if (execution.ok || execution.pendingTask || waitsForUser(execution)) return execution;
   const { taskPlan, outputs } = progress;
@@ -230,7 +238,10 @@ export function foundNote(task: unknown): string {
   return progress ? foundText(progress.taskPlan, progress.outputs) : '';
 }
 
-/** Tells that, and names what follows on the step. Empty for a task that has no other steps. */
+/**
+ * What a task has found out so far, and what follows on the step at which it waits. Empty for a task that has no other
+ * steps.
+ */
 export function restNote(task: unknown, isStepDone = false): string {
   const progress = taskPlanProgress(task);
   if (!progress) return '';
@@ -238,7 +249,7 @@ export function restNote(task: unknown, isStepDone = false): string {
   return [foundNote(task), leftOutNote(progress, id, isStepDone)].filter(Boolean).join('\n\n');
 }
 
-/** Null when a step before it did not give what this one needs. */
+/** A step's input with what other steps gave it. Null when one of them did not give what it needs. */
 async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
   const found = await foundTextsFor(step.capability, outputs);
   const completed = await foundTextsFor(step.capability, completedOutputs);
@@ -254,7 +265,10 @@ async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedO
   }
 }
 
-/** Whoever works by a description knows only what it says: what the step needs and doesn't refer to follows it. */
+/**
+ * The description with what the step needs and doesn't refer to: whoever works by a description knows only what it
+ * says.
+ */
 function informedDescription(step: TaskPlanStep, input: TaskInputs, outputs: JsonRecord): TaskInputs {
   const description = textOf(input.description);
   // An answer gets all that was found, and guests read what was written for them.
@@ -270,7 +284,7 @@ function informedDescription(step: TaskPlanStep, input: TaskInputs, outputs: Jso
     : {};
 }
 
-/** An invitation takes what it lacks from its source, such as the guests from who wrote to whom in a mail. */
+/** Where an invitation finds what it lacks, such as the guests in who wrote to whom in a mail. */
 function sourceOfInvitation(
   { capability, dependsOn }: TaskPlanStep,
   input: TaskInputs,

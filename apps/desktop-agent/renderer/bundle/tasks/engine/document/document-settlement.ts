@@ -44,7 +44,7 @@ export function createDocumentSettlement(
     return result;
   };
 
-  /** Whoever was asked answers, also where the runtime names nobody. */
+  /** The result with the agent that was asked, also where the runtime names nobody. */
   function withAgentDetails({ options, execution: asked }: DocumentTurn, result: TaskResult): TaskResult {
     const contract = presentation.createPresentationContract({ execution: asked });
     const execution = result.execution && presentation.applyPresentationContract(result.execution, contract);

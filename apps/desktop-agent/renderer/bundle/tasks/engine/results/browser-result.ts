@@ -16,14 +16,17 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
   const { browserPreparedExecutions, browserLinkReturnTasks } = page.browserSessionState.resources;
   const currentTaskId = () => taskSessionState.snapshot().currentTaskId;
 
-  /** The task's page stands at this address already. Loading it anew would lose what was done there. */
+  /** Whether the task's page stands at this address already. Loading it anew would lose what was done there. */
   function isOnOwnPage(url: string): boolean {
     const { browserSessionState: state } = page;
     const pageId = page.taskTabs.nativeIdFor(currentTaskId() ?? '');
     return state.isPageShown(pageId) && state.snapshot().currentBrowserUrl === url;
   }
 
-  /** Beside a page the task that was open last is hidden, and the way back is the page's. */
+  /**
+   * Opens a sign-in page for the task on screen. Beside a page the task that was open last is hidden, and the way back
+   * is the page's.
+   */
   const openExternalAuthorizationUrl = (url: string) =>
     openSignIn(url, browser.selectedTaskOwnsSurface() ? currentTaskId() : null);
 
@@ -36,7 +39,10 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     return opened?.ok === true;
   }
 
-  /** An app is connected when the user asks for it, and not by looking at the task. */
+  /**
+   * Opens the page where the user must sign in. Not for an app: that is connected when the user asks for it, and not by
+   * looking at the task.
+   */
   async function openLoginForExecution(execution: TaskResult['execution'], title = ''): Promise<boolean> {
     if (resultFormat.isProviderConnectionRecovery(execution)) return false;
     const url = textOf(execution?.url);
@@ -60,7 +66,7 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
     return browser.openInAppBrowser(url, title, { taskContext: true, reuseExactUrl: true });
   }
 
-  /** A page that fails to open takes nothing from the answer. */
+  /** Opens the page that a result needs. One that fails to open takes nothing from the answer. */
   function prepareBrowserForResult(result: TaskResult): Promise<boolean> {
     return openPageOfResult(result).catch(() => false);
   }

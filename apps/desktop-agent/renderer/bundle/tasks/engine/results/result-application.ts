@@ -94,7 +94,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     }
   }
 
-  /** A turn that the user stopped says so, and asks for nothing. */
+  /** Shows a turn that the user stopped: it says so, and asks for nothing. */
   function renderStopped(result: TaskResult): void {
     const { execution } = result;
     taskView.stopWorkingActivity();
@@ -117,7 +117,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     page.assistantActions.updateAssistantDockVisibility();
   }
 
-  /** What the account may do decides what the result says. */
+  /** Shows a result once it is known what the account may do, which decides what it says. */
   async function renderWithAccount(result: TaskResult): Promise<void> {
     const isCurrent = rememberMoment();
     const unresolved = {
@@ -147,7 +147,10 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     return () => moment() === remembered;
   }
 
-  /** Asking counts the repetition, so private and restored tasks must not ask. */
+  /**
+   * Whether the user may be offered to save the task as a workflow. Asking counts the repetition, so private and
+   * restored tasks must not ask.
+   */
   function isWorthSaving(result: TaskResult): boolean {
     const isCounted = !session.snapshot().restoringTaskHistory && !page.taskPrivacy.isCurrent();
     const isAgentsOwn = Boolean(result.execution?.jobSearchState);
@@ -181,7 +184,7 @@ function withCommand(result: TaskResult): TaskResult {
   return { ...result, execution: { ...execution, executableCommand } };
 }
 
-/** A result without an execution stands for its own. */
+/** The execution of a result. One without it stands for its own. */
 function executionOf(result: TaskResult): NonNullable<TaskResult['execution']> {
   return result.execution ?? (result as NonNullable<TaskResult['execution']>);
 }

@@ -58,7 +58,10 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     };
   }
 
-  /** Neither a lost entry of the history nor a to-do that does not answer keeps the turn from running. */
+  /**
+   * Keeps a turn that has begun in its tab, the history and its to-do. Neither a lost entry nor a to-do that does not
+   * answer keeps it from running.
+   */
   function persistWorkingTurn(
     { privateSession, options }: PlacedTurn,
     entry: TaskHistoryEntry,

@@ -17,8 +17,9 @@ export interface TurnRequest {
 }
 
 /**
- * Ends before anything is shown: by an automation of the user's, or because something newer has the page. While the first
- * turn of a task waits, the user may turn to another task: then it goes on without the view.
+ * What became of a message: a turn with its place, a result before anything is shown (by an automation of the user's,
+ * or because something newer has the page), or a task that was left. While its first turn waits the user may turn to
+ * another one: then it goes on without the view.
  */
 export type TurnPlacement =
   | { readonly turn: PlacedTurn }
@@ -27,7 +28,10 @@ export type TurnPlacement =
 
 const OVERTAKEN = { ended: null };
 const LEFT = { isLeft: true } as const;
-/** A runtime that does not answer must not keep the message off the screen. */
+/**
+ * How long the search for a fitting automation may take. A runtime that does not answer must not keep the message off
+ * the screen.
+ */
 const LONGEST_MATCH_MS = 1_000;
 
 /** Decides what a message is: the next turn of the task on screen, or the first of a new one. */
@@ -137,7 +141,7 @@ export function createTurnPlacement(page: TaskExecutionCollaborators, parts: Tur
     if (isJobSearch) showJobSearch(page, execution);
   }
 
-  /** What begins on a private page is private. */
+  /** Whether the task is private. What begins on a private page is. */
   function startsPrivate({ privateSession }: TaskTurnOptions, pageUrl: string): boolean {
     const isOnPage = pageUrl !== '';
     return (
@@ -156,14 +160,17 @@ export function showJobSearch(
   taskView.renderJobSearchChat({ ...state, stage: 'searching' }, 'Working');
 }
 
-/** That the turn before was stopped says nothing of this one. */
+/** What is known of the task, but for a stop: that the turn before was stopped says nothing of this one. */
 function withoutStop(execution: PlacedTurn['execution']): PlacedTurn['execution'] {
   if (!execution || !isUserStoppedResult({ execution })) return execution;
   const { state: _state, reason: _reason, message: _message, ...kept } = execution;
   return kept;
 }
 
-/** The automation runs in place of the message: it is counted once, and what waits for its task gets this one. */
+/**
+ * The options for an automation that runs in place of the message: it is counted once, and what waits for its task gets
+ * this one.
+ */
 function sameSubmission(options: TaskTurnOptions) {
   const { suppressUserMessageCount, suppressInitialUserMessage, continuation, ...given } = options;
   const { userMessageId, onTaskCreated, todoId } = given;

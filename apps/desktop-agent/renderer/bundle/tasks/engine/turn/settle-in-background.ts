@@ -5,7 +5,7 @@ import { askedStep } from '../../answers/approvals/pending-approval.ts';
 import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import type { RunningTurn } from './turn-types.ts';
 
-/** The user is elsewhere: the answer waits in the task's tab and in the history. */
+/** Keeps how a turn ended while the user is elsewhere: the answer waits in the task's tab and in the history. */
 export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
   const { conversation, history, taskTabs, taskLifecycle } = page;
   const isLatest = ({ taskId, turnId }: RunningTurn) => taskTabs.get(taskId)?.snapshot?.lastTurnId === turnId;
@@ -44,7 +44,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     } as TaskTabSnapshot;
   }
 
-  /** The user has come back to the task meanwhile. */
+  /** Whether the user has come back to the task meanwhile. */
   function isProjectedAgain({ taskId, output }: RunningTurn): boolean {
     if (output) return output.isProjected();
     const isCurrent = page.taskSessionState.snapshot().currentTaskId === taskId;

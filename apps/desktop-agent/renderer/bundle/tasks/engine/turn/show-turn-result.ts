@@ -112,7 +112,10 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
     place.patch('output', { children: JSON.stringify(result, null, 2) });
   }
 
-  /** An answer that cannot be shown is neither lost nor taken for one that never came. */
+  /**
+   * Keeps and shows the failure of an answer that cannot be shown. It is neither lost nor taken for one that never
+   * came.
+   */
   function showFailure(turn: RunningTurn, result: TaskResult): TaskResult {
     const { taskId, entry, privateSession } = turn;
     if (!isLatest(turn)) return result;

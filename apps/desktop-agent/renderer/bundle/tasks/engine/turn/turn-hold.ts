@@ -75,7 +75,7 @@ export function createTurnHold(
       }
     },
 
-    /** The page lets go of the turn, which goes on in the runtime. */
+    /** Lets the page go of the turn, which goes on in the runtime and is followed there. */
     followFromRuntime({ taskId, turnId, entry, working, privateSession, record }: HeldTurn): void {
       record.stopResponse();
       const item = { ...entry, privateSession, result: working } as typeof entry;
