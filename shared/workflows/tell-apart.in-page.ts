@@ -31,6 +31,12 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     return tidy([type, placeholder, isButton && value, ...named, ...text].filter(Boolean).join(' '));
   }
 
+  /** The cards of some sites are elements of their own, each with a root of its own. */
+  const hostOf = (one: Element) => (one.getRootNode() as ShadowRoot).host ?? null;
+  const parentOf = (one: Element) => one.parentElement ?? hostOf(one);
+  const holds = (at: Element, other: Element | null): boolean =>
+    other !== null && (at.contains(other) || holds(at, hostOf(other)));
+
   const isElement = sought instanceof Element;
   const look = isElement ? lookOf(sought) : sought.look;
   const alike = all.filter((one) => lookOf(one) === look);
@@ -58,12 +64,12 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   /** The card reaches as far as no other control of the same look stands in it. */
   function surroundings(one: Element) {
     const twins = alike.filter((other) => isTwin(one, other));
-    const holdsTwin = (at: Element) => twins.some((other) => at.contains(other));
+    const holdsTwin = (at: Element) => twins.some((other) => holds(at, other));
     let card = one;
     let heading = '';
     const texts: string[] = [];
-    for (let at = one.parentElement; at && at !== document.body && !holdsTwin(at); at = at.parentElement) {
-      heading ||= tidy(at.querySelector(HEADING)?.textContent);
+    for (let at = parentOf(one); at && at !== document.body && !holdsTwin(at); at = parentOf(at)) {
+      heading ||= tidy((at.shadowRoot ?? at).querySelector(HEADING)?.textContent);
       texts.push(textOf(at, one));
       card = at;
     }
@@ -75,7 +81,7 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     ) {
       if (before.matches(HEADING)) heading = tidy(before.textContent);
     }
-    const isRepeated = [...(card.parentElement?.children ?? [])].some(
+    const isRepeated = [...(parentOf(card)?.children ?? [])].some(
       (other) =>
         other !== card &&
         other.localName === card.localName &&

@@ -105,11 +105,16 @@ export function installWorkflowRecorder(
     if (line) console.info(line + JSON.stringify({ recordedAt: Date.now(), ...step }));
   }
 
+  function allIn(root: ParentNode, tag: string): Element[] {
+    const inner = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+    return [...root.querySelectorAll(tag), ...inner.flatMap((one) => allIn(one, tag))];
+  }
+
   function describe(element: Element) {
-    const all = (element.getRootNode() as ParentNode).querySelectorAll(element.localName);
+    const all = allIn(document, element.localName);
     // Of links to other pages the place counts, as in a list of news.
     const leadsOn = element.matches('a[href]:not([role], [href*="?"], [href*="#"], [href^="javascript:" i])');
-    const beside = leadsOn ? undefined : toTellApart([...all], element);
+    const beside = leadsOn ? undefined : toTellApart(all, element);
     return { ...describeAlone(element), beside };
   }
 

@@ -43,6 +43,9 @@ const site = await startTestSite({
       <div><button type="button" onclick="out.textContent += '${name},'">Add to basket</button></div></div>`,
     )
     .join('')}</main><p id="out"></p>`,
+  '/lunch': `<!doctype html><main><x-card name="Soup"></x-card><x-card name="Rice" id="rice"></x-card></main><script>
+    for (const card of document.querySelectorAll('x-card'))
+      card.attachShadow({ mode: 'open' }).innerHTML = '<div><h3>' + card.getAttribute('name') + '</h3><button style="display: block; width: 100%; height: 90px">Pick</button></div>';</script>`,
   '/chosen': `<!doctype html><div><div>Bob</div></div><div><div role="listbox" style="height: 0; overflow: hidden">
     <div aria-label="Eve">Eve</div><div aria-label="Bob">Bob</div></div><div>Ann</div><div>Eve</div><div id="bob">Bob</div></div>`,
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
@@ -468,6 +471,12 @@ test('of controls that look the same, one is recorded with the words of its card
   const { steps } = await stop();
   const beside = { words: 'Coffee', place: 0, among: 1 };
   expect(steps.slice(1)).toMatchObject(['click', 'fill', 'click'].map((action) => ({ action, beside })));
+});
+
+test('a card that is an element of its own is told from the others, too', async () => {
+  const tab = await record(false, '/lunch');
+  await point(tab, '#rice');
+  expect((await stop()).steps[1]?.beside).toMatchObject({ words: 'Rice', among: 1 });
 });
 
 test('the words of a list are those that one sees, without its copy for screen readers', async () => {

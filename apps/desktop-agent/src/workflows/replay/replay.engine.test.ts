@@ -309,6 +309,17 @@ test.each([
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done Coffee' : '');
 });
 
+test('the button of a card that is an element of its own is found by the words of that', async () => {
+  const { page } = await openReplay(
+    `<main><x-card>Soup</x-card><x-card>Rice</x-card></main><script>for (const card of document.querySelectorAll('x-card'))
+      card.attachShadow({ mode: 'open' }).innerHTML = '<h3>' + card.textContent + '</h3><button>Pick</button>'</script>`,
+    [],
+  );
+  const beside = { look: 'submit Pick', words: 'Rice', place: 0, among: 1 };
+  const found = await recordedElementLocator(page, { label: 'Pick', control: { tag: 'button' }, beside });
+  expect(await found?.evaluate((one) => one.previousElementSibling?.textContent)).toBe('Rice');
+});
+
 test('an entry that was found stays the same one while its list draws more before it', async () => {
   const entries = ['Ann', 'Bo', 'Cy'].map((name) => `<div title="${name}"><div>${name}</div></div>`);
   const { page } = await openReplay(`<p id="copy"></p><section>${entries.join('')}</section>`, []);
