@@ -1,7 +1,7 @@
 /** Calls back after a delay and returns what calls it off. */
 export type Schedule = (callback: () => void, ms: number) => () => void;
 
-/** For work in the background: never keeps the process alive. */
+/** A timer for work in the background: it never keeps the process alive. */
 export const scheduleQuietly: Schedule = (callback, ms) => {
   const timer = setTimeout(callback, ms);
   timer.unref();

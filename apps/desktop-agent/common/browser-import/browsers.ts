@@ -72,7 +72,7 @@ export function thisSystem(): HostSystem {
   return { platform: process.platform, home: homedir(), env: process.env };
 }
 
-/** In the order in which people see them. */
+/** The browsers that can be imported on this system, in the order in which people see them. */
 export function importBrowsers({ platform }: Pick<HostSystem, 'platform'> = thisSystem()): ImportBrowser[] {
   return BROWSERS.filter(({ locations }) => locations[platform]);
 }

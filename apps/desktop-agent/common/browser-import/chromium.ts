@@ -96,13 +96,13 @@ export async function readChromeProfileIdentity(
   return { displayName: name.split(/\s+/)[0] ?? '', email };
 }
 
-/** In lower case; empty for what is no address. */
+/** An address of a profile in lower case; empty for what is no address. */
 export function normalizeProfileEmail(value: unknown): string {
   const email = textOf(value).trim().toLowerCase();
   return email.length <= 254 && isEmailAddress(email) ? email : '';
 }
 
-/** Those of a profile, in the order in which its folders show them. */
+/** The bookmarks of a profile, in the order in which its folders show them. */
 export async function readChromiumBookmarks(profileFolder: string): Promise<ImportedBookmark[]> {
   const file = await readJson(join(profileFolder, 'Bookmarks')).catch(noneWhenMissing);
   const bookmarks = createBookmarkCollector();
@@ -135,7 +135,7 @@ export async function readChromiumHistory(
   });
 }
 
-/** By address, for those of the pages that were visited and have a title. */
+/** The titles of pages by address, for those that were visited and have one. */
 export async function readVisitedTitles(
   profileFolder: string,
   urls: readonly string[],

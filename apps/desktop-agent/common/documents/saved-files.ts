@@ -45,7 +45,7 @@ export function newestFirst(one: FileRecord, other: FileRecord): number {
   return Date.parse(other.savedAt) - Date.parse(one.savedAt);
 }
 
-/** Null when the file is missing; every other failure is passed on. */
+/** What was read, or null when the file is missing. Every other failure is passed on. */
 export function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | null> {
   return reading.catch((error) => {
     if (errorCode(error) === 'ENOENT') return null;
@@ -65,7 +65,7 @@ export async function recordsAt<Stored extends FileRecord>(folder: string): Prom
   return records.filter((record) => record !== null);
 }
 
-/** As the pointer names it, unchecked. */
+/** The id of the current résumé as the pointer names it, unchecked. */
 export async function currentResumeId(root: string): Promise<unknown> {
   return membersOf(await readJsonFile(currentResumeFile(root))).id;
 }
@@ -103,12 +103,12 @@ export async function listDocuments(root: string): Promise<ListedDocument[]> {
   return [...listed.values()];
 }
 
-/** Null when the file was deleted behind the library's back. */
+/** The document's bytes. Null when the file was deleted behind the library's back. */
 export function readDocumentBytes(root: string, id: string): Promise<Buffer | null> {
   return unlessMissing(resolveDocumentFile(root, id).then(({ filePath }) => readFile(filePath)));
 }
 
-/** Neither the id nor a record can lead out of the library. */
+/** The path of a document's file. Neither the id nor a record can lead out of the library. */
 export async function resolveDocumentFile(root: string, id: unknown): Promise<DocumentFile> {
   if (!isDocumentId(id)) throw new Error('Invalid document ID.');
   const document = await readJsonFile<FileRecord>(join(documentsFolder(root), `${id}.json`));

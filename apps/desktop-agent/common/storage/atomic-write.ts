@@ -11,7 +11,10 @@ export function atomicWriteJson(file: string, value: unknown): Promise<void> {
   return atomicWrite(file, `${JSON.stringify(value, null, 2)}\n`);
 }
 
-/** Without `mode` only the user may read the file, as is right for the profile's own data. */
+/**
+ * Writes a file as a whole or not at all. Without `mode` only the user may read it, as is right for the profile's own
+ * data.
+ */
 export async function atomicWrite(
   file: string,
   contents: string | Uint8Array,

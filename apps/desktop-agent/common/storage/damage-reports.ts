@@ -22,7 +22,7 @@ export function setAsideSync(file: string, holds: PersonalData | null): boolean 
   return false;
 }
 
-/** Of every store in this process. */
+/** Hears of damaged files of every store in this process. */
 export function onDamage(listener: (data: PersonalData) => void): void {
   reports.on('damaged', listener);
 }

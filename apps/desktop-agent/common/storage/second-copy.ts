@@ -7,7 +7,7 @@ import { errorCode } from '#shared/coded-error.ts';
 
 const copyOf = (file: string) => `${file}.copy`;
 
-/** After each save. Never fails: an older copy goes rather than stays. */
+/** Keeps a copy of what was just saved. Never fails: an older copy goes rather than stays. */
 export async function keepCopy(file: string): Promise<void> {
   await copyFile(file, copyOf(file)).catch(() => rm(copyOf(file), { force: true }).catch(() => {}));
 }

@@ -4,7 +4,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 
-/** Of a store whose file a newer version has written. */
+/** The code of a failure to open a store whose file a newer version has written. */
 export const STORE_TOO_NEW = 'STORE_TOO_NEW';
 
 const SENTENCES = new Map([
@@ -28,7 +28,10 @@ export function storageTrouble(error: unknown): string | undefined {
   return `${BRAND_NAME} can’t use the folder ${folder}. Check its permissions and its disk, then try again.`;
 }
 
-/** Such trouble comes with every file: the terminal gets it once, in a sentence, and the log gets it all. */
+/**
+ * Logs a failure. Trouble with the disk comes with every file: the terminal gets it once, in a sentence, and the log
+ * gets it all.
+ */
 export const logFailure = createFailureLog();
 
 /** A log that remembers by itself which trouble it has told the terminal. */

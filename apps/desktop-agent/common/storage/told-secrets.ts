@@ -34,7 +34,7 @@ const keepers = new Map<string, SecretKeeper>();
 /** Files with marks, so that no other touches the protected storage. */
 const marked = new Set<string>();
 
-/** Whoever opens a profile says who keeps the secrets of its folder. */
+/** Says who keeps the secrets of a profile's folder. Whoever opens the profile does. */
 export function keepSecretsOf(folder: string, keeper: SecretKeeper): () => void {
   keepers.set(folder, keeper);
   return () => {
@@ -70,7 +70,7 @@ export function markSecrets<Document>(
   return { marked, secrets };
 }
 
-/** A mark whose secret isn't among them stays. */
+/** The text with secrets in place of their marks. A mark whose secret isn't among them stays. */
 export const showSecrets = (text: string, secrets: ToldSecrets) =>
   text.replace(MARK, (mark, id) => secrets[id] ?? mark);
 

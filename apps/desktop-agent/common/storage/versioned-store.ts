@@ -40,7 +40,7 @@ export type Found<Document> = { readonly [Name in keyof Document | 'version']?: 
 
 const queue = createFileQueue();
 
-/** Never writes the store file, but may set a damaged one aside. */
+/** Reads a store's document. Never writes the file, but may set a damaged one aside. */
 export async function readVersionedStore<Document extends object>(
   file: string,
   options: VersionedStoreOptions<Document>,

@@ -1,7 +1,7 @@
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { hostLog } from './host-log.ts';
 
-/** Without a display to draw on, or when asked to, the application runs unseen. */
+/** Whether the application runs unseen: without a display to draw on, or when asked to. */
 export function runsWithoutDisplay(
   env: Readonly<EnvironmentVariables> = process.env,
   platform = process.platform,

@@ -9,7 +9,7 @@ import type { ReleaseConfig } from './release-config.ts';
 
 export type Environment = 'local' | 'test' | 'production';
 
-/** Settled once, before anything depends on it. */
+/** What the command line and the environment say of this run. Settled once, before anything depends on it. */
 export interface HostSettings {
   readonly orvanEnvironment: Environment;
   /** Runs from a source checkout, beside whatever is installed. */

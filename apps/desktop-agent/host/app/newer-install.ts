@@ -56,7 +56,10 @@ export function newerMacOSInstallCandidate(
   return build.fileExists(executablePath) ? Object.freeze({ version, executablePath }) : undefined;
 }
 
-/** For a launch that found the lock taken. True when it has stopped an older version and will be started again. */
+/**
+ * Takes over from an older version that runs, for a launch that found the lock taken. True when it has stopped that and
+ * will be started again.
+ */
 export async function replaceOlderRunningMacOSInstance(build: RunningBuild): Promise<boolean> {
   if (build.platform !== 'darwin' || !build.packaged) return false;
   try {
@@ -93,7 +96,7 @@ async function stopOtherRunningOrvanApplications(build: RunningBuild): Promise<b
   return (await build.runAppleScript(args, STOP_LIMIT_MS).catch(() => '')) === 'stopped';
 }
 
-/** False as well when either is no release version: `1.2.3` or `1.2.3-beta.4`. */
+/** Whether one release version is newer than another. False as well when either is none: `1.2.3` or `1.2.3-beta.4`. */
 export function isNewerReleaseVersion(candidate: string, current: string): boolean {
   const [one, other] = [candidate, current].map(supportedReleaseVersion);
   if (!one || !other) return false;

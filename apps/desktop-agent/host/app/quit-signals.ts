@@ -3,7 +3,7 @@ export interface QuitSignals {
   answer(quit: () => void): void;
 }
 
-/** The system or the terminal wants the application to end, which may be while it still starts. */
+/** Ends the application when the system or the terminal wants it to, which may be while it still starts. */
 export function createQuitSignals(quit: () => void): QuitSignals {
   let current = quit;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => current());

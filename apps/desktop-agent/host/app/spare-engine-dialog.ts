@@ -45,7 +45,7 @@ export async function askWithSpareEngine<Answer>(
   }
 }
 
-/** The terminal has the error in any case. */
+/** Shows an error with an engine of its own, when the application has none. The terminal has the error in any case. */
 export async function showErrorWithSpareEngine(
   options: ShellOptions,
   title: string,

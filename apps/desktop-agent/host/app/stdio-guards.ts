@@ -17,8 +17,8 @@ type GuardedConsole = Partial<
 >;
 
 /**
- * A terminal or launcher that goes away must not take the application with it: what is printed after that is
- * dropped. Real stream errors still surface.
+ * Keeps the application alive when its terminal or launcher goes away: what is printed after that is dropped. Real
+ * stream errors still surface.
  */
 export function installStdioGuards(
   options: { stdout?: Stream; stderr?: Stream; console?: GuardedConsole } = {},

@@ -2,7 +2,7 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import type { Bounds } from '#shell/types/index.ts';
 
-/** As the engine knows it, not the page. */
+/** Where a field is, as the engine knows it and not the page. */
 export interface FieldOwner {
   /** Of the page's top document. */
   readonly topOrigin: string;

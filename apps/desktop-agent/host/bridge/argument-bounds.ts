@@ -10,7 +10,10 @@ const DEFAULTS = Object.freeze({
 
 export type ArgumentLimits = Partial<ValueLimits & { readonly maximumArguments: number }>;
 
-/** The check every channel has that brings none of its own. A limit left out or given as 0 takes its default. */
+/**
+ * Checks how much a page sends, on every channel that brings no check of its own. A limit left out or given as 0 takes
+ * its default.
+ */
 export function boundedIpcArgs(args: readonly unknown[], limits: ArgumentLimits = {}): boolean {
   const given = Object.entries(limits).filter(([, limit]) => limit);
   const all = { ...DEFAULTS, ...Object.fromEntries(given) };

@@ -5,7 +5,9 @@ import { hostLog } from '../app/host-log.ts';
 
 export type IpcChannel = `orvan-${string}`;
 
-/** Asked for every message whether this sender may use this channel. It answers at once: only `true` lets the message in. */
+/**
+ * Whether this sender may use a channel, asked for every message. It answers at once: only `true` lets the message in.
+ */
 export type SenderPolicy = (sender: Sender) => boolean;
 export type IpcHandler = (sender: Sender, ...args: unknown[]) => unknown;
 

@@ -8,7 +8,10 @@ export interface FrontendSource {
   readonly source: 'packaged';
 }
 
-/** Only pages from here ever get hold of the bridge, so a remote address is refused before anything is loaded. */
+/**
+ * Finds out where the UI is served. Only pages from there ever get hold of the bridge, so a remote address is refused
+ * before anything is loaded.
+ */
 export async function resolveFrontendSource(options: {
   readonly startBundled: () => Promise<string>;
 }): Promise<FrontendSource> {
@@ -72,7 +75,10 @@ export function frontendSurfaceMatches(value: string, frontendUrl: string, path?
   return shown.origin === expected.origin && shown.pathname === expected.pathname;
 }
 
-/** False for anything that has no address to compare, so nothing is trusted before the UI is served. */
+/**
+ * Whether an address is the UI's. False for anything that has no address to compare, so nothing is trusted before the
+ * UI is served.
+ */
 export function isFrontendAddress(value: string, frontendUrl: string): boolean {
   const origin = URL.parse(value)?.origin;
   return origin !== undefined && origin !== 'null' && origin === URL.parse(frontendUrl)?.origin;

@@ -8,7 +8,7 @@ const DEFAULT_TIMEOUT_MS = 20_000;
 /** Who posts; it only tells the requests apart in logs. */
 export type PostPrefix = 'cookies' | 'writing' | 'meetings';
 
-/** An answer without status means that the runtime went away before it could give one. */
+/** What the runtime answered. Without a status it went away before it could. */
 export interface PostAnswer {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;

@@ -18,14 +18,14 @@ const DIGITS = /^\d{1,24}$/;
 
 const grantFile = (profileRoot: string) => join(profileRoot, 'data', 'safari-folder-consent.json');
 
-/** Undefined when there is none that can be trusted. */
+/** The access to Safari's folder that the person gave. Undefined when there is none that can be trusted. */
 export async function loadSafariGrant(profileRoot: string): Promise<SafariGrant | undefined> {
   const bytes = await readImportFile(grantFile(profileRoot), LONGEST_GRANT).catch(() => null);
   const { version, dev, ino } = membersOf(parseJson(String(bytes)));
   return version === 1 && matches(dev, DIGITS) && matches(ino, DIGITS) ? { version, dev, ino } : undefined;
 }
 
-/** Without a grant forgets the one that was kept. */
+/** Keeps the access to Safari's folder; without a grant it forgets the one that was kept. */
 export async function saveSafariGrant(profileRoot: string, grant?: SafariGrant): Promise<void> {
   if (grant) await atomicWrite(grantFile(profileRoot), JSON.stringify(grant));
   else await rm(grantFile(profileRoot), { force: true });

@@ -79,7 +79,7 @@ async function probeRead(path: string): Promise<'readable' | 'denied' | 'missing
 const isPermissionDenied = (error: unknown) => isOneOf(errorCode(error), ['EACCES', 'EPERM']);
 const isUnsafe = (error: unknown) => isOneOf(errorCode(error), ['ELOOP', 'EMLINK', 'ENOTFILE']);
 
-/** Without its bookmarks the import is none; history and tabs may be missing. */
+/** Reads Safari's bookmarks, history and tabs. Without the bookmarks the import is none; the others may be missing. */
 export async function readSafariProfile(
   folder: string,
   { limit, includeOpenTabs }: { limit: number; includeOpenTabs: boolean },

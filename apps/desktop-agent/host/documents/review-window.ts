@@ -26,7 +26,7 @@ export type CreateReview = (options: ReviewOptions) => Review;
 const TITLE = 'Review file upload';
 const MARGIN = 16;
 
-/** Centred near the top of the parent, and whole on its display. */
+/** Where the review stands: centred near the top of its parent, and whole on its display. */
 export function reviewWindowBounds(parent: Bounds, workArea: Bounds): Bounds {
   const within = (value: number, least: number, most: number) =>
     Math.round(Math.max(least, Math.min(most, value)));

@@ -56,7 +56,7 @@ function cleanStem(filename: unknown, longest: number): string {
     .slice(0, longest);
 }
 
-/** Undefined when all of its names are taken. */
+/** Writes the file under the first of its names that is free. Undefined when all of them are taken. */
 export async function writeGeneratedFile(
   folder: string,
   { bytes, stem, extension }: GeneratedFile,
@@ -76,7 +76,7 @@ export async function writeGeneratedFile(
   return undefined;
 }
 
-/** Such as `Weekly-plan-2025-03-02-090507-042Z-1.pdf`. */
+/** The name of a saved PDF, such as `Weekly-plan-2025-03-02-090507-042Z-1.pdf`. */
 export function pdfDownloadFilename(title: string, sequence: number, now = new Date()): string {
   const name = (title.trim().slice(0, LONGEST_TITLE) || 'Task report')
     .normalize('NFKC')

@@ -1,7 +1,10 @@
 // Scripts that look into the page of a web meeting. They only read, but for the button that shows the captions.
 import type { MeetingCaption } from '#shared/meetings/note.ts';
 
-/** Somebody is in the call when there is a button with which to leave it. In a waiting room it is there, but hidden. */
+/**
+ * Whether the person is in the call: there is a button with which to leave it. In a waiting room it is there, but
+ * hidden.
+ */
 export function isInCall(): boolean {
   return [...document.querySelectorAll('button, [role="button"]')].some((button) => {
     const label = (button.getAttribute('aria-label') || button.textContent || '').replace(/\s+/g, ' ').trim();

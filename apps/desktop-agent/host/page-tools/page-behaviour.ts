@@ -14,7 +14,10 @@ const REPORT_FULLSCREEN: PageScript = {
     () => host.send('${FULLSCREEN_CHANNEL}', document.fullscreenElement !== null), true)`,
 };
 
-/** The engine itself takes the window into full screen and back. The tab, its keys and its overlays follow here. */
+/**
+ * Has the tab, its keys and its overlays follow a page into full screen and back. The engine itself takes the window
+ * there.
+ */
 export function connectHtmlFullscreen(
   ipc: AuthorizedIpcRegistrar,
   tabs: Pick<Tabs, 'listen' | 'addPageScript' | 'forView' | 'layOut' | 'isLive'>,

@@ -12,7 +12,7 @@ import type { Tab } from '../tabs/contract.ts';
 
 const LONGEST_NAME = 180;
 
-/** None of them fails: the person is told when a file could not be written. */
+/** Saves pages and pictures as files. No operation fails: the person is told when a file could not be written. */
 export interface PageSaving {
   saveBrowserPage(tab: Tab): Promise<void>;
   saveBrowserContextPdf(tab: Tab): Promise<void>;

@@ -29,7 +29,7 @@ function typefaceStyle(): Promise<string> {
   return typeface;
 }
 
-/** For the view of such a page. It shares storage with neither the UI nor websites. */
+/** Options for the view of a tool's page. It shares storage with neither the UI nor websites. */
 export const TOOL_PAGE = Object.freeze({
   partition: 'page-tools',
   developerTools: false,
@@ -68,7 +68,7 @@ export async function writeToolPage<Data>(view: PageView, page: ToolPage<Data>):
     await view.evaluate(`void (${ignoreEarlyPresses})(document.querySelector('main, [role=dialog]'))`);
 }
 
-/** For a page that comes unasked: it lies somewhere else now, or has just been shown. */
+/** Tells a page that it lies somewhere else now or has just been shown, because it comes unasked. */
 export function tellMoved(view: PageView): void {
   view.evaluate(`dispatchEvent(new Event('moved'))`).catch(() => {});
 }

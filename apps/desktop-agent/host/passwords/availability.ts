@@ -8,7 +8,10 @@ export interface PasswordManagerRelease {
   readonly plannedRelease: 'v3';
 }
 
-/** Only where the system can be asked whether its owner is there, and never in a build of the Mac App Store. */
+/**
+ * Whether a build has a Password Manager: only where the system can be asked whether its owner is there, and never in a
+ * build of the Mac App Store.
+ */
 export function passwordManagerRelease(build: {
   readonly platform: NodeJS.Platform;
   readonly isMacAppStore: boolean;

@@ -19,7 +19,7 @@ export interface PasswordPageOwner {
   readonly active: boolean;
 }
 
-/** Undefined for a page that is no website's, or none over HTTPS. */
+/** The website's page that a view shows. Undefined for a page that is no website's, or none over HTTPS. */
 export type GetPageOwner = (page: PageView) => PasswordPageOwner | undefined;
 
 /** The document that a page's script last announced. */
@@ -48,7 +48,7 @@ export interface CurrentDocument {
   readonly document: PasswordPageDocument;
 }
 
-/** For so long a username or a password counts that was entered on an earlier page. */
+/** How long a username or a password counts that was entered on an earlier page. */
 export const REMEMBERED_MS = 120_000;
 
 const DOCUMENT_ID = /^[\w-]{16,80}$/;

@@ -21,7 +21,7 @@ export interface GeneratedDraft extends Omit<SavedLogin, 'updatedAt'> {
   readonly draftId: string;
 }
 
-/** No passwords are offered to be saved there, generated or imported. */
+/** A website for which no passwords are offered to be saved, generated or imported. */
 export interface NeverSaveMarker {
   readonly origin: string;
   readonly neverSave: true;

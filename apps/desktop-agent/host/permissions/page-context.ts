@@ -16,10 +16,13 @@ export interface SitePermissionContext {
   readonly revision: number;
 }
 
-/** Undefined for a page that gets no permission at all. */
+/** Where a tab's page stands. Undefined for one that gets no permission at all. */
 export type GetContext = (tab: Tab) => SitePermissionContext | undefined;
 
-/** Never makes the tab's window the current one: pages in the background ask, too. */
+/**
+ * Where a page that asks for a permission stands. Never makes the tab's window the current one: pages in the background
+ * ask, too.
+ */
 export function browserPermissionContext(
   tab: Tab,
   tabs: Pick<Tabs, 'isLive' | 'windowOf' | 'selectedIn' | 'getBrowserSurfaceCoordinator'>,

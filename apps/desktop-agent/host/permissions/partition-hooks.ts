@@ -23,7 +23,7 @@ interface HookParts extends PermissionServices {
   readonly requestSystemLocation: (tab: Tab) => Promise<boolean>;
 }
 
-/** For a partition of websites. */
+/** Decides what the websites of a partition may use. */
 export function configureRemoteMediaSession({ permissions }: Partition, parts: HookParts): void {
   const { tabOf, site, notifications, location, devices } = parts;
   const refusedLocations = createVisitMemory<true>({ anyFrame: true });
@@ -117,7 +117,7 @@ export async function requestDisplayCapture(
   return isGranted;
 }
 
-/** For the partition of the application's own pages: they get the microphone, and nothing else. */
+/** Decides what the application's own pages may use: the microphone, and nothing else. */
 export function configureFrontendMediaPermissions(
   { permissions }: Partition,
   parts: {
@@ -143,7 +143,7 @@ export function locationStateOf({ site, location }: PermissionServices, tab: Tab
   return tab.incognito ? site.state(tab, 'geolocation', origin) : location.state(tab, origin);
 }
 
-/** For answers that somebody waits for, when a file of decisions can't be read or written. */
+/** An answer that somebody waits for, or the refusal when a file of decisions can't be read or written. */
 export function orElse<Answer>(refusal: Answer, answer: () => Answer): Answer {
   try {
     return answer();

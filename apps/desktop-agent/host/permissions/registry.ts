@@ -77,7 +77,7 @@ const ROWS: readonly (readonly [id: string, label: string, mode: Mode, descripti
   ['payment-handler', 'Payment handlers', 'allow', 'register a payment handler'],
 ];
 
-/** In the order of the site settings. */
+/** What holds for each capability until the person decides, in the order of the site settings. */
 export const browserPermissionDefaults: ReadonlyMap<string, BrowserPermissionDefinition> = new Map(
   ROWS.map(([id, label, mode, description]) => [id, Object.freeze({ id, label, mode, description })]),
 );

@@ -38,7 +38,10 @@ interface SystemParts {
   readonly getContext: GetContext;
 }
 
-/** Without `access` the engine deals with the system by itself, when it opens a device. */
+/**
+ * Asks the system for the microphone and the camera. Without `access` the engine deals with it by itself, when it opens
+ * a device.
+ */
 export function createBrowserNativeMedia(
   parts: SystemParts & { readonly access?: MediaAccess },
 ): NativeMedia {
@@ -94,7 +97,7 @@ export function createBrowserNativeMedia(
   return Object.freeze({ state, request });
 }
 
-/** Only macOS is asked. Requests that come meanwhile share the answer. */
+/** Asks the system for the location, which only macOS wants. Requests that come meanwhile share the answer. */
 export function createNativeLocationPermission(
   parts: SystemParts & { readonly loadBinding: () => LocationBinding },
 ): (tab: Tab) => Promise<boolean> {

@@ -19,7 +19,7 @@ export interface HostedAccess {
   stop(): Promise<void>;
 }
 
-/** A build that names no hosted service gets one of its own, which runs as long as the application. */
+/** Finds the hosted service. A build that names none gets one of its own, which runs as long as the application. */
 export function createHostedAccess(
   installation: Installation,
   settings: Pick<HostSettings, 'orvanEnvironment' | 'userDataFolder'>,

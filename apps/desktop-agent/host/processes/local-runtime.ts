@@ -47,7 +47,7 @@ export interface LocalRuntimeOptions {
   readonly diagnostics: Pick<LifecycleDiagnostics, 'captureStartupFailure' | 'captureLocalRuntimeFailure'>;
 }
 
-/** New for every start. */
+/** One start of the runtime. */
 export interface RuntimeStart {
   readonly port: number;
   readonly sessionToken: string;

@@ -10,7 +10,7 @@ const UNAVAILABLE = Object.freeze({
   code: 'RUNTIME_STATUS_UNAVAILABLE',
 });
 
-/** The runtime answers this whatever state it is in. */
+/** How the runtime's start stands, as it tells itself. It answers this whatever state it is in. */
 export async function readRuntimeStatus(runtimeUrl: string): Promise<RuntimeStartupSnapshot> {
   const { text } = await askChild(new URL('/api/startup-status', runtimeUrl));
   return JSON.parse(text) as RuntimeStartupSnapshot;
@@ -31,7 +31,7 @@ export async function describeRuntimeStatus(
   }));
 }
 
-/** The same when there is no runtime, and only the person can have another one started. */
+/** How things stand when there is no runtime, and only the person can have another one started. */
 export function describeRuntimeLoss(message: string): RuntimeStartupSnapshot {
   return { ...UNAVAILABLE, state: 'recoverable_error', stage: 'restart', code: 'RUNTIME_LOST', message };
 }

@@ -28,7 +28,10 @@ export function localRuntimeStartupError(
   return codedError('LOCAL_RUNTIME_STARTUP_EXIT', reason ? `${sentence} ${reason}` : sentence);
 }
 
-/** Another program may have taken the port in between; that does not happen twice in a row. */
+/**
+ * Whether a failed start is worth another try: another program may have taken the port in between. That does not happen
+ * twice in a row.
+ */
 export function shouldRetryLocalRuntimeStartup(
   attempt: number,
   exit: RuntimeExit | undefined,

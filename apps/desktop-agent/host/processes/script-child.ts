@@ -54,7 +54,7 @@ export async function stopChild(child: ChildProcess, patienceMs = 10_000): Promi
   if (!hasEnded(child)) child.kill('SIGKILL');
 }
 
-/** Also true for a child that never began. */
+/** Whether a child has ended, or never began. */
 export function hasEnded({ pid, exitCode, signalCode }: ChildProcess): boolean {
   return pid === undefined || exitCode !== null || signalCode !== null;
 }

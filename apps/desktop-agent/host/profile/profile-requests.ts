@@ -8,7 +8,7 @@ type Answer = RuntimeRequests['orvan-profile:activate']['answer'];
 /** What follows an activation, also of the profile that was active already. */
 export type AfterActivation = (activation: { readonly changed: boolean }) => unknown;
 
-/** The runtime names the profile it has opened, and the host follows. Never fails: the answer says why not. */
+/** Has the host follow the runtime to the profile that it has opened. Never fails: the answer says why not. */
 export function createProfileActivation(
   profile: LocalProfile,
   followUps: readonly AfterActivation[],

@@ -163,7 +163,10 @@ export function createTabLinks(parts: {
 
 const showsFile = (tab: Tab) => tab.currentUrl.startsWith('file:');
 
-/** Sites open a blank page first and send it on once they know where to. */
+/**
+ * Whether a page may open this address in a new tab. Sites open a blank page first and send it on once they know where
+ * to.
+ */
 export function linkedPageTargetAllowed(url: string, { fileUrlAllowed = false } = {}): boolean {
   return (
     url === BLANK_URL ||

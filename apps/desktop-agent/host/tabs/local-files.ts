@@ -92,7 +92,7 @@ export function browserFileUrl(value: string): string {
   return fileUrlOf(value, (path) => /\.(html?|xhtml|pdf)$/i.test(path));
 }
 
-/** The same for every file that a tab may have come to, as a local page's links also lead to pictures, sound and film. */
+/** The address of a file that a tab has come to, also by a local page's links to pictures, sound and film. */
 export function reachedFileUrl(value: string): string {
   return fileUrlOf(value, (path) => extname(path).toLowerCase() in CONTENT_TYPES);
 }

@@ -45,7 +45,7 @@ export interface ReuseOptions {
   readonly taskOwnerId?: string | null | undefined;
 }
 
-/** Both answer once the session with the tab is saved; the page may still be loading. */
+/** Opens tabs. Both operations answer once the session with the tab is saved; the page may still be loading. */
 export interface TabOpening {
   openBrowserPage(window: ShellWindow, options: OpenPageOptions): Promise<TabState>;
   createNativeBrowserPage(window: ShellWindow, options: CreatePageOptions): Promise<TabState>;

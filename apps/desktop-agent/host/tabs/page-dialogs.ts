@@ -6,8 +6,8 @@ import type { Tab } from './tab.ts';
 import type { TabListener } from './tab-listeners.ts';
 
 /**
- * A page that nobody looks at must not put anything over another site, nor stand still until somebody comes. Its
- * questions are refused; what it has to say last is shown with its tab.
+ * Decides about the questions of pages. One that nobody looks at must not put anything over another site, nor stand
+ * still until somebody comes: its questions are refused, and what it has to say last is shown with its tab.
  */
 export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListener {
   const unseen = new WeakMap<Tab, PageDialog>();

@@ -332,7 +332,7 @@ export function browserPageDetachDisposition(tab: TabOwnership): 'unavailable' |
   return tab.incognito && tab.taskOwnerId ? 'task-owned' : 'detach';
 }
 
-/** A task's page never fills the screen: it would hide the task. */
+/** Whether a page may fill the screen. A task's never does: it would hide the task. */
 export function browserPageAllowsHtmlFullscreen(tab: TabOwnership): boolean {
   return tab.taskOwnerId === null;
 }

@@ -7,7 +7,10 @@ import type { SecureStorage } from '../profile/credentials/secure-storage.ts';
 
 export type OpenStorage = () => Pick<SecureStorage, 'unasked'>;
 
-/** To be written. Where nothing can be sealed now, the masked texts are all that is kept. */
+/**
+ * A document to be written, with its sealed original. Where nothing can be sealed now, the masked texts are all that is
+ * kept.
+ */
 export async function withSealedOriginal<Document extends object>(
   masked: Document,
   original: Document,
@@ -23,7 +26,7 @@ export async function withSealedOriginal<Document extends object>(
   }
 }
 
-/** As it was written, or masked when that can't be opened now. */
+/** A document as it was written, or masked when that can't be opened now. */
 export async function originalOf<Document extends object>(
   stored: Document & { readonly sealed?: unknown },
   storage: OpenStorage,

@@ -21,7 +21,7 @@ export interface BrowsingActivitySnapshot {
 
 type Sample = Pick<ActiveTime, 'siteKey' | 'spaceKey' | 'iconUrl'>;
 
-/** Time counts between two samples in a row that show the same site in the same Space. */
+/** Measures browsing time: that between two samples in a row which show the same site in the same Space. */
 export function createBrowsingActivityTracker(options: {
   readonly record: (time: ActiveTime) => unknown;
   readonly idleSeconds?: number;

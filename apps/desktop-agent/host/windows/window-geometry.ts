@@ -15,7 +15,7 @@ export interface WindowGeometry {
   readonly minSize: Size;
 }
 
-/** Centred, with a little of the desktop around it even on a small screen. */
+/** The place of a new window: centred, with a little of the desktop around it even on a small screen. */
 export function mainWindowGeometry(workArea: Bounds): WindowGeometry {
   const room = { width: Math.max(1, workArea.width - MARGIN), height: Math.max(1, workArea.height - MARGIN) };
   const size = atMost(LARGEST_FIRST_WINDOW, room);
@@ -38,7 +38,7 @@ export function fitWindowBounds(bounds: Bounds, workArea: Bounds): Bounds {
   };
 }
 
-/** That of an ordinary window that was left at these bounds. */
+/** The place of an ordinary window that was left at these bounds. */
 export function geometryIn(bounds: Bounds, workArea: Bounds): WindowGeometry {
   return { bounds: fitWindowBounds(bounds, workArea), minSize: atMost(FULL_WINDOW_MIN_SIZE, workArea) };
 }

@@ -45,7 +45,10 @@ function ownWindowOf({ view }: Sender): ShellWindow | undefined {
   return view.window.page === view && !view.window.state.closed ? view.window : undefined;
 }
 
-/** On macOS the control stands in for the system's, which gives full screen. */
+/**
+ * Does what the window's own control for its size does. On macOS it stands in for the system's, which gives full
+ * screen.
+ */
 export async function toggleMainWindowExpansion(
   window: ShellWindow | undefined,
   platform: NodeJS.Platform,

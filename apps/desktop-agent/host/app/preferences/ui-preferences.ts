@@ -85,7 +85,7 @@ export function createUiPreferences(
   });
 }
 
-/** Pages read and write their choices while they wait. */
+/** Answers pages that read and write their choices, which wait for it. */
 export function answerPreferenceChannels(ipc: SettingIpc, preferences: UiPreferences): void {
   ipc.answer(
     'getUiPreference',

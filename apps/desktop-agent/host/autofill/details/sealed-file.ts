@@ -13,7 +13,10 @@ export interface Sealing {
 /** Stores are made anew for each use, so their changes queue up here: one file's go one after the other. */
 export const fileChanges = createFileQueue();
 
-/** Undefined for a file that isn't there. Fails for one that is no JSON: it may hold what nobody should overwrite. */
+/**
+ * What a file holds as JSON; undefined when it isn't there. Fails for one that is no JSON: it may hold what nobody
+ * should overwrite.
+ */
 export async function readJsonFile(file: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(file, 'utf8'));

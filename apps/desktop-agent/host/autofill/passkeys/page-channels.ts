@@ -16,7 +16,10 @@ export const passkeyPageScript: PageScript = {
   source: String(adaptPasskeys),
 };
 
-/** The service checks every member of a request by itself, and tells the website what is wrong with it. */
+/**
+ * Answers websites that ask for passkeys. The service checks every member of a request by itself, and tells the website
+ * what is wrong with it.
+ */
 export function answerPasskeyChannels(
   ipc: AuthorizedIpcRegistrar,
   passkeys: PasskeyService,

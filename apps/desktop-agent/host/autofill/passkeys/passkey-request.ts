@@ -6,7 +6,7 @@ import { isWithinDomain } from '#shared/web/web-url.ts';
 
 export type PasskeyOperation = 'get' | 'create';
 
-/** As the page's script sends it. All of it is the page's own word. */
+/** A website's request for a passkey, as the page's script sends it. All of it is the page's own word. */
 export interface PasskeyPageRequest {
   readonly operation: PasskeyOperation;
   /** The page's options, with every byte value as base64url text. */
@@ -25,7 +25,7 @@ interface CommonRequest {
   readonly userVerification: Requirement;
 }
 
-/** Byte values are base64url text. The add-on gets it as JSON. */
+/** A checked request, which the add-on gets as JSON. Byte values are base64url text. */
 export type PasskeyRequest =
   | (CommonRequest & { readonly operation: 'get'; readonly allowCredentials: readonly Descriptor[] })
   | (CommonRequest & {

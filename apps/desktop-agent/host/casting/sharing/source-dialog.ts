@@ -34,7 +34,7 @@ export interface ShareChoice {
   readonly shareAudio: boolean;
 }
 
-/** Undefined when the picker had to close without an answer. */
+/** Asks what to share. Undefined when the picker had to close without an answer. */
 export type DisplaySourceDialog = (request: DialogRequest) => Promise<ShareChoice | 'cancelled' | undefined>;
 
 export function createDisplaySourceDialog(parts: {

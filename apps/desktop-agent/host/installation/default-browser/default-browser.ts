@@ -3,12 +3,12 @@ import type { DefaultBrowserChange } from '#shared/installation/contract.ts';
 import type { DefaultBrowserStatus } from '#shared/processes/messages.ts';
 import type { RegistrationScope } from './windows-default-browser.ts';
 
-/** The application is the default browser when links of both kinds open in it. */
+/** The kinds of links of the web. The application is the default browser when both open in it. */
 export const WEB_PROTOCOLS = ['http', 'https'] as const;
 
 export type WebProtocol = (typeof WEB_PROTOCOLS)[number];
 
-/** Null when it cannot be told. */
+/** Whether links of a kind open in the application. Null when it cannot be told. */
 export type IsProtocolDefault = (protocol: WebProtocol) => Promise<boolean | null>;
 
 export interface DefaultBrowserController {

@@ -24,7 +24,10 @@ export interface InstallationOnboarding {
 
 export type OnboardingChoices = Pick<UiPreferences, 'getUiPreference' | 'writeUiPreference'>;
 
-/** The same for as long as this copy lies on the disk, wherever it is moved. Null where nothing could tell. */
+/**
+ * What tells this installation from another. The same for as long as this copy lies on the disk, wherever it is moved.
+ * Null where nothing could tell.
+ */
 export function directInstallationIdentity(options: {
   readonly platform: NodeJS.Platform;
   /** The installation as a whole. */

@@ -58,7 +58,7 @@ export interface ComposerPlace extends ComposerState {
   readonly anchor?: Point | undefined;
 }
 
-/** It grows and shrinks upwards around its anchor, and stays inside its container. */
+/** Where the composer stands. It grows and shrinks upwards around its anchor, and stays inside its container. */
 export function resolveBrowserComposerBounds(place: ComposerPlace): Bounds {
   const { bounds, container, anchor = anchorOf(bounds) } = place;
   const size = place.minimized ? PILL : { ...bounds, ...(place.expanded && { height: EXPANDED_HEIGHT }) };

@@ -10,7 +10,10 @@ import type { PasswordRecords } from '../records.ts';
 import type { ConfirmPasswordImport } from './import-consent.ts';
 import { ALREADY_IMPORTING, CANCELED, mergeImportedPasswords } from './merge-imported-passwords.ts';
 
-/** Without a profile id it is the one that was used last. `ownsPage` tells whether the page that asked is still there. */
+/**
+ * Takes over the passwords of another browser's profile: without an id that of the one used last. `ownsPage` tells
+ * whether the page that asked is still there.
+ */
 export type ImportBrowserPasswords = (
   browserId: string,
   profileId: string,

@@ -4,7 +4,7 @@ import { open } from 'node:fs/promises';
 import { codedError } from '#shared/coded-error.ts';
 import { MOST_RECORDS } from '../records.ts';
 
-/** As it stands in the file. */
+/** A login as it stands in the file. */
 export interface ImportedLogin {
   /** Any address. */
   readonly origin: string;

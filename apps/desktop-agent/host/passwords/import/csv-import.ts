@@ -9,7 +9,7 @@ import type { PasswordRecords } from '../records.ts';
 import { parsePasswordCsv, readPasswordCsvFile } from './csv-file.ts';
 import { ALREADY_IMPORTING, CANCELED, mergeImportedPasswords } from './merge-imported-passwords.ts';
 
-/** `ownsPage` tells whether the page that asked is still there. */
+/** Takes over the passwords of an exported file. `ownsPage` tells whether the page that asked is still there. */
 export type ImportCsv = (
   ownsPage: () => boolean,
   window: ShellWindow | undefined,

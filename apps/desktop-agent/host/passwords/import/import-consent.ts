@@ -9,7 +9,7 @@ export interface PasswordImportConsentModel {
   readonly profileName: string;
 }
 
-/** Existing passwords are kept in any case. */
+/** Asks the person before passwords are taken over. Existing ones are kept in any case. */
 export type ConfirmPasswordImport = (
   model: PasswordImportConsentModel,
   owner: ShellWindow | undefined,

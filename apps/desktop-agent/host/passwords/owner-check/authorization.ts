@@ -10,8 +10,8 @@ export interface OwnerRequest {
 }
 
 /**
- * True only when the owner has confirmed it; it never fails. One question at a time: whoever asks during another's
- * gets a no at once.
+ * Has the owner of the device confirm that it is them. True only when they did; it never fails. One question at a time:
+ * whoever asks during another's gets a no at once.
  */
 export type AuthorizeOwner = (request?: OwnerRequest) => Promise<boolean>;
 

@@ -21,7 +21,7 @@ body { padding: ${MARGIN}px; }
 main { max-height: calc(100vh - ${2 * MARGIN}px); overflow: auto; border: 1px solid var(--border-strong); border-radius: var(--radius-large);
   background: var(--surface-raised); box-shadow: var(--shadow-raised); }`;
 
-/** It is hidden, and empty until `writePageCard`. */
+/** Makes the page of a card. It is hidden, and empty until `writePageCard`. */
 export async function createPageCard(views: Pick<Views, 'create'>, page: PageView): Promise<PageCard> {
   const card = await views.create({ ...TOOL_PAGE, window: page.window, background: 'transparent' });
   card.answerWindowOpen(() => ({ action: 'deny' }));

@@ -145,7 +145,7 @@ export function createPasswordPrompt(parts: {
   return Object.freeze({ show, enter, close, isOfferingIn });
 }
 
-/** Undefined for what can't be answered to this question. */
+/** An answer that fits the question; undefined for one that doesn't. */
 export function acceptedAnswer(model: PasswordPromptModel, given: unknown): PasswordPromptAnswer | undefined {
   const { kind } = model;
   const asksUsername =

@@ -19,7 +19,7 @@ export function placeOf({ window, state }: PageView): PromptPlace {
   return { area: { width, height }, page: state.bounds, zoom: state.zoom };
 }
 
-/** As large as its content wants, within the limits of its kind. */
+/** The size of a question: as large as its content wants, within the limits of its kind. */
 export function passwordPromptSize(
   { kind }: PasswordPromptModel,
   { area, page }: PromptPlace,
@@ -37,7 +37,7 @@ export function passwordPromptSize(
   };
 }
 
-/** At the field that it is about, or near the window's upper right corner. */
+/** The place of a question: at the field that it is about, or near the window's upper right corner. */
 export function passwordPromptPosition(
   anchor: Bounds | undefined,
   { area, page, zoom }: PromptPlace,

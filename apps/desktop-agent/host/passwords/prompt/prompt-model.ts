@@ -22,7 +22,7 @@ export type PasswordPromptModel = { readonly origin: string } & (
   | { readonly kind: 'error'; readonly message: string }
 );
 
-/** Null when the question was closed, replaced or left alone. */
+/** What the person answered. Null when the question was closed, replaced or left alone. */
 export type PasswordPromptAnswer =
   | null
   | 'dismiss'

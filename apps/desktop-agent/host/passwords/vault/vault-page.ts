@@ -6,10 +6,13 @@ import type { PageView, Sender, ShellWindow, ViewOptions } from '#shell/types/in
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { PasswordVaultService } from './vault-service.ts';
 
-/** Of the page's file on the server of the UI's pages. */
+/** The path of the page's file on the server of the UI's pages. */
 export const PASSWORD_MANAGER_PATH = 'password-manager.html';
 
-/** For the view of such a tab. It shares storage and process with no other page, and gets no bridge but its one call. */
+/**
+ * Options for the view of the Password Manager's tab. It shares storage and process with no other page, and gets no
+ * bridge but its one call.
+ */
 export const PASSWORD_MANAGER_VIEW = Object.freeze({
   partition: 'password-manager',
   local: true,

@@ -4,7 +4,7 @@ import type { Bounds } from '#shell/types/index.ts';
 const SIZE = { width: 304, height: 96 };
 /** With buttons or a note. */
 const EXPANDED_SIZE = { width: 352, height: 204 };
-/** Around the card, for its shadow. */
+/** The space around the card, for its shadow. */
 export const CARD_MARGIN = 8;
 /** Between the button and the card. */
 const GAP = 4;

@@ -2,7 +2,7 @@ import { registrableSite } from '#shared/web/registrable-site.ts';
 import type { Tab } from '../../tabs/contract.ts';
 import { hostOf } from './tracker-counts.ts';
 
-/** After a page has loaded, its scripts still need a moment to do what they do. */
+/** How long a page is left alone after it has loaded: its scripts still need a moment to do what they do. */
 export const SETTLE_MS = 2_500;
 
 /** A tab staying on one site, through reloads and the site's other pages. */

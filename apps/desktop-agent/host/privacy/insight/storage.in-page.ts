@@ -28,7 +28,10 @@ export async function countStorage(): Promise<StorageCounts> {
   };
 }
 
-/** Only for the origin that the person approved; a page that has taken its place loses nothing. */
+/**
+ * Empties the page's session storage, if it is of the origin that the person approved: a page that has taken its place
+ * loses nothing.
+ */
 export function emptySessionStorage(approved: string): boolean {
   if (location.origin !== approved) return false;
   sessionStorage.clear();

@@ -18,8 +18,8 @@ const MAX_PENDING_DOCUMENTS = 32;
 const SCRIPT_LIMIT_MS = 1_500;
 
 /**
- * `explicit`: the host sent the document to a sign-in. `oauth`: a site did. `credentials`: the person uses a sign-in
- * field, or a saved password was filled in.
+ * How a sign-in began. `explicit`: the host sent the document there. `oauth`: a site did. `credentials`: the person
+ * uses a sign-in field, or a saved password was filled in.
  */
 export type JourneyKind = 'explicit' | 'oauth' | 'credentials';
 

@@ -30,7 +30,7 @@ export interface CookieFacts extends Partial<Pick<CookieTraits, 'httpOnly' | 'pe
   readonly domain?: string;
 }
 
-/** `pageSite` is a host of the page in question; empty when no page is known. */
+/** What a cookie is for. `pageSite` is a host of the page in question; empty when no page is known. */
 export function classifyCookie(cookie: CookieFacts, pageSite = ''): CookieRole {
   const domain = cookieHost(cookie);
   const isFirstParty = isSameSite(domain, pageSite);

@@ -54,7 +54,7 @@ export function secureCredentialStorageKey(
   return `${profileId}:${service}`;
 }
 
-/** People tell these in passing, and nobody is asked for a permission because of them. */
+/** Whether a secret is kept without asking for the protected storage: people tell these in passing. */
 export function isSealedUnasked(key: string): boolean {
   return key.endsWith(`:${'told_secrets' satisfies CredentialService}`);
 }
@@ -68,7 +68,7 @@ export function withoutItem({ items }: CredentialItems, key: string): Credential
   return { items: others };
 }
 
-/** A secret replaced or removed while it was being read stays replaced or removed. */
+/** Puts a secret back that was sealed anew. One that was replaced or removed while it was being read stays so. */
 export function updateReencryptedCredential(
   store: CredentialItems,
   key: string,

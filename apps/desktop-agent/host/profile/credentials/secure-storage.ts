@@ -12,7 +12,10 @@ export interface SecureStorage extends Pick<SecureStorageOperations, 'verify' | 
   readonly unasked: UnaskedSealing;
 }
 
-/** For what is kept in passing. Until the person has let the protected storage be used, a key in a file has to do. */
+/**
+ * Sealing for what is kept in passing. Until the person has let the protected storage be used, a key in a file has to
+ * do.
+ */
 export interface UnaskedSealing {
   seal(text: string): Promise<Uint8Array>;
   open(sealed: Uint8Array): Promise<Decrypted>;

@@ -17,7 +17,7 @@ export interface ShortenedHistory {
   readonly places: readonly number[];
 }
 
-/** The current page stays in any case. Undefined when all do. */
+/** A tab's history without some pages. The current one stays in any case. Undefined when all do. */
 export function historyWithout(
   isGone: (url: string) => boolean,
   history: PageHistory | undefined,

@@ -1,8 +1,8 @@
 import type { PageScript } from '#shell/types/index.ts';
 
 /**
- * The engine puts an error page of its own into a tab that could not load. The UI's card stands in its place, but not
- * while the tab tries again: then it must not be seen. It can still be read, as the agent does.
+ * Hides the engine's own error page. The UI's card stands in its place, but not while the tab tries again: then it must
+ * not be seen. It can still be read, as the agent does.
  */
 export const HIDE_ERROR_PAGE: PageScript = {
   world: 'isolated',

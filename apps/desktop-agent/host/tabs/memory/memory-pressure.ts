@@ -44,7 +44,7 @@ const KERNEL_LEVELS = new Map<string, MemoryPressure>([
   ['4', 'critical'],
 ]);
 
-/** Never fails: what cannot be read is `unknown`. */
+/** How short the machine is of memory. Never fails: what cannot be read is `unknown`. */
 export async function readResourcePressure(system: MemorySystem = THIS_SYSTEM): Promise<ResourcePressure> {
   if (system.platform === 'linux') return readLinux(system);
   const bytes = system.memory();

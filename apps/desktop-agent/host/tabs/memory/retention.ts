@@ -11,7 +11,7 @@ const RETENTION_BY_HOST = new Map<string, BackgroundRetention>([
   [mediaProviderHosts.spotify, 'media'],
 ]);
 
-/** For the sites that people expect to go on working in the background. */
+/** Why a tab stays loaded, for the sites that people expect to go on working in the background. */
 export function backgroundRetentionForKnownProvider(url: string): BackgroundRetention | null {
   return RETENTION_BY_HOST.get(URL.parse(url)?.hostname ?? '') ?? null;
 }

@@ -39,7 +39,9 @@ export interface LeftField extends FieldPlace, LeftStart {
   readonly awaited?: boolean | undefined;
 }
 
-/** The text has taken the place of what stood between these two letters. All the rest keeps its formats. */
+/**
+ * A change of a text: it has taken the place of what stood between these two letters. All the rest keeps its formats.
+ */
 export interface LeftChange {
   readonly start: number;
   readonly end: number;
@@ -970,7 +972,7 @@ export function putBackWhatWasLeft(left: LeftDocument): void {
   (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
 }
 
-/** For a document that has just begun. `onlyBack`: unless it is a new visit. */
+/** Puts back what was left in a page, in a document that has just begun. `onlyBack`: unless it is a new visit. */
 export function putBackEarly(url: string, fields: readonly LeftField[], onlyBack: boolean): void {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   if (onlyBack && navigation?.type !== 'back_forward') return;
@@ -983,12 +985,12 @@ export function isDocumentFilledIn(): boolean {
   return (globalThis as LeftPageWorld).__orvantaIsFilledIn?.() === true;
 }
 
-/** The page has sent something at these times, and not by a form. */
+/** Notes that the page has sent something at these times, and not by a form. */
 export function notePageHasSent(times: readonly number[]): void {
   (globalThis as LeftPageWorld).__orvantaPageHasSent?.(times);
 }
 
-/** The site has taken this from the page. */
+/** Notes that the site has taken this from the page. */
 export function notePageHasSaved(body: string): void {
   (globalThis as LeftPageWorld).__orvantaPageHasSaved?.(body);
 }

@@ -68,7 +68,7 @@ export function bottomCenterOverlayBounds(workArea: Bounds, size: Size): Bounds 
   return { x, y: Math.max(workArea.y + 24, workArea.y + workArea.height - height - 32), width, height };
 }
 
-/** Above the field, or below it where there is no room above. */
+/** Where the bar stands at a field: above it, or below where there is no room above. */
 export function anchoredVoiceShortcutBounds(
   workArea: Bounds,
   field: Bounds,
@@ -92,7 +92,7 @@ export function anchoredVoiceShortcutBounds(
   };
 }
 
-/** Beside the line that is written, without covering a field of one line. */
+/** Where the bar stands at a caret: beside the line that is written, without covering a field of one line. */
 export function caretVoiceShortcutBounds(
   workArea: Bounds,
   caret: Bounds,

@@ -134,7 +134,7 @@ export function createShellCommands(parts: {
   } satisfies ShellCommands);
 }
 
-/** A tab that is still being presented would take what is typed into the new address entry. */
+/** Stops the presentation of a tab, which would take what is typed into the new address entry. */
 export function cancelPendingPresentation(
   tabs: Pick<Tabs, 'getBrowserSurfaceCoordinator'>,
   window: ShellWindow,

@@ -44,7 +44,7 @@ export function typeInto({ page }: ShellWindow, field: string, asked?: Promise<v
 }
 
 /**
- * The same for the search field of a document that the window's page has been asked to open as a tab. It keeps the
+ * Types into the search field of a document that the window's page has been asked to open as a tab. It keeps the
  * keyboard until that is there.
  */
 export async function typeIntoDocument(
@@ -91,7 +91,7 @@ export async function typeIntoDocument(
 
 const choices = new WeakMap<ShellWindow, Epoch>();
 
-/** The same for whatever tab the window's page has been asked to bring on screen. */
+/** Types into whatever tab the window's page has been asked to bring on screen. */
 export async function typeIntoChosenTab(
   window: ShellWindow,
   tabs: Pick<Tabs, 'selectedIn' | 'getBrowserSurfaceCoordinator' | 'awaitsDocument' | 'focusTab'>,

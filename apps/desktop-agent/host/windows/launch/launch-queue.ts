@@ -114,7 +114,7 @@ export function routeBrowserDeepLink(url: string, queue: LaunchQueue): boolean {
   return true;
 }
 
-/** The same for an address that the system hands over, which may also be a referral or a web address. */
+/** Takes in an address that the system hands over. It may also be a referral or a web address. */
 export function routeOpenedUrl(url: string, queue: LaunchQueue): boolean {
   return routeBrowserDeepLink(url, queue) || queue.queueReferralDeepLink(url) || queue.queueExternalUrl(url);
 }

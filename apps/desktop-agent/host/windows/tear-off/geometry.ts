@@ -57,7 +57,7 @@ export function grabFromTabGeometry(geometry: TabGeometry | null | undefined): P
   return { x: Math.round(left + width / 2), y: Math.round(top + height / 2) };
 }
 
-/** Null unless it is a rectangle. */
+/** The rectangle of a tab strip on the screen; null for what is no rectangle. */
 export function stripScreenRect({ x, y }: Point, rect: Partial<Edges> | null): Edges | null {
   if (!areNumbers(rect, 'left', 'top', 'right', 'bottom')) return null;
   return { left: rect.left + x, top: rect.top + y, right: rect.right + x, bottom: rect.bottom + y };
@@ -82,8 +82,9 @@ export function isNearStrip(point: Point, strip: Edges): boolean {
 }
 
 /**
- * Another window takes the tab anywhere, its own only at the strip. That strip attracts it only once the tab has been
- * away (`sourceLeft`), or nobody could drag one out. The targets are ordered from front to back.
+ * The window that takes a tab which is dropped here. Another one takes it anywhere, its own only at the strip. That
+ * strip attracts it only once the tab has been away (`sourceLeft`), or nobody could drag one out. The targets are
+ * ordered from front to back.
  */
 export function targetAt(
   point: Point,

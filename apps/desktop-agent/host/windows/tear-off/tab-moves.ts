@@ -121,8 +121,8 @@ export async function bringTab(
 }
 
 /**
- * Before the tabs of a closing window go to another one, where their pages load again: asks when that would lose what
- * the person typed, or the answer to a form. False when the window is to stay.
+ * Asks before the tabs of a closing window go to another one, where their pages load again, if that would lose what the
+ * person typed or the answer to a form. False when the window is to stay.
  */
 export async function mayMoveAll(
   tabs: readonly Tab[],

@@ -21,7 +21,7 @@ export type ExportRead =
   /** `busy`: worth another try. */
   | { readonly state: 'busy' | 'unavailable' };
 
-/** With the cookies of the page's own partition, as the person who is signed in there. */
+/** Fetches a document's text with the cookies of the page's own partition, as the person who is signed in there. */
 export type FetchExport = (
   view: PageView,
   url: string,
@@ -33,7 +33,7 @@ export function compare(text: string): string {
   return collapseGoogleDocWhitespace(lineEndings(text).replace(INVISIBLE, ''));
 }
 
-/** The editor ends some copies with a line break that is no part of the selection. */
+/** The selected text. The editor ends some copies with a line break that is no part of the selection. */
 export function selectionText(copied: string): string {
   return lineEndings(copied).replace(/\n$/, '');
 }

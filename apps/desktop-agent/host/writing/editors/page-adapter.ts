@@ -6,7 +6,7 @@ import type { EditorTarget, WritingEditorAdapter } from '../contract.ts';
 
 /** How long an editor has for one answer. */
 export const COMMAND_TIMEOUT_MS = 10_000;
-/** Some editors take in the many places of a long draft that slowly. */
+/** How long a change of a text may take. Some editors take in the many places of a long draft that slowly. */
 export const CHANGE_TIMEOUT_MS = 30_000;
 
 const GONE = Object.freeze({ ok: false, reason: 'gone' });

@@ -22,7 +22,7 @@ interface DictationCommand {
 
 const GONE = Object.freeze({ ok: false, reason: 'gone' });
 
-/** There is one for the whole host, whatever the profile. */
+/** Dictation into the fields of websites. There is one for the whole host, whatever the profile. */
 export function createFieldToolsDictation(parts: {
   readonly context: WritingSenderContext;
   readonly voice: () => Pick<Voice, 'dictationAvailable' | 'startFieldDictation'>;

@@ -27,7 +27,7 @@ export interface Transcript {
   readonly text: string;
 }
 
-/** Null when the runtime gave no answer. */
+/** Has a recording written down. Null when the runtime gave no answer. */
 export type Transcribe = (
   recording: Pick<PanelRecordingMessage, 'audio' | 'mimeType' | 'seconds'>,
 ) => Promise<Transcript | null>;

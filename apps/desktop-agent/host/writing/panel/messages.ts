@@ -85,7 +85,7 @@ export interface MessageParts {
   readonly dictation?: FieldToolsDictation | undefined;
 }
 
-/** From the script in websites. None of these can choose an action, supply a text or start a request. */
+/** Answers the script in websites. None of its messages can choose an action, supply a text or start a request. */
 export function answerPages(
   authorizedIpc: AuthorizedIpcRegistrar,
   parts: MessageParts & { readonly isTab: (view: PageView) => boolean },
@@ -134,7 +134,7 @@ function checkField(
   return { allowed: false, reason: decision.reason, category: decision.category };
 }
 
-/** From the UI's own composers, which may say no more than a website may. */
+/** Answers the UI's own composers, which may say no more than a website may. */
 export function answerComposers(mainIpc: MainIpc, { active, composers }: MessageParts): void {
   const isOwnPage = ({ view, frame }: Sender) => view === view.window.page && frame === view.mainFrame;
 
@@ -151,7 +151,7 @@ export function answerComposers(mainIpc: MainIpc, { active, composers }: Message
   );
 }
 
-/** From the panel's own page: here alone a request begins. */
+/** Answers the panel's own page: here alone a request begins. */
 export function answerPanel(
   authorizedIpc: AuthorizedIpcRegistrar,
   parts: Pick<MessageParts, 'active'> & { readonly isPanelSender: (sender: Sender) => boolean },

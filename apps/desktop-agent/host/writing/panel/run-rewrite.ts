@@ -39,7 +39,10 @@ export interface RunParts {
   readonly isCurrent: (session: WritingPanelSession) => boolean;
 }
 
-/** For a session that isn't running yet. Every wait ends with the question whether the panel is still open for it. */
+/**
+ * Has the text of a session rewritten, unless that is running already. Every wait ends with the question whether the
+ * panel is still open for it.
+ */
 export async function runRewrite(
   session: WritingPanelSession,
   spec: WritingRunSpec,

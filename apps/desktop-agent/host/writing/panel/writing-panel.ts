@@ -52,7 +52,7 @@ export interface PanelParts {
   readonly now?: () => number;
 }
 
-/** "after": the new text stands there. "midway": nobody knows what does. */
+/** When a change was stopped. "after": the new text stands there. "midway": nobody knows what does. */
 export type StoppedAt = 'before' | 'midway' | 'after';
 
 /** Refusals after which the old text may not be there, or not whole. */

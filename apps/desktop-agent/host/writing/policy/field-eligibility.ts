@@ -33,7 +33,7 @@ const SHORT_CODE_MAX_LENGTH = 12;
 
 const ELIGIBLE: FieldClass = Object.freeze({ eligible: true, reason: '', category: '' });
 
-/** No setting changes the answer. */
+/** Whether something may be offered in a field, and if not, why. No setting changes the answer. */
 export function classifyField(field: WritingFieldMetadata): FieldClass {
   const reason = ineligibilityOf(field);
   return reason ? Object.freeze({ eligible: false, reason, category: CATEGORIES[reason] }) : ELIGIBLE;

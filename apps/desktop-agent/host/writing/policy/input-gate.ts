@@ -9,7 +9,7 @@ export interface ObservingInputGate extends InputGate {
   forget(viewId: number): void;
 }
 
-/** There is one for the whole host. */
+/** Remembers when the person last used a view. There is one for the whole host. */
 export function createInputGate({
   now = Date.now,
 }: {

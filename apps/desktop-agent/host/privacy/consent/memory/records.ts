@@ -52,7 +52,7 @@ export interface CookieAgentRecords extends Omit<CookieConsentCache, 'classify' 
   clear(): void;
 }
 
-/** Without a file they live in memory, as for private tabs. */
+/** What the Cookie Agent remembers of sites. Without a file it lives in memory, as for private tabs. */
 export function createCookieAgentRecords(
   parts: Partial<ProfileFile> & { readonly now?: () => number } = {},
 ): CookieAgentRecords {

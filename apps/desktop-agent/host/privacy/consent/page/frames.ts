@@ -20,7 +20,10 @@ export interface PromptSearch {
   readonly complete: boolean;
 }
 
-/** Nothing of it runs in a document in which the person signs in, except what takes our own traces away. */
+/**
+ * The frames in which consent is looked for. Nothing runs in a document in which the person signs in, except what takes
+ * our own traces away.
+ */
 export interface ConsentFrames {
   findPrompts(view: PageView): Promise<PromptSearch>;
   /** Presses a control, or hides a prompt, in whichever frame has it. */
