@@ -2,8 +2,8 @@ import { resolve } from 'node:path';
 import type { Plugin } from 'esbuild';
 
 /**
- * Markdown and formulas are the largest part of the page, and no start waits for them: their code is there,
- * but runs when the first engine is created.
+ * Puts off the code for Markdown and formulas. It is the largest part of the page, and no start waits for it: it is
+ * there, but runs when the first engine is created.
  */
 export const deferMarkdownEngine: Plugin = {
   name: 'defer-markdown-engine',

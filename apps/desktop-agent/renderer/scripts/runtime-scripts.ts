@@ -45,5 +45,8 @@ export const RUNTIME_SCRIPTS: readonly RuntimeScript[] = Object.freeze(SCRIPTS);
 /** The components publish one more beside their own. */
 type Published =
   Extract<(typeof SCRIPTS)[number], { readonly global: string }>['global'] | 'OrvanExecutionFallback';
-/** A global that no script publishes would be missing only in the running page. */
+/**
+ * Compiles only when every global is published by a script. One that none publishes would be missing only in the
+ * running page.
+ */
 export type AllArePublished = None<Exclude<keyof ScriptGlobals, Published>>;

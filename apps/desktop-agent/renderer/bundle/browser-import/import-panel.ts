@@ -15,7 +15,7 @@ import {
   readPendingBrowserSetup,
 } from './pending-browser-setup.ts';
 
-/** Shown only while its browser is the selected one. */
+/** What an import is doing. Shown only while its browser is the selected one. */
 export type BrowserImportActivity = { readonly browserId: string } & (
   | { readonly kind: 'importing'; readonly passwordsOnly: boolean }
   | { readonly kind: 'complete'; readonly result: ImportOutcome }

@@ -39,7 +39,7 @@ export const pendingBrowserSetupStorage = Object.freeze({
 
 const offer = (list: string) => window.orvanBrowser?.setUiPreference?.(PREFERENCE, list) === true;
 
-/** A list that can't be read counts as empty. */
+/** What is still to be set up after the first run. A list that can't be read counts as empty. */
 export function readPendingBrowserSetup(): PendingBrowserSetup[] {
   const list = parseJson(pendingBrowserSetupStorage.getItem());
   return Array.isArray(list)
@@ -73,7 +73,7 @@ export function onPendingBrowserSetup(listener: () => void): () => void {
 
 const CHANNEL = 'orvanta-password-import';
 
-/** The Preferences are a page of their own: every window's page hears of it. */
+/** Hears when passwords were imported, in every window: the Preferences are a page of their own. */
 export function onPasswordsImported(listener: (imported: PasswordsImported) => Promise<unknown>): void {
   const channel = new BroadcastChannel(CHANNEL);
   channel.onmessage = ({ data }) => void listener(data).catch(() => {});

@@ -142,7 +142,7 @@ export function connectingTo(state: CastChoicesState): string | null {
   return state.connectingTo ?? (state.options?.connecting ? castingTo(state) : null);
 }
 
-/** The receiver that plays heads the list when it is no longer found. */
+/** The receivers to choose from. The one that plays heads the list when it is no longer found. */
 export function devicesOf(state: CastChoicesState): readonly CastDevice[] {
   const { devices = [], state: cast } = state.options ?? {};
   const active = castingTo(state);

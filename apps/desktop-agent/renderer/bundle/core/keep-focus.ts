@@ -32,7 +32,7 @@ export function isTyping(card: HTMLElement | null): boolean {
   return Boolean(field?.matches('input, textarea') && (field as HTMLInputElement).value);
 }
 
-/** Tab goes round within the card instead of behind it. */
+/** Lets Tab go round within a card instead of behind it. */
 export function keepFocusWithin(card: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Tab') return;
   const stops = [...card.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(

@@ -1,6 +1,6 @@
 /**
- * The engine undoes the page's last edit, wherever it was. In a field that the person has left, nobody would see it
- * happen, and what they type next would go there.
+ * Keeps undoing within the field that has the keyboard. The engine undoes the page's last edit, wherever it was: in a
+ * field that the person has left, nobody would see it happen, and what they type next would go there.
  */
 export function keepUndoInField(page: Document): () => void {
   const listening = new AbortController();

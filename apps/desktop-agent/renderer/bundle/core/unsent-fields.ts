@@ -14,7 +14,7 @@ export interface UnsentForms {
   read(form: string, own?: UnsentFieldTexts): Promise<UnsentFieldTexts>;
 }
 
-/** With the host, so that they outlive their page and the application. */
+/** Keeps what is typed into forms with the host, so that it outlives their page and the application. */
 export const unsentForms: UnsentForms = {
   keep: (form, fields, secret = {}) => void window.orvanBrowser?.keepUnsentFields?.(form, fields, secret),
   async read(form, own = {}) {
@@ -23,13 +23,13 @@ export const unsentForms: UnsentForms = {
   },
 };
 
-/** The disk must not name the websites that a form was opened beside. */
+/** The same for forms that were opened beside a website, which the disk must not name. */
 export const unsentFormsOfSites: UnsentForms = {
   keep: (form, fields, secret) => unsentForms.keep(form, {}, { ...fields, ...secret }),
   read: unsentForms.read,
 };
 
-/** Only what holds a text: for forms that begin empty. */
+/** The fields that hold a text, for forms that begin empty. */
 export const filledFields = (fields: UnsentFieldTexts): UnsentFieldTexts =>
   Object.fromEntries(Object.entries(fields).filter(([, text]) => text !== ''));
 

@@ -24,7 +24,7 @@ export function DownloadProgress({ download }: { readonly download: DownloadReco
   );
 }
 
-/** In place of a size: whoever reads it decides whether to try again. */
+/** Why a download was interrupted, in place of its size: whoever reads it decides whether to try again. */
 export function interruptionLabel({ reason }: DownloadRecord): string {
   return reason ? `Interrupted · ${reason}` : 'Interrupted';
 }

@@ -48,7 +48,7 @@ export const inviteFriends: InviteFriendsFeature = {
   },
 };
 
-/** The link is built here, so that the service can't have the user hand out another address. */
+/** The link of an invitation. It is built here, so that the service can't have the user hand out another address. */
 export function readInvitation(referral: HostedReplyAt<'/usage/v1/referrals'>): Invitation {
   const code = textOf(referral.code);
   const link = `https://${BRAND_DOMAIN}/invite/?ref=${code}`;

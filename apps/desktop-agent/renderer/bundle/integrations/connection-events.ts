@@ -12,7 +12,7 @@ export function announceConnection({ origin, serverId }: ServerKey, connection: 
   sendPageEvent('mcp-connection-state', { origin, serverId, connection });
 }
 
-/** A later status doesn't repeat the code that the user has yet to type. */
+/** A status with the code that the user has yet to type, which later ones don't repeat. */
 export function withUserCode(
   next: ShownConnection,
   before?: Pick<ShownConnection, 'userCode'>,

@@ -27,8 +27,9 @@ export function Field({ label, hint, ...input }: FieldProps) {
 }
 
 /**
- * While a form is sent its fields are off, which takes the keyboard from them. Whoever typed in one goes on there, and sees
- * why it was refused. In a task the message field had the keyboard meanwhile: whoever has written there stays.
+ * Returns the keyboard to a form after it was sent: its fields are off meanwhile, which takes it from them. Whoever
+ * typed in one goes on there, and sees why it was refused. In a task the message field had the keyboard meanwhile:
+ * whoever has written there stays.
  */
 export function useReturnToField(form: RefObject<HTMLFormElement | null>, isSending: boolean): void {
   useLayoutEffect(() => {

@@ -8,7 +8,7 @@ export function openConnectionAgent(): void {
   });
 }
 
-/** The same for an app that is chosen already. */
+/** Opens the connection agent for an app that is chosen already. */
 export function connectApp(provider: string): void {
   void window.orvanBrowser?.internalAction?.({ type: 'connect-app', provider });
 }

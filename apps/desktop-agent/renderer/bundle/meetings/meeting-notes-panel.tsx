@@ -15,7 +15,7 @@ const PROMISES = [
   'Notes are stored locally on this device',
 ];
 
-/** Over the meeting, which goes on behind it. */
+/** The notes of meetings. They lie over the meeting, which goes on behind them. */
 export function MeetingNotesPanel() {
   const {
     isOpen,

@@ -3,7 +3,9 @@ import { ActionButtons } from '../core/controls/action-buttons.tsx';
 import { Popover } from '../core/popover/popover.tsx';
 import { meetingNotes, type UnwrittenSound } from './meeting-notes.ts';
 
-/** It comes by itself while the person may be writing in the call, so the keyboard stays there. */
+/**
+ * The offer to take notes. It comes by itself while the person may be writing in the call, so the keyboard stays there.
+ */
 export function MeetingOffer() {
   return (
     <Popover

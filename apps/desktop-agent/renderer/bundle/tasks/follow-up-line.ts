@@ -42,7 +42,10 @@ export async function askAlone(
   });
 }
 
-/** The browser grants a lock to all windows in the order in which they have asked for it. */
+/**
+ * Puts a follow-up in the line of its task, across all windows: the browser grants a lock in the order in which they
+ * have asked for it.
+ */
 export function joinLine(followUp: object, threadId: string, goOn: () => void): void {
   if (!('locks' in navigator)) return;
   const gone = new AbortController();
@@ -70,7 +73,10 @@ export function joinLine(followUp: object, threadId: string, goOn: () => void): 
   });
 }
 
-/** To be asked when no turn runs. After a no, `goOn` is called as soon as it is worth asking again. */
+/**
+ * Whether it is a follow-up's turn, asked when no turn runs. After a no, `goOn` is called as soon as it is worth asking
+ * again.
+ */
 export function isNextInLine(followUp: object): boolean {
   const place = places.get(followUp);
   if (!place || place.isFirst || place.isOverdue) return true;
@@ -83,7 +89,7 @@ export function isNextInLine(followUp: object): boolean {
   return false;
 }
 
-/** To be called once it is answered, or won't be asked. */
+/** Takes a follow-up out of the line, once it is answered or won't be asked. */
 export function leaveLine(followUp: object): void {
   const place = places.get(followUp);
   places.delete(followUp);

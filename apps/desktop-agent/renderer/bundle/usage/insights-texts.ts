@@ -7,7 +7,7 @@ export const RANGE_NAMES: Readonly<Record<ShownRange, string>> = {
   week: 'This week',
   month: 'This month',
 };
-/** A period in progress is set against an equally long one. */
+/** What each period is compared with. One in progress is set against an equally long one. */
 export const COMPARISONS: Readonly<Record<ShownRange, string>> = {
   today: 'vs all of yesterday',
   week: 'vs the same days last week',

@@ -17,7 +17,7 @@ export type RecoverableTask = Partial<TaskHistoryEntry> & Pick<TaskHistoryEntry,
 export type RecoverableExecution = Partial<AgentExecutionSnapshot> &
   Pick<AgentExecutionSnapshot, 'turnId' | 'state'>;
 
-/** A turn that the page follows to its end although it did not start it, or had let it go. */
+/** Follows a turn to its end although the page did not start it, or had let it go. */
 export interface ServiceRecovery {
   /** Null when the runtime knows no such turn. */
   get(threadId: string, turnId?: string): Promise<AgentExecutionSnapshot | null>;

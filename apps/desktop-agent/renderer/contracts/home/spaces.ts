@@ -2,7 +2,7 @@ import type { HomeShortcut, UserSpace } from '#shared/home/contract.ts';
 import type { DangerAction, DialogResult } from '../core/orvan-dialog.ts';
 import type { SaveAppPage } from '../tabs/chrome/toolbar.ts';
 
-/** A Space is gone; its tabs go to the destination, which is null for Work. */
+/** What happens when a Space is gone: its tabs go to the destination, which is null for Work. */
 export interface SpaceDeparture {
   readonly spaceId: string;
   readonly destinationId: string | null;

@@ -25,7 +25,7 @@ export interface OnboardingWelcomeFeature {
   configure(services: WelcomeServices): void;
 }
 
-/** The person has gone on: what `capability-carousel:finish` says, sent from the dialog's root. */
+/** What `capability-carousel:finish` says, sent from the dialog's root: the person has gone on. */
 export interface WelcomeFinish {
   readonly skipGuidedTour?: boolean;
   /** Begins what the person has chosen, in the background. */

@@ -1,4 +1,4 @@
-/** Exactly one of the three kinds is true. */
+/** What the feedback form is opened for. Exactly one of the three kinds is true. */
 export interface FeedbackOptions {
   readonly taskFeedback?: boolean;
   readonly answerFeedback?: boolean;

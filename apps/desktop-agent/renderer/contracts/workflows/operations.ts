@@ -65,7 +65,7 @@ export interface LaunchedWorkflow extends WorkflowDefinition {
   readonly agent?: object;
 }
 
-/** Whatever has inputs to ask for. Without an id its questions don't outlast a reload. */
+/** A workflow or agent that has inputs to ask for. Without an id its questions don't outlast a reload. */
 export interface AskingWorkflow
   extends Partial<Pick<WorkflowDefinition, 'id' | 'name' | 'inputs' | 'inputCollection'>> {
   readonly hideComposer?: boolean;

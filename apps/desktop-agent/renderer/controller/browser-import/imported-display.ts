@@ -103,7 +103,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
   } satisfies ImportedDisplay);
 }
 
-/** Once the person can work: nothing on the first screen waits for it. */
+/** Shows what was imported, once the person can work: nothing on the first screen waits for it. */
 export async function startImportedDisplay(page: PageParts): Promise<void> {
   await window.OrvanShellPresentation.ready;
   await page.importedDisplay.refreshStatus();

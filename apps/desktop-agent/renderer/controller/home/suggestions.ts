@@ -34,7 +34,7 @@ export function startHomeSuggestions(page: PageParts): void {
   void suggestions.refresh();
 }
 
-/** On Home, in the profile menu and beside Preferences. */
+/** Offers to invite friends: on Home, in the profile menu and beside Preferences. */
 export async function offerInvitation({ lifetime }: PageParts): Promise<void> {
   const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
   if (info?.offersInvitations === false) return;
@@ -45,7 +45,7 @@ export async function offerInvitation({ lifetime }: PageParts): Promise<void> {
   lifetime.add(menu.on('profile-invite-friends', 'click', onInvite));
 }
 
-/** A service that is used through its website counts as ready once it is saved as an app. */
+/** Tells which services are ready. One that is used through its website is, once it is saved as an app. */
 export function createConnectionReadiness(): ConnectionReadiness {
   let isGoogleReady = false;
 

@@ -225,7 +225,7 @@ async function runAgain(
       });
 }
 
-/** A site's connections are looked up only while there is a conversation beside it to show them in. */
+/** Looks up a site's connections, only while there is a conversation beside it to show them in. */
 export function followSiteOfConversation(page: PageParts): void {
   const panel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
   let url = '';

@@ -17,7 +17,7 @@ const ROUTE_CLASSES: Readonly<Record<string, PreferencesRoute>> = {
   'is-insights-open': 'insights',
 };
 
-/** Inside the preferences document: shows one of its routes at a time. */
+/** Shows one route of Preferences at a time, inside their document. */
 export function createPreferencesRoutes(page: PageParts) {
   const { browser, workspace, view } = page.stores;
   const listeners = new Set<RouteListener>();

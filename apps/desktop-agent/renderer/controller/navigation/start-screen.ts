@@ -1,5 +1,5 @@
 /**
- * The start screen stands in the page's own canvas until Home is entered, and then where the browser shows its pages,
+ * Puts the start screen into the page's own canvas until Home is entered, and then where the browser shows its pages,
  * so that Home is a tab among others.
  */
 export function createStartScreen(browserPanel: Element | null) {

@@ -11,7 +11,7 @@ export interface RememberedPreferences {
 }
 
 /**
- * For whoever looks every second: the page stands still while it asks the host for a preference. Only for those whose
+ * Preferences for whoever looks every second: the page stands still while it asks the host for one. Only those whose
  * changes the host announces.
  */
 export function createRememberedPreferences({

@@ -9,7 +9,7 @@ import { askNext, isTurnWorking } from '../tasks/contract.ts';
 /** What is to be asked again, if anything. */
 type CommandOf = (waiting: Partial<TaskExecution>, taskCommand: string) => string | undefined;
 
-/** For the button under the answer that tells what is missing. */
+/** Remembers how a task goes on, for the button under the answer that tells what is missing. */
 export function captureResume(
   page: PageParts,
   { dataset }: ActionButton,

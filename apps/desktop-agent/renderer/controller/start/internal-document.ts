@@ -1,6 +1,6 @@
 import { type PreferencesDestination, preferencesDestination } from '#shared/tabs/internal-documents.ts';
 
-/** A page may be one of the documents that show preferences instead of a window's workspace. */
+/** Whether this page is one of the documents that show preferences, instead of a window's workspace, and which. */
 export interface InternalDocument extends PreferencesDestination {
   readonly kind: '' | 'preferences' | 'agent-builder';
   readonly isInternal: boolean;

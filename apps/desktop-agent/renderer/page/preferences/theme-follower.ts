@@ -1,4 +1,4 @@
-/** For pages without preferences of their own: they look as the system does. */
+/** Has a page without preferences of its own look as the system does. */
 export function followSystemTheme(page: Window): void {
   const darkScheme = page.matchMedia('(prefers-color-scheme: dark)');
   const root = page.document.documentElement;

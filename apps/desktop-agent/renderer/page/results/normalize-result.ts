@@ -5,7 +5,7 @@ import { authenticationDiagnosticService, type SignInService, signInRequest } fr
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
 
-/** A result that only looks finished, but in truth waits for a sign-in, asks for it. */
+/** A result as the user is told it. One that only looks finished, but in truth waits for a sign-in, asks for that. */
 export function normalizeUserFacingResult(result: TaskResult): TaskResult {
   const { execution } = result;
   if (execution?.reason === 'browser_login_required' && execution.needsLogin) return result;

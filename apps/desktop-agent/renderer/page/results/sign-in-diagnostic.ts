@@ -12,10 +12,7 @@ const SIGN_IN_KEY = /\b(\w+_sign_in_(?:url|available))\s*:/g;
 const PROVIDER = /google|gmail|microsoft|jira|atlassian/;
 const PAGE_TITLE = /\bpage_title\s*:/;
 
-/**
- * A page that asked for a sign-in may have been read as if it were the answer. Gives the service it belongs to,
- * or the empty text for everything else.
- */
+/** The service whose sign-in page was read as if it were the answer, or the empty text for everything else. */
 export function authenticationDiagnosticService(value: unknown): SignInService {
   const text = textOf(value).trim().toLowerCase();
   const names = (...hosts: string[]) => hosts.some((host) => text.includes(host));

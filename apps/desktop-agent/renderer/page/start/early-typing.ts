@@ -85,8 +85,8 @@ async function firstTabIsOpen(): Promise<void> {
 let keptForTab: { readonly tabId: string; readonly ending: AbortController; text: string } | undefined;
 
 /**
- * The same for what is typed on a tab, or anywhere but in a field, until the tab's own field has the keyboard. Whoever
- * presses another tab meanwhile types for that one from then on.
+ * Keeps what is typed on a tab, or anywhere but in a field, until the tab's own field has the keyboard. Whoever presses
+ * another tab meanwhile types for that one from then on.
  */
 export async function keepTypingUntilShown<Result>(
   tabId: string,
@@ -132,7 +132,7 @@ export async function keepTypingUntilShown<Result>(
   }
 }
 
-/** Ctrl+T, or with Shift and N for a private one. */
+/** Whether a key opens a new tab: Ctrl+T, or with Shift and N a private one. */
 export function isKeyForNewTab(event: KeyboardEvent): boolean {
   if (!(event.metaKey || event.ctrlKey) || event.altKey || event.isComposing) return false;
   return shortcutKey(event).toLowerCase() === (event.shiftKey ? 'n' : 't');

@@ -39,8 +39,8 @@ const LOST_EXECUTION =
   'The local service no longer has this execution. Its outcome could not be confirmed. Check the provider or page before starting another attempt.';
 
 /**
- * The runtime finishes a turn whether or not a page looks on. A page that comes back joins the turn here: it
- * counts as running again, its answer is followed, and its end is shown as if the page had never left.
+ * Joins a turn that the runtime finishes whether or not a page looks on. For a page that comes back it counts as
+ * running again, its answer is followed, and its end is shown as if the page had never left.
  */
 export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
   readonly #sources: ServiceRecoverySources<Projection>;

@@ -1,4 +1,4 @@
-/** By itself the caret would stand before the first letter of a text that is there already. */
+/** Focuses a field with the caret behind its text. By itself it would stand before the first letter. */
 export function focusBehindText(element: HTMLElement, options?: FocusOptions): void {
   element.focus(options);
   const { value = '', selectionStart } = element as Partial<HTMLInputElement>;

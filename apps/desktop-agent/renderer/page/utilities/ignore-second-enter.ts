@@ -1,6 +1,9 @@
 const SECOND_PRESS_MS = 500;
 
-/** Whoever answers with Enter and presses it twice would open the same question again, or send what they write. */
+/**
+ * Ignores the second of two presses of Enter. Whoever answers with one would open the same question again, or send what
+ * they write.
+ */
 export function ignoreSecondEnter(element: HTMLElement): void {
   const typing = new AbortController();
   const signal = AbortSignal.any([typing.signal, AbortSignal.timeout(SECOND_PRESS_MS)]);

@@ -4,7 +4,7 @@ import { listedEmailAddresses } from '#shared/text/email-address.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ApprovalField } from '../../contracts/tasks/conversation/task-inline-approval.ts';
 
-/** Under the names that the AI settles them by. */
+/** The details of an invitation, under the names that the AI settles them by. */
 export type InvitationDetails = UnreadMembers<SettledInvite>;
 
 /**

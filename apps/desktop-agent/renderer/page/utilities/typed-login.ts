@@ -29,7 +29,10 @@ export function withoutCredentials(text: string): string {
     .replace(IN_SENTENCE, '$1');
 }
 
-/** For a message, which keeps all its words: "todo:write to ann@example.com" begins with no login. */
+/**
+ * A message without the logins in its addresses. It keeps all its words: "todo:write to ann@example.com" begins with
+ * none.
+ */
 export function withoutSignIn(message: string): string {
   return message
     .replace(BEFORE_WHOLE_ADDRESS, '$1')

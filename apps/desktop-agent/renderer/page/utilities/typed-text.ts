@@ -4,8 +4,8 @@ import { hasUserInfo, namesLocalFile } from '#shared/web/web-url.ts';
 import { beginsWithLogin, withoutCredentials } from './typed-login.ts';
 
 /**
- * `page`: a tab opens it. `private`: a file, a shared folder or an address of another program. No tab shows it, and a
- * search would tell others of it. `words`: anything else.
+ * What a typed text is. `page`: a tab opens it. `private`: a file, a shared folder or an address of another program. No
+ * tab shows it, and a search would tell others of it. `words`: anything else.
  */
 export type TypedText =
   | { readonly kind: 'page'; readonly url: string; readonly schemeIsGuessed?: boolean }
@@ -107,7 +107,7 @@ export function sortTypedText(value: unknown, { isAddressBox = false } = {}): Ty
   return isName && text !== typed ? WORDS : sorted;
 }
 
-/** Without the addresses of machines that only the local network knows, among other words. */
+/** A text without the addresses of machines that only the local network knows, which may stand among other words. */
 export function withoutLocalAddresses(text: string): string {
   const isLocal = (host: string) => LOCAL_HOST.test(host) || !/[.:]/.test(host);
   return text.replace(/\bhttps?:\/\/(?=[\p{L}\p{N}_[])[^\s"'“”]+/giu, (address) =>
@@ -119,7 +119,7 @@ export function visibleText(value: unknown): string {
   return String(value ?? '').replace(UNSEEN_ENDS, '');
 }
 
-/** The text itself when more than one part of it is marked. */
+/** A text without the marks around it, or as it is when more than one part of it is marked. */
 export function withoutMarks(typed: string): string {
   const text = typed.replace(LINK_TEXT, '');
   const marks = OPENING_MARKS.exec(text)?.[0].length ?? 0;

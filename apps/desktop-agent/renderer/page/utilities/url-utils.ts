@@ -104,7 +104,7 @@ export function guessesScheme(value: unknown): boolean {
   return sorted.kind === 'page' && sorted.schemeIsGuessed === true;
 }
 
-/** For a field that wants a whole address: most people leave the scheme out. */
+/** The address with its scheme, for a field that wants a whole one: most people leave that out. */
 export function withScheme(address: string): string {
   return address.trim() === '' || address.includes('://') ? address : `https://${address.trim()}`;
 }

@@ -19,7 +19,10 @@ export function speechTextForAnswer(answer: string): string {
   return inOneLine(said.replace(/\b(?:https?:\/\/|www\.)[^\s<>"”]*[^\s<>"”.,;:!?)]/gi, ''));
 }
 
-/** A line that ends without a sign gets one: "Flour: 6" and "2. Eggs" must not become "Flour: 6 2. Eggs". */
+/**
+ * A text in one line. A line that ends without a sign gets one: "Flour: 6" and "2. Eggs" must not become "Flour: 6 2.
+ * Eggs".
+ */
 export function inOneLine(text: string): string {
   return text
     .trim()

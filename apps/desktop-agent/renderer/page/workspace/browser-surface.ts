@@ -12,8 +12,8 @@ import type {
 const NOTHING_COMMITTED = { revision: 0, suspended: false, settledTransition: null };
 
 /**
- * This page's side of the hand-over of the content area. The host gives every request a token and lets only the
- * latest one commit; here every step that waited checks that its request is still the current one.
+ * The page's side of the hand-over of the content area. The host gives every request a token and lets only the latest
+ * one commit; here every step that waited checks that its request is still the current one.
  */
 export class BrowserSurfaceController implements BrowserSurface {
   committed: SurfacePresentation | null = null;

@@ -13,7 +13,7 @@ const SERVICES: readonly (readonly [name: string, host: RegExp])[] = [
   ['Atlassian', /(?:^|\.)atlassian\.com$/],
 ];
 
-/** The task waits until the user has signed in to a website, and not for leave to use an account. */
+/** Whether a task waits until the user has signed in to a website, and not for leave to use an account. */
 export function isPageSignIn(execution: Partial<TaskExecution> | null | undefined): boolean {
   return isOneOf(execution?.reason, ['browser_login_required', 'jira_login_required']);
 }

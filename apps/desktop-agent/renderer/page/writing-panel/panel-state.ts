@@ -264,7 +264,7 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
   });
 }
 
-/** There is nothing to rewrite in it. */
+/** Whether an editor has nothing to rewrite. */
 export function isEmptyEditor(summary: WritingScopeSummary | undefined): boolean {
   return summary?.hasDraft === false && !summary.hasSelection && summary.limits !== 'composer';
 }

@@ -24,7 +24,7 @@ export interface SpokenInstruction {
   toggle(): void;
 }
 
-/** Undefined where nothing can be recorded. */
+/** Dictation of an instruction into the panel. Undefined where nothing can be recorded. */
 export function createSpokenInstruction(
   api: WritingPanelApi,
   panel: PanelController,

@@ -212,7 +212,7 @@ export function undoProblem(reason: string | undefined): string {
     : "Couldn't undo here. Use Undo in the editor instead.";
 }
 
-/** Also what the page itself finds out. */
+/** Why nothing could be dictated, also as the page itself finds out. */
 export type VoiceProblem = DictationRefusal | 'mic_denied' | 'no_speech' | 'recorder_failed';
 
 const VOICE_PROBLEMS: { readonly [Problem in VoiceProblem]?: string } = {

@@ -53,7 +53,7 @@ export interface AskMessageViewModel extends ConversationMessage {
 const saidIn = ({ thread }: AskPanelView) => thread.messages.filter(({ text }) => text.trim());
 const messageId = ({ thread }: AskPanelView, index: number) => `${thread.threadId}:${index}`;
 
-/** By which the answer that is being written will be known. */
+/** The id by which the answer that is being written will be known. */
 export const nextMessageId = (view: AskPanelView) => messageId(view, saidIn(view).length);
 
 /** The settled messages. Only the latest answer depends on how the task stands. */
@@ -236,7 +236,10 @@ function pageAuthorizationStatus({ result, command, authorization }: AskTask) {
   );
 }
 
-/** The choices come from an outside service: one that is malformed spoils them all. */
+/**
+ * What the user may pick for an app's input. The choices come from an outside service: one that is malformed spoils
+ * them all.
+ */
 export function providerInputChoices(task: AskTask | null): InputChoices | null {
   const { source, needsUserInput, inputChoices } = membersOf(task?.result?.execution);
   const { field, choices: given } = membersOf(inputChoices);

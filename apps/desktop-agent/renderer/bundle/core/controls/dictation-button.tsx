@@ -11,7 +11,10 @@ export interface DictationButtonProps<Surface extends SurfaceName> {
   readonly title?: string;
 }
 
-/** Its classes say which of the three marks shows: ready, listening, or writing down what was said. */
+/**
+ * The button that begins and ends dictation. Its classes say which of the three marks shows: ready, listening, or
+ * writing down what was said.
+ */
 export function DictationButton<Surface extends SurfaceName>({
   surface,
   id,

@@ -1,6 +1,6 @@
 /**
- * For a button under which something else lies after a press: the opposite, or the next row of a list that moved up.
- * A double press means the first.
+ * Drops the second press of a double one, for a button under which something else lies after the first: the opposite,
+ * or the next row of a list that moved up.
  */
 export function dropSecondPress(event: MouseEvent): void {
   if (event.detail < 2) return;

@@ -2,8 +2,8 @@ import type { PageOpening } from '#shared/tabs/surface.ts';
 import type { CoverClaim, PageCoverFeature, PageHiding } from '../../../contracts/core/page-cover.ts';
 
 /**
- * `outside`: a press beside it. `focus`: the keyboard went elsewhere. `left`: the person writes in the web page around
- * it; what they have not used yet may stay.
+ * Why something that floats was closed. `outside`: a press beside it. `focus`: the keyboard went elsewhere. `left`: the
+ * person writes in the web page around it; what they have not used yet may stay.
  */
 export type DismissReason = 'escape' | 'outside' | 'focus' | 'replaced' | 'left';
 

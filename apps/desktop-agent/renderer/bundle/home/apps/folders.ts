@@ -139,7 +139,7 @@ export function moveAppToFolder(spaceId: string, appId: string, folderId: string
   );
 }
 
-/** `ungroupAppId` leaves its folder with the same request. */
+/** Puts the rows of a Space in this order. `ungroupAppId` leaves its folder with the same request. */
 export function reorderRows(
   spaceId: string,
   rows: readonly SidebarRowRef[],

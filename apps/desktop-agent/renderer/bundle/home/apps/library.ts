@@ -45,7 +45,7 @@ export function renderSavedApps(
   });
 }
 
-/** A list that can't be loaded is no empty list: the last one stays, and the answer is false. */
+/** Loads the saved apps. A list that can't be loaded is no empty list: the last one stays, and the answer is false. */
 export async function loadSavedApps(): Promise<boolean> {
   const isLatest = lists.begin();
   const answer = await window.OrvanApi.json('/api/saved-apps').catch(() => null);

@@ -28,7 +28,7 @@ function failWith(message: string): () => never {
   };
 }
 
-/** The whole app, or only these accounts of it. */
+/** Lets Work show an app again: all of it, or only these accounts. */
 export async function showSavedAppInWork(app: SavedApp, accounts: readonly SavedAccount[]): Promise<void> {
   const refuse = failWith('Could not show this page in Work. Try again.');
   const general = allSpaces().find(isGeneralSpace) ?? refuse();

@@ -139,7 +139,7 @@ function applyLayout(): string {
   return [position, collapsed, hidden, width].join();
 }
 
-/** False when the host refuses. */
+/** Saves on which side the sidebar stands. False when the host refuses. */
 export function saveSidebarPosition(position: SidebarPosition): boolean {
   if (window.orvanBrowser?.setUiPreference?.('sidebarPosition', position) === false) return false;
   layout.patch({ position, isRevealed: false });

@@ -7,7 +7,7 @@ import { todoQueue } from './todo-queue.ts';
 export type TodoRow = TodoRecord & { readonly isGone?: true };
 
 /**
- * The rows of a list that the pointer is on keep their places until it leaves: whoever ticks off or deletes one after the
+ * The rows of a list, which keep their places while the pointer is on it: whoever ticks off or deletes one after the
  * other aims at where the next one was. Another `choice` of rows is a new list.
  */
 export function useSteadyRows(wanted: readonly TodoRecord[], choice = '') {

@@ -9,7 +9,7 @@ export const NO_TODOS = `Tasks you give ${BRAND_NAME} will appear here.`;
 
 export const taskAddress = (id: string) => `orvanta://tasks/${encodeURIComponent(id)}`;
 
-/** Somebody has worked on it, and where can be opened. */
+/** Whether somebody has worked on a to-do, and where can be opened. */
 export const hasResult = ({ taskHistoryId, workflowRunId }: TodoRecord) =>
   Boolean(taskHistoryId || workflowRunId);
 

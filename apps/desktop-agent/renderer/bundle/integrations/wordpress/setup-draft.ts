@@ -19,7 +19,7 @@ interface KeptDraft {
 /** Serves the window where its storage can't be reached. */
 const memory = new Map<string, string>();
 
-/** Undefined for what belongs to no turn, which is not kept. */
+/** The key under which a turn's draft is kept. Undefined for what belongs to no turn, which is not kept. */
 export function taskTurnDedupeKey(
   kind: string,
   group: string,

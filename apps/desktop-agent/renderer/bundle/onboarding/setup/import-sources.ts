@@ -229,7 +229,7 @@ function importReadiness(given: Partial<ImportReadiness>): ImportReadiness {
   };
 }
 
-/** Never fails: what went wrong is told in the message. */
+/** Finds out what can be imported. Never fails: what went wrong is told in the message. */
 export function loadReadiness({ loadProfiles }: ImportSource): Promise<ImportReadiness> {
   return Promise.resolve()
     .then(loadProfiles)

@@ -59,7 +59,7 @@ export interface TourStop extends Pick<TourStep, 'title' | 'detail' | 'action'> 
   readonly anchor: HTMLElement;
 }
 
-/** Null when the element is not there or can't be seen. */
+/** The element that a step of the tour points at. Null when it is not there or can't be seen. */
 export function findStop(step: TourStep, isInSpacesMenu: boolean): TourStop | null {
   const menu = document.getElementById('sidebar-spaces-popover');
   if (isInSpacesMenu && menu) return findSpace(menu);

@@ -21,7 +21,7 @@ export function recordKey({ origin, username, draftId }: VaultAccount): string {
   return JSON.stringify([origin, username, draftId ?? null]);
 }
 
-/** By website, then by name. */
+/** The logins among the records, by website, then by name. */
 export function savedRecords(records: readonly PasswordVaultEntry[]): readonly SavedEntry[] {
   return records
     .flatMap(({ origin, username, neverSave, draftId, generatedDraft }) => {

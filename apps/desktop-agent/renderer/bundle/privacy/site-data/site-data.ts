@@ -24,7 +24,7 @@ export interface SiteDataState {
   readonly agentSite: AgentSite;
 }
 
-/** Of a menu that has just been opened or closed. */
+/** The state of a menu that has just been opened or closed. */
 export const CLOSED_SITE_DATA = Object.freeze({
   view: 'settings',
   privacyLoading: false,

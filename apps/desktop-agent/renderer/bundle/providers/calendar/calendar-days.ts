@@ -17,7 +17,7 @@ const ACTION = 'get_calendar_meetings' satisfies ActionId;
 const LONGEST_LOAD_MS = 45_000;
 const ACCOUNT_SLOT = /^https:\/\/(?:mail|calendar)\.google\.com\/(?:mail|calendar)\/u\/(\d+)(?:\/|$)/i;
 
-/** An agenda can be shown only while the rule that chooses its next meeting holds. */
+/** Whether an agenda can be shown: only while the rule that chooses its next meeting holds. */
 export function isUsableAgenda(result: unknown): result is CalendarMeetingsResult {
   const { ok, action, meetings, selection } = membersOf(result);
   return (

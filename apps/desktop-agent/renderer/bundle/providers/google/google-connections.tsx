@@ -41,7 +41,9 @@ const CLOUD_HELP = [
   ['Revoke Google access', 'https://myaccount.google.com/permissions'],
 ];
 
-/** It loads its own state. Its children are the page's other cards of Google's. */
+/**
+ * Google's card on the Connections page. It loads its own state. Its children are the page's other cards of Google's.
+ */
 export function GoogleConnections({ children }: { readonly children?: ComponentChildren }) {
   const workspace = useMemo(() => createGoogleWorkspaceConnection(window.OrvanApi.request), []);
   const cloud = useMemo(() => createGoogleCloudConnection(window.OrvanApi.request), []);

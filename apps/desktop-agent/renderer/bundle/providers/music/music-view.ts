@@ -75,7 +75,7 @@ export function showMusicState({
   controls.patch('music-provider-change', { hidden: !name });
 }
 
-/** The popover offers the services, or confirms the one that was just chosen. */
+/** Has the popover offer the music services, or confirm the one that was just chosen. */
 export function showProviderChoice(service: MediaProvider | null, isConfirmed: boolean): void {
   const controls = surfaceState('music');
   const name = MUSIC_SERVICE_NAMES[service ?? 'youtube_music'];

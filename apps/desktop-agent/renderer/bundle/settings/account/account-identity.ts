@@ -30,7 +30,7 @@ export const accountIdentity: AccountIdentityFeature = { load, beginChange, requ
 const verifications = createEpoch();
 const tell = (status: Status) => void accountState.patch({ status });
 
-/** Empty until the account has a verified address. */
+/** The address of the account; empty until it has a verified one. */
 export function verifiedEmail(account: AccountStatus | null): string {
   return (account?.verified && account.primaryEmail) || '';
 }

@@ -19,7 +19,7 @@ export function followAskLayout(): () => void {
   return () => unsubscribe?.();
 }
 
-/** False when the host refuses; the page then shows what is stored. */
+/** Saves a choice about Ask's place. False when the host refuses; the page then shows what is stored. */
 export function saveAskLayout(key: keyof AskLayout, value: string): boolean {
   const saved = window.orvanBrowser?.setUiPreference?.(key, value) === true;
   readAskLayout();

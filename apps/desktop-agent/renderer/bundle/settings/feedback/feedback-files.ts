@@ -9,7 +9,7 @@ export interface FeedbackAttachment {
   readonly content: Uint8Array;
 }
 
-/** For the file picker. */
+/** The types of files that can go along, for the file picker. */
 export const ACCEPTED_FILES = [
   ...[...FILE_TYPES.keys()].map((extension) => `.${extension}`),
   ...new Set(FILE_TYPES.values()),
@@ -43,7 +43,7 @@ async function readFeedbackAttachment(file: File, policy: FeedbackPolicy): Promi
   return { filename, contentType, content: new Uint8Array(await file.arrayBuffer()) };
 }
 
-/** The policy may have become stricter since the files were added. */
+/** Whether the files may go along. The policy may have become stricter since they were added. */
 export function fitPolicy(files: readonly FeedbackAttachment[], policy: FeedbackPolicy): boolean {
   return (
     files.length <= policy.maxAttachments &&

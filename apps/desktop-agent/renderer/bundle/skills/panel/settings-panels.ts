@@ -15,7 +15,7 @@ export function offerSettingsPanel(name: SettingsPanelName, panel: SettingsPanel
   panels.set(name, panel);
 }
 
-/** Those that are asked for and that some area has offered. */
+/** The settings panels that are asked for and that some area has offered. */
 export function settingsPanelsOf(asked: Readonly<Partial<Record<SettingsPanelName, boolean>>>) {
   return NAMES.filter((name) => asked[name]).flatMap((name) => {
     const Panel = panels.get(name);

@@ -119,7 +119,7 @@ const AUTO_BROWSE_WORDING: Readonly<Record<AutoBrowseState, readonly [label: str
 };
 const WAVE_DELAYS = Array.from({ length: 9 }, (_, bar) => `${bar * 72}ms`);
 
-/** It is there only while somebody answers it. */
+/** The control for browsing by voice. It is there only while somebody answers it. */
 export function createAutoBrowseControl(): AutoBrowseControlFeature {
   const control = mountStore<AutoBrowse>('browser-auto-browse-root', {}, (state) =>
     state.toggle && !state.hidden ? <BrowserAutoBrowseButton {...state} /> : null,

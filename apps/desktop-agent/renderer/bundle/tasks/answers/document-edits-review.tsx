@@ -24,7 +24,7 @@ const editsOf = ({ edits }: ApprovalPreview) => listOf(edits).map(membersOf).map
 const lengthOf = (preview: ApprovalPreview) =>
   editsOf(preview).reduce((sum, { proposed }) => sum + proposed.length, 0);
 
-/** Many words get a dialog of their own. */
+/** Whether an edit has many words, which get a dialog of their own. */
 export const isLongEdit = (preview: ApprovalPreview): boolean => lengthOf(preview) > LONGEST_IN_PLACE;
 
 /** Changes to a document, each beside what it replaces. */

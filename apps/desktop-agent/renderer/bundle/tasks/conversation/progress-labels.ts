@@ -8,7 +8,7 @@ import {
 export const PAGE_PROGRESS_STAGES = browserStageLabels;
 export const normalizePageProgress = browserTaskProgress;
 
-/** At these the clock stops. */
+/** The stages at which the clock stops. */
 export const TERMINAL_PAGE_PROGRESS_STAGES: ReadonlySet<BrowserStage> = Object.freeze(
   new Set<BrowserStage>(['completed', 'stopped', 'approval']),
 );
@@ -30,7 +30,7 @@ export function stepStatusLabel(status: string | undefined): string {
   return (status && Object.hasOwn(STEP_STATUS_LABELS, status) && STEP_STATUS_LABELS[status]) || 'Planned';
 }
 
-/** "59s", "1m 0s", "75m 12s". */
+/** A time in words: "59s", "1m 0s", "75m 12s". */
 export function formatElapsed(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;

@@ -18,13 +18,16 @@ let lastStepNumber = 0;
 export const emptyStep = (): BuilderStep => ({ id: `step-${++lastStepNumber}`, mappings: {} });
 const nothing = (): UnsavedSteps => ({ name: '', steps: [emptyStep()] });
 
-/** It also outlives the page and the application. */
+/** The steps that are being built. They also outlive the page and the application. */
 export const unsaved = createObservableStore(nothing());
 unsaved.subscribe(() => unsentForms.keep(UNSENT_FORM, textsOf(unsaved.snapshot())));
 
 export const forgetUnsaved = () => void unsaved.patch(nothing());
 
-/** For a builder that has just been opened: what is typed while its actions are loading stays. */
+/**
+ * Brings unsaved steps back into a builder that has just been opened: what is typed while its actions are loading
+ * stays.
+ */
 export async function takeUpUnsaved(loading: Promise<readonly ListedSkill[]>): Promise<void> {
   if (Object.keys(textsOf(unsaved.snapshot())).length > 0) return;
   const [kept, skills] = await Promise.all([unsentForms.read(UNSENT_FORM), loading]);

@@ -40,7 +40,10 @@ const SAFETY_LABELS: Readonly<Record<RiskLevel, string>> = {
   financial: 'Approval before transfer',
 };
 
-/** Null when it is missing, has expired or isn't valid: the library then does without its labels. */
+/**
+ * The policy of the library. Null when it is missing, has expired or isn't valid: the library then does without its
+ * labels.
+ */
 export function activeLibraryPolicy(presentation: LibraryPresentation | null): WorkflowLibraryPolicy | null {
   if (!presentation?.policy || !(Number(presentation.expiresAt) > Date.now())) return null;
   try {

@@ -36,7 +36,9 @@ export interface BrowserTabView extends TabIcons {
 
 export type TabLabel = Pick<BrowserTabView, 'visibleTitle'> & Partial<BrowserTabView>;
 
-/** The event's current target is the tab; its `data-browser-page-id` says which. */
+/**
+ * Handles the events of a dragged tab. Each event's current target is the tab; its `data-browser-page-id` says which.
+ */
 export interface TabDragHandlers {
   readonly onDragStart?: (event: DragEvent) => void;
   readonly onDragOver?: (event: DragEvent) => void;

@@ -129,7 +129,10 @@ export interface PageOpening {
   closeInAppBrowser(options?: BrowserCloseOptions): Promise<boolean>;
 }
 
-/** A tab id is a host page id, a task's address or `HOME_TAB_ID` of `page/workspace/tab-document.ts`. */
+/**
+ * Brings tabs on screen. A tab id is a host page id, a task's address or `HOME_TAB_ID` of
+ * `page/workspace/tab-document.ts`.
+ */
 export interface TabSwitching {
   openExistingBrowserPage(tabId: string, options?: TabActivationOptions): Promise<unknown>;
   openTaskDocument(taskOrTabId: string, options?: TabActivationOptions): Promise<unknown>;

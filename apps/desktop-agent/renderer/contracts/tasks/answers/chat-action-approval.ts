@@ -77,7 +77,10 @@ export interface ApprovalContext
   beginStep(entry: ApprovalEntry): () => void;
 }
 
-/** Nothing happens, and nothing is answered, for an entry that is no longer current. */
+/**
+ * Asks for leave in a chat beside a page. Nothing happens, and nothing is answered, for an entry that is no longer
+ * current.
+ */
 export interface PageChatApprovalFeature {
   configureApproval(context: ApprovalContext): void;
   canReviewAction(execution: unknown): boolean;

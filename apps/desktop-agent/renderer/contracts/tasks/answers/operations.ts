@@ -30,7 +30,10 @@ export interface BillingOperations {
   resolveAskBillingResult(result: TaskResult): Promise<TaskResult>;
 }
 
-/** Called with the saved result of a task that has just come back on screen. Neither fails. */
+/**
+ * Goes on with a paused automation. Called with the saved result of a task that has just come back on screen. Neither
+ * operation fails.
+ */
 export interface TaskWorkflowRecovery {
   restoreJiraWorkflowRun(result: TaskResult, taskId: string): Promise<void>;
   restorePendingWorkflowApproval(result: TaskResult, taskId: string): Promise<void>;

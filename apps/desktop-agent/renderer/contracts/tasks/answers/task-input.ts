@@ -31,7 +31,7 @@ export interface TaskInputOptions extends DialogOptions {
 /** A question as plain data that can be asked again: secrets that were typed into it are left out. */
 export type TaskInputDescriptor = { readonly type: 'task-input'; readonly options: TaskInputOptions };
 
-/** `confirmed` is false when the user closed the question. */
+/** The answer to a question. `confirmed` is false when the user closed it. */
 export type TaskInputAnswer = DialogResult;
 
 /** A question that waits. */

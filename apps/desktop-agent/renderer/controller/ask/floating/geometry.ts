@@ -13,7 +13,7 @@ export interface Room {
   readonly side: FloatingPlacement['side'];
 }
 
-/** "move", or the edges that are pulled: "n", "se" and so on. */
+/** What is pulled: "move" for the whole panel, or its edges, as in "n" and "se". */
 export type Edge = 'move' | 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
 
 /** The least wins where the two contradict each other. */
@@ -24,7 +24,7 @@ function limits({ area, gap }: Room): Rectangle {
   return { x: area.x + gap, y: area.y + gap, width, height };
 }
 
-/** Without a placement for this side, the panel stands in the side's lower corner. */
+/** Where the floating panel stands. Without a placement for this side, that is the side's lower corner. */
 export function placeFloatingAsk(
   room: Room,
   usual: Pick<Rectangle, 'width' | 'height'>,

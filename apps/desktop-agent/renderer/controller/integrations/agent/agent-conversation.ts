@@ -33,7 +33,10 @@ export type Stage =
   | 'awaiting_login'
   | 'connected';
 
-/** Saved with the task, so that it goes on from there when it is opened again. */
+/**
+ * How far the connection agent has come. It is saved with the task, so that it goes on from there when that is opened
+ * again.
+ */
 export type AgentState = Partial<{
   readonly stage: Stage;
   readonly mode: 'search' | 'website' | 'direct';

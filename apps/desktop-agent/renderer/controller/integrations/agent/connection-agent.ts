@@ -45,7 +45,10 @@ const URL_FORMS = {
   },
 };
 
-/** `provider` is the app that a request has named already, `endpoint` the server that it has. */
+/**
+ * Connects an app in a conversation. `provider` is the app that a request has named already, `endpoint` the server that
+ * it has.
+ */
 export async function runConnectionAgent(
   conversation: AgentConversation,
   provider = '',

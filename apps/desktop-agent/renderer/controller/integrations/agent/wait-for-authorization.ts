@@ -38,7 +38,7 @@ function post(action: 'status' | 'continue-authorization', { origin, serverId }:
   });
 }
 
-/** For a saved task: no page is opened unasked. */
+/** Goes on waiting for a sign-in in a saved task: no page is opened unasked. */
 export async function resumeWaiting(
   conversation: AgentConversation,
   server: Server,

@@ -11,7 +11,7 @@ import { askNext, isQueued, isTurnWorking } from '../../tasks/contract.ts';
 /** Elements that handle their click themselves, or are actions though they carry a command. */
 const NO_LAUNCH = '[data-owned-launch], [data-action], [data-authorization-url], [data-continuation]';
 
-/** A link from a task's page leads back to that task, and is private if the task is. */
+/** Opens a link in a new tab. One from a task's page leads back to that task, and is private if the task is. */
 export function openContextLink(page: PageParts, link: OpenLinkMessage): void {
   if (!isWebUrl(link.url)) return;
   const { task, privacy } = page.stores;

@@ -28,7 +28,7 @@ export function saveSiteChoice(preferences: PreferenceOperations, url: string, o
   preferences.setUiPreference(KEY, text());
 }
 
-/** A local PDF is a site of its own. The empty text for what has no chat. */
+/** The key of the site that an address is on. A local PDF is a site of its own. The empty text for what has no chat. */
 export function siteKey(address: string): string {
   if (isWebUrl(address)) return browserViewKey(address);
   const url = URL.parse(address);

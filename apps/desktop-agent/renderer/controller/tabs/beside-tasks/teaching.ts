@@ -31,7 +31,7 @@ export function createTeachingEntry(page: PageParts): TeachingEntry {
   };
 }
 
-/** Both Teach controls start a recording, or stop the one that is under way. */
+/** Has both Teach controls start a recording, or stop the one that is under way. */
 export function wireTeaching(page: PageParts): void {
   const record = () => page.browser.startWorkflowRecordingFromCurrentPage();
   const teach = (announce?: () => unknown) => () => {

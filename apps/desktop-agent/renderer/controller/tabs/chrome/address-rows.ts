@@ -134,8 +134,8 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
 }
 
 /**
- * "wiki" and "wiki/team" may be words, or a machine that only the local network knows and a page of it. Whoever has been on
- * that machine means it, and no search engine is to learn of it.
+ * The address of a machine that only the local network knows. "wiki" and "wiki/team" may be that, or words: whoever has
+ * been on that machine means it, and no search engine is to learn of it.
  */
 export async function knownMachineUrl(typed: string, options: { incognito: boolean }): Promise<string> {
   const [, host = '', path = '/'] = /^([\p{L}\p{N}_-]+)(\/\S+)?$/u.exec(typed) ?? [];

@@ -179,14 +179,14 @@ function isSame({ taskId, url }: RecentlyClosedTab, known: RecentlyClosedEntry):
   return taskId ? known.taskOwnerId === taskId : !known.taskOwnerId && known.url === url;
 }
 
-/** False when the person has gone on to another Space before this one was there. */
+/** Brings a Space on screen. False when the person has gone on to another one before it was there. */
 export async function returnToSpace({ stores, chromeSources }: PageParts, spaceId: string | null) {
   const isThere = () => stores.workspace.snapshot().activeSpaceId === spaceId;
   if (!isThere()) await chromeSources.activateSpace(spaceId);
   return isThere();
 }
 
-/** Among the tabs of another Space it would be gone at the next choice. */
+/** Opens a closed tab in its own Space. Among the tabs of another one it would be gone at the next choice. */
 export async function openInItsSpace(
   page: PageParts,
   tab: Pick<PageListEntry, 'id' | 'incognito' | 'spaceId' | 'launchContextSpaceId'>,

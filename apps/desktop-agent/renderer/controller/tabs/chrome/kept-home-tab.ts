@@ -1,7 +1,9 @@
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 
-/** Whoever has closed or minimized Home finds it so after a start, until they go there again. */
+/**
+ * Remembers that Home was closed or minimized: whoever did that finds it so after a start, until they go there again.
+ */
 export function keepHomeTab({ stores: { browser, workspace }, lifetime }: PageParts): void {
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   let kept = getUiPreference('homeTab') || 'open';

@@ -20,7 +20,7 @@ export function tabAt(order: readonly string[], index: number, { last = false } 
   return (last ? undefined : order[Math.max(0, index)]) ?? order.at(-1) ?? '';
 }
 
-/** The very same list when the other place is outside it. */
+/** The order with a tab at another's place. The very same list when that place is outside it. */
 export function swapTab(order: readonly string[], id: string, offset: number): readonly string[] {
   const index = order.indexOf(id);
   const other = index < 0 ? undefined : order[index + offset];

@@ -13,7 +13,7 @@ import type { PageParts } from '../../page-parts.ts';
 import { hasPendingTurn } from '../../tasks/contract.ts';
 import { abandonTaskRestores, returnToField, surfaceFor } from './page-steps.ts';
 
-/** False when it failed, or something newer took its place. */
+/** Brings a task's tab on screen. False when it failed, or something newer took its place. */
 export async function activateTask(
   page: PageParts,
   taskId: string,

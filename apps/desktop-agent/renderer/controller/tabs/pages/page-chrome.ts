@@ -165,7 +165,10 @@ export function createPageChrome(page: PageParts): PageChrome {
   };
 }
 
-/** The document can change while the address stays, as when a task takes over the page of the selected tab. */
+/**
+ * Follows the document of the page on screen. It can change while the address stays, as when a task takes over the page
+ * of the selected tab.
+ */
 export function followWebsiteDocument(page: PageParts): void {
   let wasWebsite = showsWebsiteDocument(page);
   const stop = page.stores.workspace.subscribe(() => {
@@ -218,7 +221,10 @@ function createAddressBox(page: PageParts): (address: string) => void {
   };
 }
 
-/** Under which an address that is being typed is kept. Home and the tasks, which have no page, go by their address. */
+/**
+ * The id under which an address that is being typed is kept. Home and the tasks, which have no page, go by their
+ * address.
+ */
 export function shownTabId({ stores: { browser } }: PageParts): string {
   const { activeBrowserViewId, currentBrowserUrl } = browser.snapshot();
   return activeBrowserViewId ?? currentBrowserUrl;

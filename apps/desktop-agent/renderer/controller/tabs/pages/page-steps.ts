@@ -7,7 +7,7 @@ import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
-/** A task's page is presented under the task's address; any other under the name given. */
+/** How a page is to be presented: a task's under the task's address, any other under the name given. */
 export function surfaceFor(taskId: string, tabId: string): Required<Omit<SurfaceRequest, 'mode'>> {
   return taskId ? { tabId: taskAddress(taskId), documentKind: 'task' } : { tabId, documentKind: 'web' };
 }
@@ -70,8 +70,8 @@ export function markOpening(
 }
 
 /**
- * Of keys and clicks that lead to another tab, how many have yet to bring it on screen. What is typed until then waits
- * in the host for the tab that is there in the end.
+ * Counts the keys and clicks that lead to another tab and have yet to bring it on screen. What is typed until then
+ * waits in the host for the tab that is there in the end.
  */
 export function countChoices(change: 1 | -1): void {
   countSteps('choosingTab', change);
@@ -95,12 +95,12 @@ function countSteps(mark: 'choosingTab' | 'givesKeyboard', change: 1 | -1): void
   else delete dataset[mark];
 }
 
-/** The user has turned elsewhere: a task that is still being read must not take the screen back. */
+/** Stops tasks that are still being read, because the user has turned elsewhere: they must not take the screen back. */
 export function abandonTaskRestores({ stores: { task, workspace } }: PageParts): void {
   if (workspace.cancelTaskRestores()) task.patch({ taskRestoreEpoch: task.snapshot().taskRestoreEpoch + 1 });
 }
 
-/** Whoever was writing beside the page goes on there, unless they have begun to type an address meanwhile. */
+/** Returns the keyboard to whoever was writing beside the page, unless they have begun to type an address meanwhile. */
 export async function returnToField(page: PageParts, pageId: string, field: HTMLElement): Promise<void> {
   const { browser, view } = page.stores;
   const isInAddress = () => document.activeElement === view.browserAddress;

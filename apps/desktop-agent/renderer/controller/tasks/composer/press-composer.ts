@@ -1,6 +1,6 @@
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
 
-/** A composer looks like one field, so a press beside its controls goes on writing, and so does one that sends. */
+/** Lets a press beside a composer's controls go on writing, and so one that sends: it looks like one field. */
 export function writeOnPress(field: HTMLTextAreaElement | null, lifetime: PageLifetime): void {
   if (!field?.form) return;
   lifetime.listen(field.form, 'mousedown', (event) => {

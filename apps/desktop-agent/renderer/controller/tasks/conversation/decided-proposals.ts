@@ -108,7 +108,7 @@ function withDecision(message: ConversationMessage): ConversationMessage {
   return { ...message, actions: [], ...(decision && { decision }) };
 }
 
-/** The same for a task that is not on screen. Its last answer is the one that asks. */
+/** A saved task with the decision about its step, which its last answer has asked for. */
 export function withSavedDecision(snapshot: TaskTabSnapshot, approvalToken: string): TaskTabSnapshot {
   const { messages = [], result } = snapshot;
   const asked = messages.findLastIndex(({ role }) => role === 'assistant');
@@ -118,7 +118,7 @@ export function withSavedDecision(snapshot: TaskTabSnapshot, approvalToken: stri
   return decision ? { ...snapshot, messages: messages.with(asked, { ...message, decision }) } : snapshot;
 }
 
-/** A task whose question was answered elsewhere, or not in time, no longer waits. Tells whether that was so. */
+/** Ends the waiting of a task whose question was answered elsewhere, or not in time. Tells whether it had waited. */
 export function settleTask(page: PageParts, change: ProposalChange): boolean {
   const { threadId, approvalToken } = change;
   const { result } = page.stores.tabs.get(threadId)?.snapshot ?? {};

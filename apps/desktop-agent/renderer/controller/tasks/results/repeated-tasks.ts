@@ -48,7 +48,7 @@ export function shouldSuggestWorkflowForResult(
   }
 }
 
-/** 32-bit FNV-1a over the text's code units, in base 36. */
+/** The hash by which a repeated task is known: 32-bit FNV-1a over the text's code units, in base 36. */
 export function repeatableTaskHash(text: string): string {
   let hash = 2_166_136_261;
   for (let index = 0; index < text.length; index++) {

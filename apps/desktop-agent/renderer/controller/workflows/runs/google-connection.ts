@@ -85,7 +85,7 @@ const ENDINGS: { readonly [Status in GoogleAuthorizationStatus]?: string } = {
   needs_reconnect: 'Google Calendar needs to be reconnected.',
 };
 
-/** Without `access` it is the calendar's, to send invitations. */
+/** What is to be connected. Without `access` it is the calendar, to send invitations. */
 export interface GoogleConnection {
   readonly changeAccount?: boolean;
   /** Why a step that was approved has not been done. */
@@ -93,7 +93,10 @@ export interface GoogleConnection {
   readonly access?: { readonly service: string; readonly permissions: readonly string[] };
 }
 
-/** True once the app is connected; false when the user stops. It never fails: a setback is said on the next card. */
+/**
+ * Has the user connect an app of Google's. True once it is connected; false when they stop. It never fails: a setback
+ * is said on the next card.
+ */
 export async function connectGoogle(
   sources: GoogleConnectionSources,
   { changeAccount = false, access, setback }: GoogleConnection = {},

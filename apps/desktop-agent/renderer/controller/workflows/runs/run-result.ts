@@ -81,7 +81,7 @@ function planStep(
   };
 }
 
-/** Of a run that could not be started or continued. */
+/** The result of a run that could not be started or continued. */
 export function failedRunResult(message: string): TaskResult {
   const detail = message || 'Automation execution failed.';
   return {
@@ -101,7 +101,10 @@ const stepNames = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
 export const deedsOf = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
   [...new Set(steps.flatMap(({ skillName }) => skillName || []))].join(', ') || stepNames({ steps });
 
-/** An invitation can also be corrected, or sent from another account. All but a yes end the card as not approved. */
+/**
+ * The card that asks for approval of a step. An invitation can also be corrected, or sent from another account. All but
+ * a yes end the card as not approved.
+ */
 export function approvalCard(
   run: WorkflowRun,
   { confirmation, steps, review }: PendingApproval,

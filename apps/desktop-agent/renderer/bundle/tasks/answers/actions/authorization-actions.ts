@@ -29,7 +29,7 @@ export function connectGoogleAction(
   return { label, action: 'connect_google', googlePermissions, primary: true };
 }
 
-/** Beside a step that was approved and that Google did not let happen: it waits as it is. */
+/** The buttons beside a step that was approved and that Google did not let happen: it waits as it is. */
 export function reconnectGoogleActions(execution: TaskResult['execution']): readonly MessageAction[] {
   const missing = execution?.reason === 'permission_required' ? missingGooglePermissions(execution) : [];
   return missing.length > 0
@@ -37,7 +37,7 @@ export function reconnectGoogleActions(execution: TaskResult['execution']): read
     : [];
 }
 
-/** Reading the meetings must not ask for leave to change them. */
+/** Whether a task waits for leave to read meetings. It must not ask for leave to change them, too. */
 export function asksToReadCalendar(execution: TaskResult['execution']): boolean {
   return (
     execution?.reason === CALENDAR_LOGIN && missingGooglePermissions(execution).includes('calendar_read')

@@ -29,7 +29,10 @@ const RETRY = 'Retry';
 
 const offered = (actions: Offered) => actions.filter((action): action is MessageAction => Boolean(action));
 
-/** Null when nothing stands in the way. `surface` names the conversation, unless it is the task's. */
+/**
+ * The buttons that help a task past what stands in its way; null when nothing does. `surface` names the conversation,
+ * unless it is the task's.
+ */
 export function recoveryActionsWithApiOption(
   execution: Execution,
   command: string,

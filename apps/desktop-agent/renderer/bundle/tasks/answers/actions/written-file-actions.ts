@@ -10,12 +10,12 @@ export function writtenFileOf(execution: Partial<TaskExecution> | null | undefin
   return isWritten ? textOf(execution.path) : '';
 }
 
-/** For such a file: its folder is one that nobody would find. */
+/** The buttons for a file that the agent has written: its folder is one that nobody would find. */
 export function writtenFileActions(execution: Partial<TaskExecution> | null | undefined): MessageAction[] {
   return actionsForFile(writtenFileOf(execution));
 }
 
-/** None without a path. */
+/** The buttons for the file at this path; none without one. */
 export function actionsForFile(path: unknown): MessageAction[] {
   const filePath = textOf(path);
   if (!filePath) return [];

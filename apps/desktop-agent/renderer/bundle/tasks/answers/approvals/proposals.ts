@@ -87,7 +87,7 @@ function createProposals(): ProposalsFeature {
   } satisfies ProposalsFeature);
 }
 
-/** Undefined as long as nothing was heard of it: it waits then. */
+/** How a proposal stands. Undefined as long as nothing was heard of it: it waits then. */
 export function useProposal(approvalToken: string): HeardProposal | undefined {
   return useSubscription(proposals.subscribe, () => proposals.get(approvalToken), [approvalToken]);
 }
@@ -143,7 +143,7 @@ export function withDecisions<Message extends SavedMessage>(messages: readonly M
   });
 }
 
-/** As it was saved with its message. */
+/** The decision as it was saved with its message. */
 export function savedDecision(saved: unknown): ProposalDecision | undefined {
   const { text, what, isApproved, at, shown } = membersOf(saved);
   if (!textOf(text)) return undefined;

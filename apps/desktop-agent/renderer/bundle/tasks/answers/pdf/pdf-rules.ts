@@ -22,7 +22,7 @@ export function hasWideTable(...elements: readonly (Element | null | undefined)[
   );
 }
 
-/** An answer that only hands over the PDF stands below the one that the PDF shows. */
+/** The answer that the PDF shows. One that only hands the PDF over stands below it. */
 export function pdfSourceMessage(message: Element, source: PdfSource): Element | null {
   if (source !== 'previous') return message;
   let earlier = message.previousElementSibling;

@@ -2,7 +2,7 @@ import { MarkdownBody } from './markdown-body.tsx';
 
 const DETAILS_HEADING = '\n### Search details';
 
-/** An answer from the history, or of a search on schedule, is known by its text alone. */
+/** Whether an answer has found jobs. From the history, or of a search on schedule, it is known by its text alone. */
 export const isJobSearchResult = (text: string) => text.includes(DETAILS_HEADING);
 
 /** Found jobs; how they were searched for is folded away below them. */

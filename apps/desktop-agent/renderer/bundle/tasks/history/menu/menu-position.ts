@@ -14,7 +14,7 @@ export type TriggerEdges = Pick<DOMRect, 'top' | 'right' | 'bottom'>;
 const GAP = 6;
 const MARGIN = 8;
 
-/** Under the button, or above it where the window ends. */
+/** The place of a menu: under its button, or above it where the window ends. */
 export function besideTrigger(trigger: TriggerEdges, menu: Size, page: Size): Position {
   const below = trigger.bottom + GAP;
   const fitsBelow = below + menu.height <= page.height - MARGIN;

@@ -2,7 +2,7 @@ import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts
 import type { HistoryPresentation } from '../../../../contracts/tasks/conversation/task-history-persistence.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
-/** A page may hold more of a result than the runtime gave it. */
+/** A task with this result, of which a page may hold more than the runtime gave it. */
 export function withResult(snapshot: TaskTabSnapshot, result: TaskResult | null): TaskTabSnapshot {
   return { ...snapshot, result: result as TaskTabSnapshot['result'] };
 }

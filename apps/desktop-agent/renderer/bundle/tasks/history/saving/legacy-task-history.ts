@@ -10,7 +10,10 @@ export function readLegacyTaskHistory(): unknown[] {
   return listOf(parseJson(localStorage.getItem(KEY) ?? ''));
 }
 
-/** Those that the runtime did not take stay where they are, for the next time. */
+/**
+ * Hands the tasks that earlier versions kept in the page to the runtime. Those that it did not take stay where they
+ * are, for the next time.
+ */
 export async function migrateLegacyTaskHistory(
   apiRequest: ApiRequest,
   save: TaskHistoryMenuFeature['saveTaskHistory'],

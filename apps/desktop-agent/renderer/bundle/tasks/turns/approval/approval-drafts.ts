@@ -4,7 +4,7 @@ import type { ProposalDraft } from '#shared/turns/proposal.ts';
 /** What the user is changing in a proposal, by its token or id: a card goes whenever another tab is looked at. */
 export const approvalDrafts = new Map<string, ProposalDraft>();
 
-/** The same for a step that the runtime knows, which keeps it for the next message, other windows and the next start. */
+/** Keeps what is changed in a step that the runtime knows, for the next message, other windows and the next start. */
 export function keepProposalDraft(approvalToken: string, draft: ProposalDraft = { values: {} }): void {
   const wasKept = approvalDrafts.has(approvalToken);
   hearProposalDraft(approvalToken, draft);
