@@ -99,7 +99,9 @@ test(
     service.reply('classifyFormWithAI', ({ facts }) => {
       const types = ['name', 'email', 'document_upload'];
       const fields = listOf(membersOf(facts).fields).map((field, index) => ({
-        ...{ id: membersOf(field).id, fieldType: types[index], confidence: 1 },
+        id: membersOf(field).id,
+        fieldType: types[index],
+        confidence: 1,
         documentType: index === 2 ? 'resume' : 'unknown',
       }));
       return { result: { ok: true, data: { formType: 'job_application', fields } } };

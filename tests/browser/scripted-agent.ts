@@ -49,7 +49,10 @@ export function scriptAgent(service: Service, { url, task, effect, moves, review
   service.reply('planConversationTurn', ({ facts }) => {
     const outcome = membersOf(facts).message;
     const data = conversationPlan({
-      ...{ status: 'ready', action: 'sandboxed_browser_steps', effect, outcome },
+      status: 'ready',
+      action: 'sandboxed_browser_steps',
+      effect,
+      outcome,
       task: { url_or_query: url, ...task },
     });
     return { result: { ok: true, data } };

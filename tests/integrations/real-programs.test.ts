@@ -49,21 +49,18 @@ test.skipIf(!gh)('gh sums a pull request up, and says why when it cannot', async
     conclusion,
   }));
   const pullRequest = {
-    ...{
-      number: 42,
-      title: 'Faster start',
-      state: 'OPEN',
-      isDraft: true,
-      url: 'https://github.com/acme/web/pull/42',
-    },
-    ...{
-      headRefName: 'start',
-      baseRefName: 'main',
-      changedFiles: 3,
-      additions: 10,
-      deletions: 2,
-      author: { login: 'ada' },
-    },
+    number: 42,
+    title: 'Faster start',
+    state: 'OPEN',
+    isDraft: true,
+    url: 'https://github.com/acme/web/pull/42',
+
+    headRefName: 'start',
+    baseRefName: 'main',
+    changedFiles: 3,
+    additions: 10,
+    deletions: 2,
+    author: { login: 'ada' },
     statusCheckRollup: { nodes: [{ commit: { statusCheckRollup: { contexts: { nodes } } } }] },
   };
   const proxy = await serve((_, response) =>

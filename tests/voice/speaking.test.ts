@@ -340,7 +340,9 @@ async function orderByVoice(application: TestApplication, service: HostedService
   await expect.poll(speaker.answers).toEqual([question]);
   await expect.poll(speaker.isHeard).toBe(true);
   return {
-    ...{ page, speaker, question },
+    page,
+    speaker,
+    question,
     /** The step is approved before these words are written down, and ends after that. */
     async approveWhileSaying(words: string, approve: () => Promise<unknown>) {
       await speaker.utter();

@@ -39,8 +39,14 @@ async function openFolder() {
   });
   function start(unasked = storage.unasked) {
     const texts = createUnsentTexts({
-      ...{ keyOf, isKeyOfAnother, windowOf: (pageId) => owners.get(pageId), mayHaveTask },
-      ...{ moved, waits, tellPerson, storage: () => ({ unasked }) },
+      keyOf,
+      isKeyOfAnother,
+      windowOf: (pageId) => owners.get(pageId),
+      mayHaveTask,
+      moved,
+      waits,
+      tellPerson,
+      storage: () => ({ unasked }),
     });
     texts.profileMember.enter?.({ id: 'person', root: data, data });
     return texts;

@@ -18,7 +18,11 @@ async function openStore(now = NOON) {
 }
 
 const stretch = (from: string, to: string, siteKey = 'a.test', spaceKey = 'x') => ({
-  ...{ siteKey, spaceKey, startedAt: at(from), endedAt: at(to), iconUrl: 'https://a.test/i.png?x=1' },
+  siteKey,
+  spaceKey,
+  startedAt: at(from),
+  endedAt: at(to),
+  iconUrl: 'https://a.test/i.png?x=1',
 });
 
 test('time is split at midnight, kept by days, and forgotten after 400 of them', async () => {
@@ -83,7 +87,10 @@ test('a summary of one Space still tells how all were used', async () => {
   const activity = await store.readRange('2025-03-04', '2025-03-05');
   const minutes = (count: number) => count * 60_000;
   expect(summarizeBrowsingActivity(activity, { range: 'today', now: NOON, spaceKey: 'x' })).toMatchObject({
-    ...{ totalMs: minutes(30), previousTotalMs: minutes(21), changePercent: 43, siteCount: 1 },
+    totalMs: minutes(30),
+    previousTotalMs: minutes(21),
+    changePercent: 43,
+    siteCount: 1,
     spaces: [
       { spaceKey: 'x', ms: minutes(30) },
       { spaceKey: 'y', ms: minutes(10) },
@@ -99,14 +106,16 @@ test('only attended time in front of the person counts', () => {
     record: ({ startedAt, endedAt }) => counted.push(endedAt - startedAt),
   });
   const page: BrowsingActivitySnapshot = {
-    ...{
-      windowFocused: true,
-      windowMinimized: false,
-      viewVisible: true,
-      url: 'https://www.a.test/',
-      iconUrl: '',
-    },
-    ...{ spaceId: null, incognito: false, internalDocument: false, audible: false, idleSeconds: 0 },
+    windowFocused: true,
+    windowMinimized: false,
+    viewVisible: true,
+    url: 'https://www.a.test/',
+    iconUrl: '',
+    spaceId: null,
+    incognito: false,
+    internalDocument: false,
+    audible: false,
+    idleSeconds: 0,
   };
   const seen: (readonly [at: number, change: Partial<BrowsingActivitySnapshot>])[] = [
     [0, {}],

@@ -11,7 +11,9 @@ test('news of a navigation that had to wait for the history says when its docume
   const events = createEmitter<ViewEvents>();
   const history = Promise.withResolvers<void>();
   const live = {
-    ...{ events, targetId: 'main', historyKnown: history.promise },
+    events,
+    targetId: 'main',
+    historyKnown: history.promise,
     frames: { byId: () => ({ url: 'https://a.example/' }) },
     state: { current: { responsive: true, url: 'https://a.example/next' }, change: () => true },
     past: { arrive: async () => true, isReturning: false },
@@ -47,7 +49,9 @@ test.for([
     send: async (method: string) => void sent.push(method),
   };
   const live = {
-    ...{ events: createEmitter<ViewEvents>(), targetId: 'main', past: { isReturning: false } },
+    events: createEmitter<ViewEvents>(),
+    targetId: 'main',
+    past: { isReturning: false },
     frames: { byId: () => ({ url: before }) },
     state: { current: { responsive: true, closed: false, url: before }, change: () => true },
   };
@@ -55,7 +59,10 @@ test.for([
   const url = 'https://a.example/next';
   session.emit('Page.frameStartedNavigating', { frameId: 'main', url, navigationType: 'differentDocument' });
   session.emit('Network.responseReceived', {
-    ...{ frameId: 'main', loaderId: '1', type: 'Document', response: { status: 200 } },
+    frameId: 'main',
+    loaderId: '1',
+    type: 'Document',
+    response: { status: 200 },
   });
   vi.advanceTimersByTime(5_100);
   expect(sent).toEqual(ended);

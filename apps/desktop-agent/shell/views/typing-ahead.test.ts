@@ -13,8 +13,15 @@ test('a page gives way to the next document once the shortcut that was begun the
   } as unknown as LiveView;
   const press = (key: string, control: boolean) =>
     noteKey(live.own.window, {
-      ...{ type: 'keyDown', key, code: '', control, alt: false, shift: false, meta: false },
-      ...{ isAutoRepeat: false, taken: false },
+      type: 'keyDown',
+      key,
+      code: '',
+      control,
+      alt: false,
+      shift: false,
+      meta: false,
+      isAutoRepeat: false,
+      taken: false,
     });
   const isHeard = () => Promise.race([untilShortcutIsHeard(live).then(() => true), sleep(50, false)]);
 

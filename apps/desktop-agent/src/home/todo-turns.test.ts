@@ -17,7 +17,9 @@ async function openQueue(standing: Partial<TodoRecord>, isStepWaiting = false) {
   const turns = createTodoTurns(todos, async () => isStepWaiting);
   const find = async () => (await todos.listTodos())[0];
   return {
-    ...{ id, todos, find },
+    id,
+    todos,
+    find,
     begin: (message: string, previous?: AgentTurnResult) =>
       turns.begin({
         threadId,

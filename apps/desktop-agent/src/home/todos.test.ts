@@ -73,8 +73,14 @@ test('a to-do whose step was refused no longer waits for the user', async () => 
   const { standing } = await services.proposals.propose(testStep('Order tulips', { threadId }));
   const { approvalToken } = standing;
   const entry = {
-    ...{ id: threadId, title: 'Tulips', command: 'Order tulips', startedAt: '', updatedAt: '' },
-    ...{ messages: [], browserContext: null, lastTurnId: 'turn-1' },
+    id: threadId,
+    title: 'Tulips',
+    command: 'Order tulips',
+    startedAt: '',
+    updatedAt: '',
+    messages: [],
+    browserContext: null,
+    lastTurnId: 'turn-1',
     result: { ok: false, status: 'needs_input', execution: { permission: { approvalToken } } } as never,
   };
   await services.taskHistory.saveFinishedTurn(entry, () => true);

@@ -324,7 +324,9 @@ test('an open conversation is read with its own headers and frames, and with not
   const from = { name: 'Ada', address: 'ada@example.com' };
   const recipients = [{ name: 'me', address: 'bob@example.com' }];
   expect(capture?.metadata).toEqual({
-    ...{ provider: 'gmail', threadId: 't1', subject: 'Renewal' },
+    provider: 'gmail',
+    threadId: 't1',
+    subject: 'Renewal',
     messages: [{ messageId: 'm1', bodyVisible: true, bodyComplete: true, from, recipients }],
   });
   expect(capture?.content).toMatch(/Shall we meet\?.*On Friday$/s);

@@ -163,7 +163,8 @@ test('a summary that a crash has cut off is made later, and one that fails costs
   await expect.poll(async () => (await notes.findMeetingNote(id))?.summaryStatus).toBe('pending');
   answer = async () => [{ title: 'a'.repeat(101), items: [] }];
   expect(await open().finishMeetingNote(id)).toMatchObject({
-    ...{ summaryStatus: 'failed', transcript: [{ text: 'In May.' }] },
+    summaryStatus: 'failed',
+    transcript: [{ text: 'In May.' }],
   });
   answer = async () => [{ title: 'Decisions', items: ['May'] }];
   expect(await open().finishMeetingNote(id)).toMatchObject({ summaryStatus: 'completed' });

@@ -207,7 +207,9 @@ test('a Jira report is scored here, and its program serves the workflow again', 
   const { services, willWrite, internet } = await openShop();
   const report = () =>
     services.agentTurnCore.runKnownAction(null, 'get_jira_engineering_performance_report', {
-      ...{ project: 'WEB', scoreWeights: { speed: 100 }, definitionHash: 'one' },
+      project: 'WEB',
+      scoreWeights: { speed: 100 },
+      definitionHash: 'one',
     });
   expect(await report()).toMatchObject({ reason: 'integration_setup_required', integration: 'jira' });
   await services.credentials.saveJiraCredential({

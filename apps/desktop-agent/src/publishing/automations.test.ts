@@ -22,19 +22,24 @@ async function openAutomation(answer: Answer) {
   await services.hostedServices.requestAccess();
   const login = { username: 'ada', applicationPassword: 'one two' };
   const connected = await post('/api/publishing/wordpress/connections', {
-    ...{ label: 'Notes', hosting: 'self_hosted', siteUrl: ADDRESS, ...login },
+    label: 'Notes',
+    hosting: 'self_hosted',
+    siteUrl: ADDRESS,
+    ...login,
   });
   const connectionId = (connected.body.connection as JsonRecord).id;
   const written = { documentId: '$steps.draft.documentId', revision: '$steps.draft.revision' };
   const to = { connectionId, status: 'publish' };
   const steps = [
     {
-      ...{ id: 'draft', skillId: 'orvan.content.prepare' },
+      id: 'draft',
+      skillId: 'orvan.content.prepare',
       inputs: { mode: 'import', title: 'Prices', sourceText: '$inputs.notes' },
     },
     { id: 'preview', skillId: 'wordpress.post.preview', inputs: { ...to, ...written } },
     {
-      ...{ id: 'post', skillId: 'wordpress.post.publish' },
+      id: 'post',
+      skillId: 'wordpress.post.publish',
       inputs: { ...to, ...written, connectionRevision: '$steps.preview.connectionRevision' },
     },
   ];
@@ -48,7 +53,8 @@ async function openAutomation(answer: Answer) {
   };
   type Shown = Awaited<ReturnType<typeof runOf>>;
   return {
-    ...{ post, service },
+    post,
+    service,
     start: (notes: string) => runOf(post('/api/workflows/run', { id, inputs: { notes } })),
     look: ({ run }: Shown) => runOf(get(`/api/workflow-runs/${run.id}`)),
     goOn: ({ run }: Shown) => runOf(post('/api/workflows/resume', { runId: run.id })),
@@ -101,7 +107,9 @@ test('a post that is corrected while its automation waits is shown and published
   });
   const messages = [{ role: 'assistant', text: 'Approve it.', waitingRunId: started.run.id }];
   await post('/api/agent-turn', {
-    ...{ message: 'Make it 3.80, and a draft', threadId: crypto.randomUUID(), messages },
+    message: 'Make it 3.80, and a draft',
+    threadId: crypto.randomUUID(),
+    messages,
   });
   const corrected = await look(started);
   expect(corrected.card?.review).toEqual([

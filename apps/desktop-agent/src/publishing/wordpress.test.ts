@@ -424,8 +424,11 @@ test.runIf(wordpress)('a real blog, as administrator and as author', { timeout: 
       throw new TypeError('fetch failed');
     };
     const { prepare, publish } = await openPublishing(reach, {
-      ...{ label: 'Blog', hosting: 'self_hosted', siteUrl: 'https://blog.test' },
-      ...{ username: user, applicationPassword },
+      label: 'Blog',
+      hosting: 'self_hosted',
+      siteUrl: 'https://blog.test',
+      username: user,
+      applicationPassword,
     });
     const text =
       '<h2 style="color:red;">A & B</h2><script>alert(1)</script><p>“Done” <a href="https://a.test/?a=1&b=2">here</a></p>';

@@ -19,8 +19,14 @@ test('after a restart a thread goes on with the task that waits and with what wa
   const turn = before.threadStates.beginTurn('thread-1', 'turn-one');
   await turn.commit({ pendingTask }, () => writeEvidenceCache(rootDir, { title: 'Page' }, 'thread-1'));
   const entry = {
-    ...{ id: 'thread-1', title: 'Mail', command: 'Mail Jo', startedAt: '', updatedAt: '' },
-    ...{ messages: [], browserContext: null, lastTurnId: 'turn-one' },
+    id: 'thread-1',
+    title: 'Mail',
+    command: 'Mail Jo',
+    startedAt: '',
+    updatedAt: '',
+    messages: [],
+    browserContext: null,
+    lastTurnId: 'turn-one',
     result: { ok: true, status: 'needs_input', pendingTask } as const,
   };
   expect(await before.taskHistory.saveFinishedTurn(entry, turn.isCurrent)).toBe(true);

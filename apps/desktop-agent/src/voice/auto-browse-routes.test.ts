@@ -44,8 +44,11 @@ test('the log learns counts and flags of a session, and nothing that was said', 
   ]);
   expect(traced()).toEqual([
     {
-      ...{ event: 'auto_browse_flow_failed', traceId: 't'.repeat(96) },
-      ...{ transcriptLength: 100_000, stage: 's'.repeat(32), hasTabId: true },
+      event: 'auto_browse_flow_failed',
+      traceId: 't'.repeat(96),
+      transcriptLength: 100_000,
+      stage: 's'.repeat(32),
+      hasTabId: true,
     },
   ]);
 });

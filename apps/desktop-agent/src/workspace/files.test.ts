@@ -36,7 +36,8 @@ test('a text is written once the user allowed this very text', async () => {
 
   const replacing = await create({ path, content: 'Milk' });
   expect(replacing).toMatchObject({
-    ...{ reason: 'workspace_file_exists', needsUserInput: true },
+    reason: 'workspace_file_exists',
+    needsUserInput: true,
     nextActions: [{ command: 'Yes, replace it' }],
   });
   expect(await create(replacing.pendingTask as JsonRecord)).toMatchObject({

@@ -418,7 +418,9 @@ test.each<[string, object, string]>([
 ])('what a finished step gave is not taken for that of a new one: %s', (_, input, description) => {
   const browse = (told: object) => ({ action: 'sandboxed_browser_steps', input: told, changes: true });
   const steps = ['read', 'send', 'note'].map((of, index) => ({
-    ...{ id: `step${index + 1}`, capability: 'sandboxed_browser_steps', input: { description: of } },
+    id: `step${index + 1}`,
+    capability: 'sandboxed_browser_steps',
+    input: { description: of },
   }));
   const outputs = { step1: { message: 'Rain' } };
   const pendingTask = { action: 'task_plan', taskPlan: { steps }, outputs };

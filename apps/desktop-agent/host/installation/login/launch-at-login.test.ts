@@ -30,7 +30,10 @@ function createSystem(platform: NodeJS.Platform, state = NOTHING) {
             return { ok: true };
           },
         },
-        ...{ platform, packaged: true, isWindowsStore: false, userDataFolder: folder },
+        platform,
+        packaged: true,
+        isWindowsStore: false,
+        userDataFolder: folder,
         ...build,
       }),
   });

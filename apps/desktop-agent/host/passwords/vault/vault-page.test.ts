@@ -39,7 +39,14 @@ function open() {
   vault.attach(page, 'ada');
   const sender = { view: page, frame: page.mainFrame, url: URL } as Sender;
   return {
-    ...{ vault, page, window, world, openVault, openPreferences, wantStorage, sender },
+    vault,
+    page,
+    window,
+    world,
+    openVault,
+    openPreferences,
+    wantStorage,
+    sender,
     call: (action: string, input = {}, from = sender) => ask(from, action, input),
     navigate: (url: string) =>
       listeners.get('navigation-started')?.({ url, mainFrame: true, inPage: false } as NavigationStart),

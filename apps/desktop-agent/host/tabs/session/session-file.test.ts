@@ -52,7 +52,8 @@ test('only sound tabs are kept, and each space goes on naming its own', () => {
         history: {
           entries: [
             {
-              ...{ url: 'https://me:pw@b.example/?access_token=x', title: 'B' },
+              url: 'https://me:pw@b.example/?access_token=x',
+              title: 'B',
               state: '{"login":{"password":"x"}}',
             },
             { url: 'file:///gone.html' },

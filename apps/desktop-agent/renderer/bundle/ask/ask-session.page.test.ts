@@ -114,7 +114,9 @@ test('a conversation counts its turns, keeps the site where it began, and shows 
     taskHistory: { revision: 1 },
   });
   expect(second.body).toMatchObject({
-    ...{ threadId: session.thread().threadId, activeBrowserUrl: `${A}next`, sourceWebsiteUrl: A },
+    threadId: session.thread().threadId,
+    activeBrowserUrl: `${A}next`,
+    sourceWebsiteUrl: A,
     messages: [{ text: 'My password is …' }, { text: 'Noted.' }],
     taskHistory: { revision: 2 },
   });
@@ -558,12 +560,10 @@ test('what others add to a conversation is there with the next question, but nev
 
 test('a view that watches the turn of another window goes on to the next one', async () => {
   const saying = (revision: number, ...texts: string[]) => ({
-    ...{
-      id: 'saved',
-      lastTurnId: `turn ${revision}`,
-      revision,
-      result: { ok: true, status: 'working' as const },
-    },
+    id: 'saved',
+    lastTurnId: `turn ${revision}`,
+    revision,
+    result: { ok: true, status: 'working' as const },
     messages: texts.map((text) => ({ role: 'user', text }) as const),
     browserContext: { kind: 'page_chat', url: A } as const,
   });
@@ -577,7 +577,8 @@ test('a view that watches the turn of another window goes on to the next one', a
 
 test('whoever asks for the saved conversation while it is looked for waits until it is there', async () => {
   const entry = {
-    ...{ id: 'saved', result: { ok: true, status: 'completed' } },
+    id: 'saved',
+    result: { ok: true, status: 'completed' },
     messages: [{ role: 'user', text: 'One' }],
     browserContext: { kind: 'page_chat', url: A },
   };
@@ -622,7 +623,9 @@ test.each([
   [{ state: 'terminal', historyPersisted: false, result: { ok: true, assistantMessage: 'Sent.' } }, 'Sent.'],
 ])('a conversation saved at work, whose turn is %j, ends with "%s"', async (execution, text) => {
   const entry = {
-    ...{ id: 'saved', lastTurnId: 'turn', result: { status: 'working' } },
+    id: 'saved',
+    lastTurnId: 'turn',
+    result: { status: 'working' },
     messages: [{ role: 'user', text: 'Send it' }],
     browserContext: { kind: 'page_chat', url: A },
   };

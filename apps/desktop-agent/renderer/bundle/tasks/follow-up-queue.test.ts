@@ -10,7 +10,11 @@ function openQueue(ran: string[] = []) {
   const sessions = new Map<string, TaskTabSession>([['a', { interactionEpoch: 0 }]]);
   const result: TaskResult = { status: 'completed' };
   const state = {
-    ...{ currentId: 'a', isWorking: true, isShown: true, isUndecided: false, isBeforeGreeting: false },
+    currentId: 'a',
+    isWorking: true,
+    isShown: true,
+    isUndecided: false,
+    isBeforeGreeting: false,
     result,
   };
   const queue = createFollowUpQueue({

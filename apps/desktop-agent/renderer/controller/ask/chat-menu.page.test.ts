@@ -19,12 +19,16 @@ test.for([
   const toThisPage = vi.fn();
   const task = { currentTaskId: '' };
   const { startWebsiteThread } = createChatMenu({
-    ...{ lifetime: idle({}), taskView: idle({}), keyboard: { toThisPage } },
+    lifetime: idle({}),
+    taskView: idle({}),
+    keyboard: { toThisPage },
     askSession: { readablePageUrl: () => 'https://shop.example/' },
     stores: {
       browser: idle({ snapshot: () => ({ activeBrowserViewId: 'page' }) }),
       task: idle({ snapshot: () => task }),
-      ...{ tabs: idle({}), workspace: idle({}), privacy: idle({}) },
+      tabs: idle({}),
+      workspace: idle({}),
+      privacy: idle({}),
     },
     browser: idle({}),
     turns: idle({

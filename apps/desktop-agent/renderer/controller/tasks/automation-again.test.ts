@@ -24,8 +24,12 @@ test.each([
   ['try again', { outcomeUnknown: true }, ''],
 ])('"%s" after a run that failed with %o tries "%s" again', (message, failure, runId) => {
   const currentExecution = {
-    ...{ action: 'composed_workflow', ok: false, reason: 'workflow_execution_failed' },
-    ...{ workflowId: 'haiku', workflowRunId: 'run-1', run: { failure } },
+    action: 'composed_workflow',
+    ok: false,
+    reason: 'workflow_execution_failed',
+    workflowId: 'haiku',
+    workflowRunId: 'run-1',
+    run: { failure },
   };
   const task = { currentExecution, currentTaskCommand: 'Haiku' };
   expect(automationAgain(task, message)).toEqual({ runId, workflowId: '' });

@@ -12,8 +12,14 @@ import { browserReadProgressKey } from './read-progress.ts';
 import { browserReviewEvidence } from './review-evidence.ts';
 
 const field = (target: string, value = ''): FieldStateEntry => ({
-  ...{ target, value, control: 'input', readOnly: false, disabled: false },
-  ...{ checked: null, options: null, selected: null },
+  target,
+  value,
+  control: 'input',
+  readOnly: false,
+  disabled: false,
+  checked: null,
+  options: null,
+  selected: null,
 });
 
 test('the inventory keeps controls and what a status says, and knows when a field is missing', () => {
@@ -29,7 +35,10 @@ test('the inventory keeps controls and what a status says, and knows when a fiel
 test('a lookup is the same read whatever the field held, and another with other words or results', () => {
   const keyOf = ({ ref = 'e5', held = 'a', text = 'kettle', found = 'None', focus = '' }) =>
     browserReadProgressKey({
-      ...{ url: 'https://a.test/', surfaces: [], tool: 'browser_type', args: { target: ref, text } },
+      url: 'https://a.test/',
+      surfaces: [],
+      tool: 'browser_type',
+      args: { target: ref, text },
       snapshot: `- searchbox${focus} [ref=${ref}]: ${held}\n- text: ${found}`,
       fieldState: [field(ref, held)],
     });

@@ -28,7 +28,9 @@ async function openSteps() {
   const { runtime } = tabs;
   onTestFinished(() => runtime.context.close());
   const steps = createBrowserSteps({
-    ...{ ai, productPolicy, rootDir },
+    ai,
+    productPolicy,
+    rootDir,
     browser: { getRuntime: async () => runtime, createPage: createRuntimePage },
     operations: createBrowserOperationCoordinator(),
     siteAddresses: createSiteAddresses(productPolicy),
@@ -257,7 +259,8 @@ test('a plan prepares its page, and submits it after approval unless it has chan
   const { provide, approve } = await openSteps();
   const { plan, sent } = serveForm();
   expect(await provide(plan)).toMatchObject({
-    ...{ reason: 'permission_required', subject: { what: 'Press “Send”' } },
+    reason: 'permission_required',
+    subject: { what: 'Press “Send”' },
     approvalPreview: { fields: [{ label: 'Words', value: 'hello' }] },
   });
   await tabs.runtime.context.pages()[0]?.evaluate('document.forms[0].q.value = "other"');

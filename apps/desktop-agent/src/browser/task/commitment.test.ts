@@ -33,7 +33,8 @@ test('a field without a name is not called by the letter that it holds', () => {
       { target: 'e2', value: 'My dear Anna,\nthank you' },
       { target: 'e3', value: '500.00', displayText: 'Donation: € 5.00' },
     ] as unknown as FieldState,
-    ...{ forms: [], frames: {} },
+    forms: [],
+    frames: {},
   };
   const asStep = (step: object) => step as Parameters<typeof commitmentSubject>[0];
   const press = asStep({ proposal: { tool: 'browser_click' }, args: { target: 'e1', text: 'Send' } });
@@ -223,7 +224,8 @@ test('a key is for the form that has the focus, whatever the page writes beside 
     snapshot:
       '- main [ref=e1]:\n  - button "Pay" [active] [ref=e2]\n  - generic [ref=e3]: Thank you [active]',
     forms: [{ references: ['e2'], text: null, unseen: '', action: 'https://bank.example/pay' }],
-    ...{ fieldState: [], frames: {} },
+    fieldState: [],
+    frames: {},
   };
   const press: object = { proposal: { tool: 'browser_press_key' }, args: { key: 'Enter' } };
   const { where } = commitmentSubject(press as Parameters<typeof commitmentSubject>[0], seen);
@@ -253,7 +255,9 @@ test.each([
   'a press on a button of %s shows what it is about, and nothing of other forms',
   (_, snapshot, target, shown) => {
     const seen = {
-      ...{ url: 'https://shop.example/', snapshot, frames: {} },
+      url: 'https://shop.example/',
+      snapshot,
+      frames: {},
       fieldState: (snapshot === SHOP
         ? [
             { target: 'e4', value: '1' },

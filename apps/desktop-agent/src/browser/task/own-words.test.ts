@@ -21,8 +21,16 @@ test.each([
   vi.useRealTimers();
 
   const field = (target: string, value: string, writtenAt: number, is = {}): FieldStateEntry => ({
-    ...{ target, value, writtenAt, control: 'input', readOnly: false, disabled: false },
-    ...{ checked: null, options: null, selected: null, ...is },
+    target,
+    value,
+    writtenAt,
+    control: 'input',
+    readOnly: false,
+    disabled: false,
+    checked: null,
+    options: null,
+    selected: null,
+    ...is,
   });
   const fields = [
     field('name', 'Mara Lind Weber', 1500),

@@ -71,7 +71,10 @@ export async function openScriptedTask(
   const run = (options: Partial<BrowserTaskOptions> = {}) =>
     runBrowserAutomationTask(tab.page, 'The goal', { decide, completionEvidenceVersion: 2, ...options });
   return Object.assign(tab, {
-    ...{ steps, reviews, feedback, run },
+    steps,
+    reviews,
+    feedback,
+    run,
     approve: (paused: TaskExecution) => run({ approvedPlan: paused.sandboxPlan?.data }),
     sent: async () => Number(await tab.page.locator('#sent').getAttribute('data-count')),
   });

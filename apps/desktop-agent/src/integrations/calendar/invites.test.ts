@@ -126,17 +126,17 @@ test('what is typed in the card while the next message is planned goes on in the
 test('as a step of a longer task, too, guests get what the card showed, and nothing that was written for us', async () => {
   const { turn, post, approve, sentEvents } = await openCalendar();
   const step = (id: string, capability: string, input: JsonRecord) => ({
-    ...{
-      id,
-      capability,
-      input,
-      dependsOn: [],
-      approvalRequired: true,
-      verification: 'Invite people to a meeting',
-    },
+    id,
+    capability,
+    input,
+    dependsOn: [],
+    approvalRequired: true,
+    verification: 'Invite people to a meeting',
   });
   const invite = step('invite', action, {
-    ...{ ...draft, startsAt: '2027-03-01 12:00', attendees: [BOB, 'zoe@example.com'] },
+    ...draft,
+    startsAt: '2027-03-01 12:00',
+    attendees: [BOB, 'zoe@example.com'],
   });
   const mail = step('mail', 'send_email', { recipient: BOB, subject: 'Lunch', body: 'See you there.' });
   const task_plan = { schemaVersion: 1, goal: 'Invite, then mail', steps: [invite, mail] };

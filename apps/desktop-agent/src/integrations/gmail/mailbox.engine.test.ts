@@ -24,7 +24,9 @@ test('without an OAuth client a mail is written in the open account’s mailbox,
   const { ai, productPolicy, root: rootDir, service } = await openTestAI();
   const { runtime } = google;
   const steps = createBrowserSteps({
-    ...{ ai, productPolicy, rootDir },
+    ai,
+    productPolicy,
+    rootDir,
     browser: {
       getRuntime: () => Promise.reject(new Error('Not this task’s browser.')),
       createPage: createRuntimePage,

@@ -219,12 +219,14 @@ test('wishes changed in the panel and by a message at the same time all hold, al
   await ask({ taskId, message: 'Remote, and in Oslo, too' });
   // The panel still shows what was there before the message.
   const preferenceUpdates = {
-    ...{ locations: ['Paris', 'Bergen'], preferencesExtra: 'No travel' },
+    locations: ['Paris', 'Bergen'],
+    preferencesExtra: 'No travel',
     experience: 'Designed shops. Speaks German.',
   };
   await post('/api/job-search/chat', { taskId, state, preferenceUpdates });
   const both = {
-    ...{ locations: ['Paris', 'Oslo', 'Bergen'], preferencesExtra: 'No travel; Remote' },
+    locations: ['Paris', 'Oslo', 'Bergen'],
+    preferencesExtra: 'No travel; Remote',
     experience: 'Designed shops. Speaks German. Led a team.',
   };
   expect(await scheduled()).toMatchObject({ cadence: 'weekly', roles: ['Designer'], ...both });

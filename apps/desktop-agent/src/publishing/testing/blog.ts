@@ -25,7 +25,10 @@ export function createBlog(): { posts: JsonRecord[]; answer: Answer } {
     if (method === 'POST') {
       const { title, content, status } = body;
       posts.push({
-        ...{ id: posts.length + 1, status, link: 'https://blog.test/notes/1', login },
+        id: posts.length + 1,
+        status,
+        link: 'https://blog.test/notes/1',
+        login,
         title: { raw: title },
         content: { raw: String(content).replace(';"', '"') },
       });

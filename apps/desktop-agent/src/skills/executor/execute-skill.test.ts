@@ -38,7 +38,9 @@ async function openExecutor() {
       { ...tools, ...given },
       {
         skill: validateSkillManifest(nativeSkills.find((skill) => skill.id === id)),
-        ...{ inputs, runtime, step: { id: 'step', skillId: id, inputs } },
+        inputs,
+        runtime,
+        step: { id: 'step', skillId: id, inputs },
         run: { approvedStepIds: given.approved ? ['step'] : [] } as unknown as WorkflowRun,
         browser: {
           preferredBrowserPage: null,

@@ -20,7 +20,10 @@ async function openCatalogs() {
     now: () => Date.now() + clock.ahead,
   });
   return {
-    ...{ env, service, clock, load: agents },
+    env,
+    service,
+    clock,
+    load: agents,
     asked: () => service.requestsTo(PATH).length,
     refreshWith(trouble: Interference) {
       service.interfere(PATH, trouble);

@@ -48,13 +48,13 @@ test('a list without end says how much of it is not shown', () => {
 
 test('everybody who gets something is found, and nobody who is removed, made owner or mentioned', () => {
   const body = {
-    ...{
-      from: 'me@example.com',
-      to: 'a@b.test; Lee, Kim <kim@b.test>',
-      ccRecipients: [{ address: 'c@b.test' }],
-    },
+    from: 'me@example.com',
+    to: 'a@b.test; Lee, Kim <kim@b.test>',
+    ccRecipients: [{ address: 'c@b.test' }],
     event: { attendees: [{ email: 'guest@b.test', organizer: false }] },
-    ...{ remove_members: ['bob@b.test'], remove_guests: 'bob@b.test', owner: 'bob@b.test' },
+    remove_members: ['bob@b.test'],
+    remove_guests: 'bob@b.test',
+    owner: 'bob@b.test',
     body: 'Ask help@b.test if you can’t come.',
   };
   expect(recipientsOf(body)).toEqual(['a@b.test', 'Lee, Kim <kim@b.test>', 'c@b.test', 'guest@b.test']);

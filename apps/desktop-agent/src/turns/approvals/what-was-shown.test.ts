@@ -53,8 +53,11 @@ const KINDS: Readonly<Record<string, (runtime: Runtime) => Promise<Kind>>> = {
       plan: (title) => ({
         action: 'send_calendar_invite',
         task: {
-          ...{ title, attendees: [BOB], startsAt: `2027-03-${String(day++).padStart(2, '0')} 12:00` },
-          ...{ timeZone: 'Europe/Oslo', durationMinutes: 60 },
+          title,
+          attendees: [BOB],
+          startsAt: `2027-03-${String(day++).padStart(2, '0')} 12:00`,
+          timeZone: 'Europe/Oslo',
+          durationMinutes: 60,
         },
       }),
       async got() {
@@ -411,7 +414,12 @@ test.for([false, true])(
     const app = { action: 'sandboxed_browser_steps', service: 'mcp.example.com' } as const;
     const task = { url_or_query: 'https://mcp.example.com/' };
     const step = (id: string, capability: ActionName, input: JsonRecord) => ({
-      ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
+      id,
+      capability,
+      input,
+      dependsOn: [],
+      verification: id,
+      approvalRequired: true,
     });
     const steps = [
       step('note', app.action, { ...task, service: app.service, description: 'Add a note' }),
@@ -439,7 +447,12 @@ async function openLongTask(first: 'note' | 'file') {
   const server = serveMcp(internet);
   await providers.sites.connectDirect(server.endpoint);
   const step = (id: string, capability: ActionName, input: JsonRecord) => ({
-    ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
+    id,
+    capability,
+    input,
+    dependsOn: [],
+    verification: id,
+    approvalRequired: true,
   });
   const note = {
     service: 'mcp.example.com',
@@ -452,18 +465,17 @@ async function openLongTask(first: 'note' | 'file') {
   ];
   const task_plan = { schemaVersion: 1, goal: 'Both', steps: first === 'note' ? steps : steps.toReversed() };
   const data = conversationPlan({
-    ...{
-      status: 'ready',
-      action: 'task_plan',
-      effect: 'state_change',
-      outcome: 'Both',
-      details: { task_plan },
-    },
+    status: 'ready',
+    action: 'task_plan',
+    effect: 'state_change',
+    outcome: 'Both',
+    details: { task_plan },
   });
   service.reply('planConversationTurn', { result: { ok: true, data } });
   const [threadId, streamTurnId] = ['thread-0001', 'turn-0001'];
   return {
-    ...{ runtime, server },
+    runtime,
+    server,
     asked: async () =>
       (await post('/api/agent-turn', { threadId, streamTurnId, message: 'Both' })).body
         .execution as TaskExecution,
@@ -577,8 +589,12 @@ test('who stops once the app has confirmed a change is told that it was made', a
     return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text: 'Tea' })) } };
   });
   const data = conversationPlan({
-    ...{ status: 'ready', action: 'sandboxed_browser_steps', effect: 'state_change', outcome: 'Add Tea' },
-    ...{ service: 'mcp.example.com', task: { url_or_query: 'https://mcp.example.com/' } },
+    status: 'ready',
+    action: 'sandboxed_browser_steps',
+    effect: 'state_change',
+    outcome: 'Add Tea',
+    service: 'mcp.example.com',
+    task: { url_or_query: 'https://mcp.example.com/' },
   });
   service.reply('planConversationTurn', { result: { ok: true, data } });
   const asked = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'Add Tea' });
@@ -642,7 +658,12 @@ test.for(['in the same app', 'as a further step'])(
 
     const details = { relationship: 'continue_pending' };
     const step = (id: string, capability: ActionName, input: JsonRecord) => ({
-      ...{ id, capability, input, dependsOn: [], verification: id, approvalRequired: true },
+      id,
+      capability,
+      input,
+      dependsOn: [],
+      verification: id,
+      approvalRequired: true,
     });
     const steps = [
       step('note', app.action, { ...task, service: app.service, description: 'Add Tea' }),

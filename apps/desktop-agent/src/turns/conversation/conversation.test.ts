@@ -248,7 +248,9 @@ test('what was done stays known in a conversation of any length, which stays wit
     text: `Message ${at}`,
   }));
   const step = (state: string, question: number) => ({
-    ...{ state, question, subject: { what: `Step ${question}`, where: 'Mail', toWhom: [] } },
+    state,
+    question,
+    subject: { what: `Step ${question}`, where: 'Mail', toWhom: [] },
   });
   const refusals = [33, 34, 36, 38].map((question) => step('refused', question));
   const before = [step('done', 1), step('refused', 2), step('done', 3), step('unknown', 4), step('done', 32)];
@@ -265,7 +267,9 @@ test('what was done stays known in a conversation of any length, which stays wit
 
 test('of two like steps the AI knows which was refused, however much was decided since', () => {
   const note = (state: string, question: number, title: string) => ({
-    ...{ state, question, subject: { what: 'Add note', where: 'Example', toWhom: [] } },
+    state,
+    question,
+    subject: { what: 'Add note', where: 'Example', toWhom: [] },
     about: contentInShort({ fields: [{ label: 'Title', value: title }] }),
   });
   const later = [2, 3, 4, 5, 6].map((question) => note('done', question, `Later ${question}`));
@@ -279,7 +283,9 @@ test('of two like steps the AI knows which was refused, however much was decided
 
 test('what became of an automation’s steps is told like any other step', () => {
   const decision = (isApproved: boolean, what = 'Send a meeting invitation', text: string = DISCARDED) => ({
-    ...{ role: 'assistant', text: 'Review it.', decision: { isApproved, text, what } },
+    role: 'assistant',
+    text: 'Review it.',
+    decision: { isApproved, text, what },
   });
   const planSteps = [
     { title: 'Invite Bo', status: 'done' },

@@ -794,16 +794,22 @@ test('what was found is told although nobody says what may come next', async () 
 
 test('a question about browsing time is answered from its sums', async () => {
   const browsingTime = {
-    ...{ range: 'week', from: '2025-03-03', to: '2025-03-09', trackingEnabled: true },
-    ...{ totalMs: 7, previousTotalMs: 0, sites: [], siteCount: 0, spaces: [], days: [] },
+    range: 'week',
+    from: '2025-03-03',
+    to: '2025-03-09',
+    trackingEnabled: true,
+    totalMs: 7,
+    previousTotalMs: 0,
+    sites: [],
+    siteCount: 0,
+    spaces: [],
+    days: [],
   };
   const sums = {
-    ...{
-      ok: true,
-      action: 'get_browsing_time' as const,
-      presentation: 'conversation',
-      message: 'No answer.',
-    },
+    ok: true,
+    action: 'get_browsing_time' as const,
+    presentation: 'conversation',
+    message: 'No answer.',
     extractedData: { browsingTime },
   };
   const { say, plan, service } = await openTestCore({ executors: { get_browsing_time: async () => sums } });
@@ -906,8 +912,10 @@ test.each([
     taskPlanContinuation!,
     { ok: true, message: 'Saved.' },
     {
-      ...{ activeBrowserUrl: null, activePageContext: false },
-      ...{ conversationAttachments: [], conversationMessages: [] },
+      activeBrowserUrl: null,
+      activePageContext: false,
+      conversationAttachments: [],
+      conversationMessages: [],
       async resolveProviderTurn(request) {
         heard.push(request);
         return null;

@@ -130,7 +130,8 @@ test.each(['by the button', 'in words'])('what was refused %s is listed as disca
   const { say, post, get } = await startConversation(
     { status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt', content: 'Milk' } },
     {
-      ...{ status: 'ready', action: 'direct_answer' },
+      status: 'ready',
+      action: 'direct_answer',
       details: { inline_answer: 'All right.', refuses_pending: true },
     },
   );
@@ -179,7 +180,11 @@ test('a no in words holds, even when the answer to it is stopped', async () => {
 
 test('who refuses one step of several is told what else was not done', async () => {
   const step = (id: string, capability: string, input: JsonRecord) => ({
-    ...{ id, capability, input, dependsOn: [], verification: id },
+    id,
+    capability,
+    input,
+    dependsOn: [],
+    verification: id,
     approvalRequired: capability !== 'direct_answer',
   });
   const steps = [
@@ -197,7 +202,10 @@ test('who refuses one step of several is told what else was not done', async () 
   ];
   const task_plan = { schemaVersion: 1, goal: 'Two files, a mail and an answer', steps };
   const { say, post } = await startConversation({
-    ...{ status: 'ready', action: 'task_plan', effect: 'state_change', details: { task_plan } },
+    status: 'ready',
+    action: 'task_plan',
+    effect: 'state_change',
+    details: { task_plan },
   });
   const { approvalToken } = membersOf(membersOf((await say('Do it all')).execution).permission);
   const { body } = await post('/api/permissions/refuse', { approvalToken });
@@ -216,7 +224,10 @@ test.each(['by the button', 'in words'])(
       input: { path: 'a.txt', content: 'Milk' },
     };
     const steps = [peru, milk].map((step) => ({
-      ...{ ...step, dependsOn: [], verification: step.id, approvalRequired: step === milk },
+      ...step,
+      dependsOn: [],
+      verification: step.id,
+      approvalRequired: step === milk,
     }));
     const task_plan = { schemaVersion: 1, goal: 'An answer and a file', steps };
     const { say, post, service } = await startConversation(
@@ -235,8 +246,12 @@ test.each(['by the button', 'in words'])(
 
 test('the next step of a task can be decided wherever its conversation is shown, whatever was asked since', async () => {
   const step = (path: string) => ({
-    ...{ id: path.slice(0, 1), capability: 'create_workspace_file', input: { path, content: 'Milk' } },
-    ...{ dependsOn: [], approvalRequired: true, verification: path },
+    id: path.slice(0, 1),
+    capability: 'create_workspace_file',
+    input: { path, content: 'Milk' },
+    dependsOn: [],
+    approvalRequired: true,
+    verification: path,
   });
   const task_plan = { schemaVersion: 1, goal: 'Two files', steps: [step('a.txt'), step('b.txt')] };
   const { say, post, get } = await startConversation(
@@ -298,8 +313,12 @@ test.each([
 
 test('who stops after an approved step goes on behind it', async () => {
   const step = (id: string, capability: string, input: JsonRecord, dependsOn: string[] = []) => ({
-    ...{ id, capability, input, dependsOn },
-    ...{ approvalRequired: true, verification: id },
+    id,
+    capability,
+    input,
+    dependsOn,
+    approvalRequired: true,
+    verification: id,
   });
   const steps = [
     step('list', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
@@ -347,7 +366,9 @@ test('when the planner fails the user is told, and may try again', async () => {
 
 test('a no holds when the planner fails, and what may say more leaves the step waiting', async () => {
   const { say, get, service } = await startConversation({
-    ...{ status: 'ready', action: 'create_workspace_file', task: { path: 'list.txt', content: 'Milk' } },
+    status: 'ready',
+    action: 'create_workspace_file',
+    task: { path: 'list.txt', content: 'Milk' },
   });
   await say('Save a list');
   service.reply('planConversationTurn', { status: 500, error: { message: 'Broken' } });

@@ -98,7 +98,8 @@ test('nothing is lost by a save or an edit', async () => {
   expect(asked).not.toContain('my diary');
 
   expect(await edit({ id, name: 'Renamed' })).toMatchObject({
-    ...{ name: 'Renamed', command: 'Look up' },
+    name: 'Renamed',
+    command: 'Look up',
     contextUrl: 'https://shop.example/a',
     steps: [{ skillId: 'read' }],
   });
@@ -182,15 +183,14 @@ test('workflows are pinned, matched by their words and deleted', async () => {
 
 test('the catalog offers what can run here, at the risk of its skills', async () => {
   const entry = (name: string, skillId: string, more = {}): WorkflowCatalogEntry => ({
-    ...{
-      schemaVersion: 2,
-      id: `default.${name}`,
-      name,
-      command: name,
-      risk: 'navigation',
-      domain: `${name}.example`,
-    },
-    ...{ steps: [{ id: 'a', skillId, inputs: {} }], ...more },
+    schemaVersion: 2,
+    id: `default.${name}`,
+    name,
+    command: name,
+    risk: 'navigation',
+    domain: `${name}.example`,
+    steps: [{ id: 'a', skillId, inputs: {} }],
+    ...more,
   });
   const loadWorkflowCatalog = vi.fn(async () => [
     entry('plain', 'read'),

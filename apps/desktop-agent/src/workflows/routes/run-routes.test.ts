@@ -62,7 +62,11 @@ test('what cannot run adds no to-do', async () => {
 test('an invitation is asked for in words, shown exactly, and sent as it was shown', async () => {
   const texts = { detail: '', label: '', placeholder: '', confirmLabel: '' };
   const entry: WorkflowCatalogEntry = {
-    ...{ schemaVersion: 2, id: 'default.invite', name: 'Invite', command: 'Invite', risk: 'state_change' },
+    schemaVersion: 2,
+    id: 'default.invite',
+    name: 'Invite',
+    command: 'Invite',
+    risk: 'state_change',
     inputCollection: { mode: 'natural_language', prepare: 'calendar_invite', field: 'request', ...texts },
     confirmation: { message: 'Send it?' },
     steps: [{ id: 'a', skillId: 'invite', inputs: { title: '$inputs.title' } }],
@@ -88,13 +92,13 @@ test('an invitation is asked for in words, shown exactly, and sent as it was sho
       warning: 'It overlaps.',
     }),
     googleCalendarInvitationReview: ({ draft }) => ({
-      ...{
-        title: textOf(membersOf(draft).title),
-        attendees: ['a@x.io'],
-        accountEmail: 'me@x.io',
-        durationMinutes: 30,
-      },
-      ...{ startsAt: busy.startsAt, timeZone: 'Europe/Oslo', conflicts: [busy] },
+      title: textOf(membersOf(draft).title),
+      attendees: ['a@x.io'],
+      accountEmail: 'me@x.io',
+      durationMinutes: 30,
+      startsAt: busy.startsAt,
+      timeZone: 'Europe/Oslo',
+      conflicts: [busy],
     }),
   };
   const runGoogleCalendarInvitePlan = vi.fn(async (_plan: JsonRecord) => ({ ok: true }));

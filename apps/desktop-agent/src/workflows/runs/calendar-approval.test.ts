@@ -18,8 +18,12 @@ test('a day that is told in words is asked about or shown as the day that is mea
           : { available: true, valid: false, reason: 'google_calendar_oauth_not_configured' },
       checkGoogleCalendarInviteAvailability: async () => ({ ok: true }),
       googleCalendarInvitationReview: ({ startsAt }: JsonRecord) => ({
-        ...{ title: 'Sync', attendees: ['a@x.io'], accountEmail: 'me@x.io', durationMinutes: 30 },
-        ...{ startsAt, timeZone: 'UTC' },
+        title: 'Sync',
+        attendees: ['a@x.io'],
+        accountEmail: 'me@x.io',
+        durationMinutes: 30,
+        startsAt,
+        timeZone: 'UTC',
       }),
     };
     const ai = { normalizeCalendarInviteWithBackend: async (task: JsonRecord) => task };

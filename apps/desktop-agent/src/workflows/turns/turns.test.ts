@@ -167,14 +167,19 @@ test.each([
 test('a message corrects several steps that wait, and none of them goes out as it was', async () => {
   const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
   const invite = (text: string) => ({
-    ...{ name: `${text} for Ada`, skillId: 'invite' },
+    name: `${text} for Ada`,
+    skillId: 'invite',
     inputs: { text, to: 'ada@x.io' },
   });
   const started = await run((await save({ name: 'Invite', steps: [invite('Tea'), invite('Cake')] })).id);
   service.reply('planConversationTurn', () => {
     const steps = ['Tea', 'Cake'].map((text, place) => ({
-      ...{ id: `step${place + 1}`, capability: 'send_calendar_invite', dependsOn: [], verification: text },
-      ...{ input: { text, to: 'bob@x.io' }, approvalRequired: true },
+      id: `step${place + 1}`,
+      capability: 'send_calendar_invite',
+      dependsOn: [],
+      verification: text,
+      input: { text, to: 'bob@x.io' },
+      approvalRequired: true,
     }));
     const task_plan = { schemaVersion: 1, goal: 'Invite', steps };
     const details = { relationship: 'continue_pending', replaces: ['1', '2'], task_plan };
@@ -236,7 +241,9 @@ test('what takes the place of one step is not told as the end of the automation'
     });
     const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
     const { body } = await post('/api/agent-turn', {
-      ...{ message: 'Rather tell me the time', threadId: crypto.randomUUID(), messages },
+      message: 'Rather tell me the time',
+      threadId: crypto.randomUUID(),
+      messages,
     });
     const { run: now } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
     return [body.assistantMessage, now.status];
@@ -270,13 +277,14 @@ test('the AI composes only of known skills, and cannot talk a write out of its a
     };
     service.reply('composeWorkflowWithAI', { result: { ok: true, data } });
     return services.savedWorkflows.executeComposedWorkflowTurn({
-      ...{ message: 'Do it', planned: { workflow_required: true }, startedAt: '' },
-      ...{
-        runtime: null,
-        activeTab: null,
-        activeBrowserPage: null,
-        captureStableBrowserPage: (_page, read) => read(),
-      },
+      message: 'Do it',
+      planned: { workflow_required: true },
+      startedAt: '',
+
+      runtime: null,
+      activeTab: null,
+      activeBrowserPage: null,
+      captureStableBrowserPage: (_page, read) => read(),
     });
   }
   expect(await compose({ skillId: 'gone' })).toBeNull();

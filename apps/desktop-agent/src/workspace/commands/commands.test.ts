@@ -29,7 +29,11 @@ async function openRepository() {
   git('add', 'a.txt');
   git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'First words');
   return {
-    ...{ ...opened, cwd, bin, program, git },
+    ...opened,
+    cwd,
+    bin,
+    program,
+    git,
     run: (command: string) => runReadOnlyWorkspaceCommand(workspace, { command, cwd }),
     wasEvilStarted: () => existsSync(join(rootDir, 'mark')),
   };

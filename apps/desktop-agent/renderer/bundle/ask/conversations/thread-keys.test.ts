@@ -21,7 +21,8 @@ test.each([
 ])('the chat key of %s is "%s"', (url, key) => expect(threadKeyForUrl(url)).toBe(key));
 
 const chat = (id: string, url: string, updatedAt: string) => ({
-  ...{ id, updatedAt },
+  id,
+  updatedAt,
   browserSiteKey: new URL(url).origin,
   browserContext: { kind: 'page_chat', url } as const,
 });

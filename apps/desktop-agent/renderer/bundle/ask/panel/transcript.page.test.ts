@@ -97,7 +97,11 @@ test.each([
     const messages = [asking, { role: 'user', text: 'What time is it?' } as const, said];
     const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
     const [asked, , latest] = settledMessages({
-      ...{ thread, viewId: 'page', agentName: '', pageTitle: '', creditActions: [] },
+      thread,
+      viewId: 'page',
+      agentName: '',
+      pageTitle: '',
+      creditActions: [],
     });
     const owner = { id: 'chat', command: 'Save it', result: { execution: waiting } };
     expect(asked?.approvalOwner?.task).toMatchObject(owner);

@@ -6,8 +6,13 @@ import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import { SiteApiForm } from './api-form.tsx';
 
 const api: SiteApi = {
-  ...{ id: 'shop', label: 'Shop', savePath: '/api/shop', scopeMode: '', authType: 'api_key' },
-  ...{ origin: 'https://shop.example', credentialStatus: 'missing' },
+  id: 'shop',
+  label: 'Shop',
+  savePath: '/api/shop',
+  scopeMode: '',
+  authType: 'api_key',
+  origin: 'https://shop.example',
+  credentialStatus: 'missing',
   fields: [{ name: 'apiToken', label: 'Token', type: 'password' }],
 };
 

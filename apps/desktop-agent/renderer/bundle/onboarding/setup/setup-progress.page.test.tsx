@@ -6,12 +6,15 @@ import { BrowserSetupProgress } from './setup-progress.tsx';
 import { createBrowserSetupJobs } from './setup-runner.ts';
 
 const bookmarks = (id: string): SetupJob => ({
-  ...{ id, kind: 'bookmarks', groupId: id, groupLabel: id, label: `${id} bookmarks` },
-  ...{
-    pending: 'Importing',
-    complete: '500 bookmarks (the most from one browser) imported.',
-    failure: 'Failed',
-  },
+  id,
+  kind: 'bookmarks',
+  groupId: id,
+  groupLabel: id,
+  label: `${id} bookmarks`,
+
+  pending: 'Importing',
+  complete: '500 bookmarks (the most from one browser) imported.',
+  failure: 'Failed',
   run: async () => ({}),
 });
 

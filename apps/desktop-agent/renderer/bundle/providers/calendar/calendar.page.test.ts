@@ -16,8 +16,11 @@ test('what is next moves on when a meeting ends, and with the day', async () => 
   registerFeature('calendarWidget', { renderHome, renderPopover() {}, configure() {} } as never);
 
   const meeting = (title: string, hour: number) => ({
-    ...{ title, time: `${hour}:00`, raw: title },
-    ...{ startMinutes: hour * 60, endMinutes: hour * 60 + 30 },
+    title,
+    time: `${hour}:00`,
+    raw: title,
+    startMinutes: hour * 60,
+    endMinutes: hour * 60 + 30,
   });
   const api = {
     configured: true,

@@ -77,8 +77,10 @@ function objectsContaining(view: object) {
 test('a field shows what is typed until it is left, and then what was changed meanwhile, too', async () => {
   const written = ['i An AI', 'i Ana AI'];
   const withInstructions = (instructions = '') => ({
-    ...{ ...draft, messages: [{ role: 'assistant', text: 'Added.' }] },
-    ...{ updatedAt: instructions, profile: { ...profile, instructions } },
+    ...draft,
+    messages: [{ role: 'assistant', text: 'Added.' }],
+    updatedAt: instructions,
+    profile: { ...profile, instructions },
   });
   const { store, page, sent } = openStore({
     '/api/personal-agents/draft/update': () => ({ draft: withInstructions(written.shift()) }),
@@ -103,7 +105,9 @@ test('a field shows what is typed until it is left, and then what was changed me
 
 test('what is saved of a field that the person is still in is what they see there', async () => {
   const withPromise = (description: string, updatedAt: string) => ({
-    ...{ ...draft, updatedAt, messages: [{ role: 'assistant', text: 'Changed.' }] },
+    ...draft,
+    updatedAt,
+    messages: [{ role: 'assistant', text: 'Changed.' }],
     profile: { ...profile, description },
   });
   const written = [withPromise('Brews tea. Tells how long.', '3'), withPromise('Brews tea.', '4')];

@@ -9,7 +9,7 @@ test('the form says that a change is saved only when it is', () => {
   const actions = { onUpdate: act, onLeave: act, onSave: act, onPreview: act };
   const shown = (error: string) => {
     render(
-      <AgentBuilderForm {...{ draft: draft as never, busy: false, error }} {...actions} />,
+      <AgentBuilderForm draft={draft as never} busy={false} error={error} {...actions} />,
       document.body,
     );
     return document.body.textContent;
@@ -23,10 +23,7 @@ test('who presses "Save agent" has not left the field, so nothing unseen comes i
   const draft = { id: 'draft-1', agentId: null, profile: {}, messages: [] };
   const [act, onLeave] = [vi.fn(), vi.fn()];
   const actions = { onUpdate: act, onLeave, onSave: act, onPreview: act };
-  render(
-    <AgentBuilderForm {...{ draft: draft as never, busy: false, error: '' }} {...actions} />,
-    document.body,
-  );
+  render(<AgentBuilderForm draft={draft as never} busy={false} error="" {...actions} />, document.body);
   const turnTo = (name: string) => {
     const buttons = [...document.querySelectorAll('button')];
     const relatedTarget = buttons.find(({ textContent }) => textContent === name) ?? null;
@@ -41,9 +38,7 @@ test('Enter in a conversation starter leads to the next one, and does not save t
   const draft = { id: 'draft-2', agentId: null, profile: { starters: ['One'] }, messages: [] };
   const done = vi.fn();
   const actions = { onUpdate: done, onLeave: done, onSave: done, onPreview: done };
-  const form = (
-    <AgentBuilderForm key="starters" {...{ draft: draft as never, busy: false, error: '' }} {...actions} />
-  );
+  const form = <AgentBuilderForm key="starters" draft={draft as never} busy={false} error="" {...actions} />;
   await act(() => render(form, document.body));
   const starters = () => [...document.querySelectorAll<HTMLInputElement>('input[name="starters"]')];
   const press = (key: string) => {

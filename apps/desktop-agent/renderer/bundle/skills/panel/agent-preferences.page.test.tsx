@@ -116,12 +116,21 @@ test('what is half-written in a panel outlives the application, with what it was
   const onSave = vi.fn(async () => {});
   const onSchedule = vi.fn(async () => {});
   const schedule = {
-    ...{ status: 'Daily', disabled: false, editableTime: true, choices: [] },
-    ...{ cadenceChoices: [{ id: 'daily', label: 'Daily' }], value: { cadence: 'daily', timeZone: 'UTC' } },
+    status: 'Daily',
+    disabled: false,
+    editableTime: true,
+    choices: [],
+    cadenceChoices: [{ id: 'daily', label: 'Daily' }],
+    value: { cadence: 'daily', timeZone: 'UTC' },
   };
   const panel = (value: string): PanelDescriptor => ({
-    ...{ agentName: 'Jobs', taskId: 'kept', keepsDrafts: true, fields: [{ ...about, value }] },
-    ...{ schedule, onSave, onSchedule },
+    agentName: 'Jobs',
+    taskId: 'kept',
+    keepsDrafts: true,
+    fields: [{ ...about, value }],
+    schedule,
+    onSave,
+    onSchedule,
   });
   const time = () => document.querySelector<HTMLInputElement>('input[type="time"]')!;
   await show(panel(''));

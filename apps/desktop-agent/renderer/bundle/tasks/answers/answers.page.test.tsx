@@ -18,7 +18,8 @@ const buttons = () => [...root.querySelectorAll('button')].map(({ textContent })
 const mail = { recipient: 'mia@team.test', subject: 'Friday', body: 'At ten' };
 const approval = (approvalToken: string, approvalPreview: Record<string, unknown>) => ({
   ...({ action: 'grant_permission', label: 'Approve' } as const),
-  ...{ permission: { approvalToken }, approvalPreview },
+  permission: { approvalToken },
+  approvalPreview,
 });
 const edit = (length: number) => ({ edit_type: 'replace_document', replacement_text: 'a'.repeat(length) });
 

@@ -8,7 +8,8 @@ import { openTestEngine } from './testing/open-test-engine.ts';
 
 const done = (text: string) => ({ ok: true, status: 'completed', assistantMessage: text });
 const FORM_ANSWER = {
-  ...{ id: 'p', url: 'https://a.example' },
+  id: 'p',
+  url: 'https://a.example',
   loadState: { phase: 'form-answer' },
 } as Partial<PageListEntry>;
 const PAGE_CHANGED = /^This task’s webpage is unavailable or has changed\./;

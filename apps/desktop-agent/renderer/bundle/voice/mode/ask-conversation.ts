@@ -176,7 +176,11 @@ export function createAskConversation(
   }
 
   return {
-    ...{ isHere, isLeft, start, run, syncButton },
+    isHere,
+    isLeft,
+    start,
+    run,
+    syncButton,
     isActive: () => ownView !== undefined,
     forget() {
       if (wasFloating) feature('browserAssistantPanel').showAsChosen();

@@ -133,7 +133,8 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...userMessageIdHeader(userMessageId) },
       body: jsonText<AgentTurnRequest>({
-        ...{ threadId, message },
+        threadId,
+        message,
         activeBrowserUrl: null,
         activePageContext: false,
         entrySurface: 'voice_mode',
@@ -195,7 +196,10 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     const { history } = page;
     const command = messages[0]?.text ?? '';
     const entry = {
-      ...{ id: threadId, command, startedAt, messages },
+      id: threadId,
+      command,
+      startedAt,
+      messages,
       title: history.titleFromCommand(command),
       updatedAt: new Date().toISOString(),
       browserContext: null,

@@ -28,20 +28,28 @@ const WORDING: Readonly<Record<Exclude<VoiceModeState, 'idle'>, Wording>> = {
   speaking: { status: 'Speaking' },
   error: { status: FAILED, copy: AGAIN, dock: FAILED },
   completed: {
-    ...{ status: 'Answer ready', copy: 'The result is ready.' },
-    ...{ dock: 'Result ready', label: 'Open result: ' },
+    status: 'Answer ready',
+    copy: 'The result is ready.',
+    dock: 'Result ready',
+    label: 'Open result: ',
   },
   approval_required: {
-    ...{ status: 'Your approval is needed', copy: 'Please approve the proposed action.' },
-    ...{ dock: 'Awaiting approval', label: 'Approve by voice or review the task' },
+    status: 'Your approval is needed',
+    copy: 'Please approve the proposed action.',
+    dock: 'Awaiting approval',
+    label: 'Approve by voice or review the task',
   },
   needs_input: {
-    ...{ status: 'One more detail', copy: 'What would you like to add?' },
-    ...{ dock: 'Listening next', label: 'Continue the voice conversation' },
+    status: 'One more detail',
+    copy: 'What would you like to add?',
+    dock: 'Listening next',
+    label: 'Continue the voice conversation',
   },
   blocked: {
-    ...{ status: 'Couldn’t complete', copy: 'Open the task to review what happened.' },
-    ...{ dock: 'Review task', label: 'Open task for review' },
+    status: 'Couldn’t complete',
+    copy: 'Open the task to review what happened.',
+    dock: 'Review task',
+    label: 'Open task for review',
   },
 };
 const STATES = Object.keys(WORDING) as VoiceModeState[];

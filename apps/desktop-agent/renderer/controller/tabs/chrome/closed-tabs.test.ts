@@ -20,7 +20,12 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
       getRecentlyClosed: async () => ({
         ok: true,
         entries: remembered.map((url, index) => ({
-          ...{ index, url, title: url, spaceId: 'work', taskOwnerId: null, closedAt: closedElsewhere },
+          index,
+          url,
+          title: url,
+          spaceId: 'work',
+          taskOwnerId: null,
+          closedAt: closedElsewhere,
         })),
       }),
       reopenRecentlyClosed: async (index: number) => ({ ok: asked.push(index) > 0 }),
@@ -48,8 +53,10 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
     tabStrip: { openAt: (_: unknown, open: () => unknown) => open() },
     documents: { openInternalAddress },
     browser: {
-      ...{ closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
-      ...{ openNewBrowserTab, openExistingBrowserPage },
+      closeOpenBrowserPage: async () => true,
+      renderOpenBrowserPages() {},
+      openNewBrowserTab,
+      openExistingBrowserPage,
     },
   } as unknown as PageParts;
   const closed = openWindow();
@@ -79,8 +86,13 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
 
   // The shortcut takes the newest, whoever remembers it, and leads to its Space.
   const poem = {
-    ...{ id: 'poem', url: 'orvanta://tasks/poem', title: 'Poem', iconUrl: '' },
-    ...{ spaceId: 'home', internal: false, isTask: true },
+    id: 'poem',
+    url: 'orvanta://tasks/poem',
+    title: 'Poem',
+    iconUrl: '',
+    spaceId: 'home',
+    internal: false,
+    isTask: true,
   };
   await closed.close(poem as Parameters<typeof closed.close>[0]);
   await closed.reopenLast();

@@ -90,8 +90,12 @@ function openPage() {
     append,
     refuse: (approvalToken: string) =>
       joined.hear({
-        ...{ approvalToken, threadId: 'mine', turnId: '', privateSession: false },
-        ...{ state: 'refused', note: 'Discarded. The rest was not done either: b.txt.' },
+        approvalToken,
+        threadId: 'mine',
+        turnId: '',
+        privateSession: false,
+        state: 'refused',
+        note: 'Discarded. The rest was not done either: b.txt.',
       }),
     asking,
     workspaceTurns,

@@ -14,7 +14,10 @@ async function record(steps: object[]) {
   const idle = <Known extends object>(known: Known) =>
     new Proxy(known, { get: (own, name) => Reflect.get(own, name) ?? (() => undefined) });
   const seen = {
-    ...{ card: null as RecordingCard | null, status: '', told: [] as string[], viewId: 'page' },
+    card: null as RecordingCard | null,
+    status: '',
+    told: [] as string[],
+    viewId: 'page',
     mayRecord: true,
     pages: { page: {}, other: {}, linked: { openerId: 'page' } } as Record<string, object>,
   };
@@ -47,7 +50,11 @@ async function record(steps: object[]) {
   const listeners = new Map<string, () => void>();
   const redraw = () => listeners.get('toolbarUpdated')?.();
   const controls = createRecordingControls({
-    ...{ dialogs, document: {}, lifetime: idle({}), assistant: idle({}), history: idle({}) },
+    dialogs,
+    document: {},
+    lifetime: idle({}),
+    assistant: idle({}),
+    history: idle({}),
     stores: {
       browser: {
         snapshot: () => ({ directBrowseMode: true, activeBrowserViewId: seen.viewId }),

@@ -66,8 +66,16 @@ test('what was done speaks for itself where it can', async () => {
   expect(await summarize({ ok: false, message: 'Broken.' })).toBe('');
   const day = '2027-01-01';
   const browsingTime = {
-    ...{ range: 'today', from: day, to: day, trackingEnabled: true, totalMs: 1, previousTotalMs: 0 },
-    ...{ sites: [], siteCount: 0, spaces: [], days: [] },
+    range: 'today',
+    from: day,
+    to: day,
+    trackingEnabled: true,
+    totalMs: 1,
+    previousTotalMs: 0,
+    sites: [],
+    siteCount: 0,
+    spaces: [],
+    days: [],
   };
   const browsing = { ok: true, action: 'get_browsing_time', extractedData: { browsingTime } };
   expect(await summarize(browsing)).toBe('Two hours.');

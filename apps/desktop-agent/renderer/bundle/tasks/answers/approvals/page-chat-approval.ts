@@ -100,7 +100,11 @@ export function createPageChatApproval(): PageChatApprovalFeature {
     };
     const { browserActionTrace } = execution;
     const answer = {
-      ...{ role: 'assistant' as const, text, route, pdfExportable: ok, browserActionTrace },
+      role: 'assistant' as const,
+      text,
+      route,
+      pdfExportable: ok,
+      browserActionTrace,
       ...askedStep(executableCommand, chat.historySafeResult(result)),
       writtenFile: writtenFileOf(execution) || undefined,
     };
@@ -151,7 +155,13 @@ async function save(chat: ApprovalContext, { task, messages, startedAt }: Approv
   const { id, revision, lastTurnId, browserContext } = task;
   const command = messages.find(({ role }) => role === 'user')?.text || task.command;
   await chat.saveTaskHistory({
-    ...{ id, revision, lastTurnId, browserContext, command, startedAt, messages },
+    id,
+    revision,
+    lastTurnId,
+    browserContext,
+    command,
+    startedAt,
+    messages,
     title: chat.titleFromCommand(command),
     updatedAt: new Date().toISOString(),
     result: chat.historySafeResult(result),

@@ -149,7 +149,10 @@ export function savedDecision(saved: unknown): ProposalDecision | undefined {
   if (!textOf(text)) return undefined;
   const { where, toWhom, approvalPreview } = membersOf(shown);
   return {
-    ...{ text: textOf(text), what: textOf(what), isApproved: isApproved === true, at: textOf(at) },
+    text: textOf(text),
+    what: textOf(what),
+    isApproved: isApproved === true,
+    at: textOf(at),
     ...(isRecord(approvalPreview) && {
       shown: { where: textOf(where), toWhom: listOf(toWhom).map(textOf), approvalPreview },
     }),

@@ -54,7 +54,9 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       settleCompletedConversationViewport: showEnd,
       placeOfReader,
       buildConversationMessage: (role: string, text: string, actions: readonly MessageAction[] = []) => ({
-        ...{ id: `message-${++built}`, role, text },
+        id: `message-${++built}`,
+        role,
+        text,
         ...(actions.length > 0 && { actions }),
       }),
       setConversationMessages: (messages: ConversationMessage[]) =>
@@ -124,22 +126,20 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     return restoreTaskHistorySnapshot(taskId, { taskTab: true }, taskRestoreEpoch);
   }
   return {
-    ...{
-      ...test,
-      restore,
-      answers,
-      saved,
-      activePage,
-      host,
-      taskTitle,
-      showPageChat,
-      showEnd,
-      scroller,
-      placeOfReader,
-      jobSearch,
-      offered,
-      openLogin,
-    },
+    ...test,
+    restore,
+    answers,
+    saved,
+    activePage,
+    host,
+    taskTitle,
+    showPageChat,
+    showEnd,
+    scroller,
+    placeOfReader,
+    jobSearch,
+    offered,
+    openLogin,
     streaming: page.streaming,
   };
 }

@@ -76,7 +76,8 @@ it('what comes of a proposal leaves the conversation with the agent that made it
   const { outputs, tabs } = openOutputs({ result: { ok: false, status: 'needs_input', execution } });
   outputs.commitResult(outputs.capture(), { execution: { ok: true, reason: 'proposal_refused' } });
   expect(tabs.get('a')?.snapshot?.result?.execution).toEqual({
-    ...{ ok: true, reason: 'proposal_refused' },
+    ok: true,
+    reason: 'proposal_refused',
     ...agent,
   });
 });
