@@ -29,7 +29,7 @@ export interface Internals {
   readonly takeQuestion: (text: string) => Promise<string> | undefined;
 }
 
-/** The engine comes and goes; ask for the connection when it is needed. */
+/** The connection to the engine. That comes and goes, so ask for it when it is needed. */
 export interface EngineAccess {
   /** Fails with `gone` while no engine runs. */
   readonly connection: EngineConnection;
@@ -41,7 +41,7 @@ export interface EngineAccess {
   onEnd(step: () => Promise<void> | void): Off;
 }
 
-/** Everything that runs page code: documents, frames with a process of their own, workers. */
+/** The sessions of everything that runs page code: documents, frames with a process of their own, workers. */
 export interface PageSessions {
   /** Runs for every new one while it still waits for its first script; keep it short, the page waits. */
   prepare(step: (page: PageSession) => Promise<void> | void): Off;
@@ -127,7 +127,7 @@ export interface FramePage {
   ): Promise<Awaited<Result>>;
 }
 
-/** In the engine's own words. */
+/** A permission of a page's element, in the engine's own words. */
 export interface ElementPermission {
   readonly view: PageView;
   readonly permission: string;

@@ -19,7 +19,7 @@ import type { Secrets, Shell, ShellOptions } from './types/index.ts';
 
 const insides = new WeakMap<Shell, Internals>();
 
-/** The engine may be on its way already. */
+/** Makes the shell around an engine, which may be on its way already. */
 export function createShell(engine: Engine): Shell {
   const { parts, internals } = createShellCore(engine);
   const panels = createPanels({ ...parts, ...internals });
@@ -40,7 +40,7 @@ export function createShell(engine: Engine): Shell {
   return shell;
 }
 
-/** For tests, which act as the person in front of the shell's own dialogs. */
+/** The insides of a shell, for tests, which act as the person in front of its own dialogs. */
 export function insideOf(shell: Shell): Internals {
   const internals = insides.get(shell);
   if (!internals) throw new Error('This is no shell.');

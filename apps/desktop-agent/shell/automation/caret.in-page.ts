@@ -11,7 +11,10 @@ export function focusedPart(): 'element' | 'frame' | null {
   return active.matches('iframe, frame, object, embed') ? 'frame' : 'element';
 }
 
-/** False where another document has the caret, and in an editor: many hear only of what the engine itself types. */
+/**
+ * Inserts a text at the caret. False where another document has that, and in an editor: many hear only of what the
+ * engine itself types.
+ */
 export function insertText(text: string): boolean {
   let active = document.activeElement;
   while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
@@ -41,8 +44,9 @@ export function restoreCaret(): void {
 }
 
 /**
- * For the next Tab of automation: from the last field, or with Shift from the first, the engine would go on into what
- * surrounds the page, where the person is. Here it ends in nothing, and the one after that begins at the other end.
+ * Keeps the next Tab of automation inside the page. From the last field, or with Shift from the first, the engine would
+ * go on into what surrounds the page, where the person is. Here it ends in nothing, and the one after that begins at
+ * the other end.
  */
 export function keepTabInside(isBack: boolean, limitMs: number): void {
   const scope = globalThis as CaretScope;

@@ -1,8 +1,8 @@
 import type { Params } from './client.ts';
 
 /**
- * The engine numbers a page's script contexts anew after a navigation, so that a call meant for the old page could run
- * in the new one. Its unique names for them don't come again.
+ * The engine's unique names for a page's script contexts. It numbers them anew after a navigation, so that a call meant
+ * for the old page could run in the new one; the names don't come again.
  */
 export interface ContextNames {
   hear(event: string, payload: Params): void;

@@ -87,7 +87,7 @@ const PAGE_DOMAINS = new Set(
 /** Saves files wherever it is told to. */
 const WRITES_FILES = 'Page.setDownloadBehavior';
 
-/** Everything else would reach beyond the page. */
+/** Whether a call is for a page. Everything else would reach beyond it. */
 export function isForPages(method: string): boolean {
   if (method === 'Target.setAutoAttach' || method === 'Target.detachFromTarget') return true;
   return method !== WRITES_FILES && PAGE_DOMAINS.has(method.split('.')[0] ?? '');

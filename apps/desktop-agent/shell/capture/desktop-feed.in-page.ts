@@ -60,7 +60,7 @@ export async function openDesktopFeed(
   return track.label;
 }
 
-/** Null when the capture has ended. */
+/** The next picture of a capture. Null when that has ended. */
 export async function nextDesktopPicture(id: number): Promise<string | null> {
   return (await (globalThis as unknown as Engine).desktopFeeds?.get(id)?.next()) ?? null;
 }

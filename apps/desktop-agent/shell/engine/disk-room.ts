@@ -7,8 +7,8 @@ const LEAST_BYTES = 64 * 1024;
 const MEASUREMENTS_BYTES = 4 * 1024 * 1024;
 
 /**
- * On a full disk the engine starts, and then never answers. One that was killed there leaves just the room that its
- * measurements took, and the next one takes it again.
+ * Refuses to start the engine on a full disk, where it would start and then never answer. One that was killed there
+ * leaves just the room that its measurements took, and the next one takes it again.
  */
 export async function requireDiskRoom(folder: string, read: typeof statfs = statfs): Promise<void> {
   const disk = await read(folder).catch(() => undefined);

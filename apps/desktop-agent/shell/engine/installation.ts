@@ -9,7 +9,7 @@ const DEVELOPER_KEY = [0, 0, 2];
 /** Address of the frame page; also the id under which the application is installed. */
 export const FRAME_PAGE_URL = `isolated-app://${base32([...Buffer.from(FIXED_KEY), ...DEVELOPER_KEY])}/`;
 
-/** The host name stands for the frame page's server whatever port that has today. */
+/** The host name of the frame page's server, whatever port that has today. */
 export const INSTALL_HOST = 'shell.localhost';
 
 const OWN_PERMISSIONS = [

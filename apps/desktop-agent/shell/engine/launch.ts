@@ -51,7 +51,9 @@ const UNWANTED_PAGE_FEATURES = [
  */
 export const SHARED_WINDOW_MARK = `orvanta-shares-${process.pid}`;
 
-/** Nobody sees the pictures, so no process is spent on painting them quickly. */
+/**
+ * Switches for an engine without a display. Nobody sees the pictures, so no process is spent on painting them quickly.
+ */
 export const WITHOUT_DISPLAY = [
   ['headless', 'new'],
   // The display that is assumed until the first window tells.

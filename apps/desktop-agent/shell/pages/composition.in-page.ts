@@ -42,8 +42,8 @@ export interface ComposedLetters {
 }
 
 /**
- * A composed letter that was meant for another page comes without a key of its own: as a character where there is no
- * field, else as an insertion or a composition. This one can't be refused, so it is taken out of the field again.
+ * Takes a composed letter that was meant for another page out of the field again. It comes without a key of its own: as
+ * a character where there is no field, else as an insertion or a composition, which can't be refused.
  */
 export function keepComposedLetters(
   end: IsolatedEnd,

@@ -22,7 +22,7 @@ export interface ReportedKey extends KeyPress {
   readonly isOfLoan?: boolean;
 }
 
-/** Set while what the person types is not meant for the page that has the keyboard. */
+/** How a page keeps the person's keys, while it has the keyboard and what they type is not meant for it. */
 export interface KeyboardLoan {
   /** The key that automation presses, if any. Every other is the person's. */
   key: string | null;

@@ -14,7 +14,7 @@ export type PageReport =
   | { readonly kind: 'step'; readonly direction: 'back' | 'forward' }
   | { readonly kind: 'menu'; readonly menu: Omit<ContextMenuRequest, 'frame'> };
 
-/** Kept in the page until the host asks: it moves too often to be told. */
+/** Where the page last saw the pointer. It keeps that until the host asks: the pointer moves too often to be told. */
 export interface SeenPointer {
   readonly x: number;
   readonly y: number;

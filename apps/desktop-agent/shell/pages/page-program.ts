@@ -22,7 +22,9 @@ export const STATE_CHANNEL = 'shell:kept-state';
 /** Where a page keeps the place at which it last saw the pointer. */
 export const POINTER = 'seenPointer';
 
-/** The engine takes several times as long for one great message as for the same in pieces. */
+/**
+ * The length of the pieces in which a program is sent. The engine takes several times as long for one great message.
+ */
 export const PIECE_LENGTH = 100_000;
 
 /** Names that a page must not guess: new ones for every run of the application. */

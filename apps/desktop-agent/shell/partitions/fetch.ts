@@ -22,8 +22,8 @@ export interface HiddenRequest {
 }
 
 /**
- * Only a page that is being opened sends all the cookies that belong to its address. So a page nobody sees is sent
- * there, and `take` gets its answer before that becomes a document.
+ * Sends a request as a page that is being opened does, which alone sends all the cookies that belong to its address. So
+ * a page nobody sees is sent there, and `take` gets its answer before that becomes a document.
  */
 export async function requestAsPage<Result>(
   { engine, sessions }: Pick<Internals, 'engine' | 'sessions'>,

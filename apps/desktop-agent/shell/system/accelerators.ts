@@ -32,7 +32,7 @@ const KEYS: Record<string, string> = {
   right: 'ArrowRight',
 };
 
-/** Nothing for a text that names no key. */
+/** The keys that a text names; nothing for one that names none. */
 export function parseAccelerator(text: string): ParsedAccelerator | undefined {
   const names = text.split('+');
   const name = names.pop();
@@ -48,7 +48,7 @@ export function parseAccelerator(text: string): ParsedAccelerator | undefined {
   };
 }
 
-/** As people read it in a menu. */
+/** A shortcut as people read it in a menu. */
 export function describeAccelerator(text: string): string {
   const parsed = parseAccelerator(text);
   if (!parsed) return '';

@@ -20,7 +20,7 @@ interface Choice extends PanelPlace {
   readonly accept: (paths: readonly string[], filter: number) => Promise<Chosen>;
 }
 
-/** The engine's own choosers tell no paths for folders and new files, so the shell has one of its own for all. */
+/** The shell's own chooser of files. The engine's tell no paths for folders and new files. */
 export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileDialogs {
   async function choose(choice: Choice): Promise<readonly string[]> {
     const { purpose, title, message = '', buttonLabel, multiple = false, filters = [], accept } = choice;

@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import type { Done, LoginItem, LoginItemState, Outcome } from '../types/index.ts';
 import { desktopEntry, desktopEntryName } from './desktop-entry.ts';
 
-/** Linux desktops start what lies in this folder. */
+/** Starts the application at login on a Linux desktop, which starts what lies in this folder. */
 export function createLoginItem(
   name: string,
   folder = join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'autostart'),

@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import type { LoginItem, LoginItemState, Outcome } from '../types/index.ts';
 import { runProgram } from './run-program.ts';
 
-/** macOS starts what lies in the person's folder of launch agents, unless it has been told not to. */
+/**
+ * Starts the application at login on macOS, which starts what lies in the person's folder of launch agents, unless it
+ * has been told not to.
+ */
 export function createMacLoginItem(
   name: string,
   command: readonly string[],

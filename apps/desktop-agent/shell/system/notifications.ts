@@ -10,7 +10,7 @@ interface NotificationEvents {
   failed: { readonly message: string };
 }
 
-/** The engine shows them, with the system's own service where there is one. */
+/** The system's notifications. The engine shows them, with the system's own service where there is one. */
 export function createNotifications(framePages: FramePages): Notifications {
   let lastId = 0;
 

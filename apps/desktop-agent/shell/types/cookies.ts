@@ -12,7 +12,7 @@ export interface Cookies extends Emitter<{ changed: CookieChange }> {
   putBack(cookies: readonly UnwrittenCookie[]): Promise<void>;
 }
 
-/** In the engine's words, which tell more than `Cookie`. */
+/** A cookie that is not on the disk yet, in the engine's words, which tell more than `Cookie`. */
 export type UnwrittenCookie = Readonly<Record<string, unknown>>;
 
 export interface Cookie {

@@ -37,8 +37,8 @@ export interface KeyStroke extends Partial<Modifiers> {
 }
 
 /**
- * The engine's own shortcuts never act, with or without rules: no key reloads, closes or opens anything unless the
- * host does it.
+ * A key that the host takes, before the page or after it. The engine's own shortcuts never act, with or without rules:
+ * no key reloads, closes or opens anything unless the host does it.
  */
 export interface KeyRule extends Partial<Modifiers> {
   /** Compared without regard to case. Leave out a modifier to accept it either way. */

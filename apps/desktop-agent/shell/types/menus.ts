@@ -34,10 +34,10 @@ type Key =
   | 'A' | 'B' | 'C' | 'D' | 'E' | 'F' | 'G' | 'H' | 'I' | 'J' | 'K' | 'L' | 'M' | 'N' | 'O' | 'P' | 'Q' | 'R' | 'S'
   | 'T' | 'U' | 'V' | 'W' | 'X' | 'Y' | 'Z' | '\\' | 'Space' | 'Left' | 'Right';
 
-/** With further modifiers in this order. */
+/** A key with further modifiers, in this order. */
 export type AcceleratorKey = `${'' | 'Alt+'}${'' | 'Shift+'}${Key}`;
 
-/** Such as `CommandOrControl+Shift+N`. */
+/** A shortcut as it is written, such as `CommandOrControl+Shift+N`. */
 export type Accelerator = `${Modifier}+${AcceleratorKey}` | `F${number}`;
 
 export interface MenuCommand {

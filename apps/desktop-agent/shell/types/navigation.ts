@@ -42,7 +42,10 @@ export interface LoadOptions {
 export type LoadResult =
   { readonly ok: true; readonly download: boolean } | ({ readonly ok: false } & LoadFailure);
 
-/** `code` is the engine's own negative number: -3 for an aborted load, -105 for an unknown host and so on. */
+/**
+ * Why a page did not load. `code` is the engine's own negative number: -3 for an aborted load, -105 for an unknown host
+ * and so on.
+ */
 export interface LoadFailure {
   readonly code: number;
   /** The engine's name for it, such as `ERR_ABORTED`. */
@@ -50,7 +53,7 @@ export interface LoadFailure {
   readonly url: string;
 }
 
-/** Such as a sign-in, or a draft. The engine drops it together with the view. */
+/** What a page keeps for its tab, such as a sign-in or a draft. The engine drops it together with the view. */
 export interface SessionStorage {
   readonly origin: string;
   readonly items: readonly (readonly [key: string, value: string])[];

@@ -27,7 +27,7 @@ export interface ViewQuestions {
   }): Promise<boolean>;
 }
 
-/** `driven-link`: pressed by a program that drives the page. */
+/** Why it is asked whether a page may be left. `driven-link`: a link pressed by a program that drives the page. */
 export type LeaveReason = 'objection' | 'link' | 'driven-link';
 
 export interface WindowOpenRequest {

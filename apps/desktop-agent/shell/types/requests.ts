@@ -72,14 +72,14 @@ export interface RequestInfo {
   readonly referrer: string;
 }
 
-/** In the order they travel; a name may occur more than once. */
+/** The headers of a message, in the order they travel; a name may occur more than once. */
 export type HeaderList = readonly (readonly [name: string, value: string])[];
 
 export interface OutgoingRequest extends RequestInfo {
   readonly headers: HeaderList;
 }
 
-/** Nothing means: as it is. */
+/** What becomes of a request. Nothing means: as it is. */
 export type RequestChange =
   undefined | { readonly cancel: true } | { readonly redirectTo: string } | PassedRequest;
 

@@ -14,7 +14,7 @@ export interface SoundOptions {
   readonly slice: (slice: SoundSlice) => void;
 }
 
-/** A whole file that can be decoded by itself: WebM with Opus sound. */
+/** A piece of recorded sound: a whole file that can be decoded by itself, WebM with Opus. */
 export interface SoundSlice {
   readonly bytes: Uint8Array;
   /** When its sound began, in milliseconds since 1970. */

@@ -18,7 +18,10 @@ interface FrameMatches {
   readonly isPdf: boolean;
 }
 
-/** The engine has no search for such views: each frame marks its own matches, and the counting is done here. */
+/**
+ * The search in a page. The engine has none for such views: each frame marks its own matches, and the counting is done
+ * here.
+ */
 export function createFind(live: LiveView): Find {
   let found: readonly FrameMatches[] = [];
   let last: FindResult = { requestId: 0, matches: 0, activeMatch: 0, hasPdf: false };

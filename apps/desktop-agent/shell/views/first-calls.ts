@@ -2,7 +2,9 @@ import { ignoreGone } from '../engine/errors.ts';
 import { WORLD } from '../pages/page-program.ts';
 import type { LiveView } from './live-view.ts';
 
-/** In each new document before any script of its own runs, until one at such an address is the page. */
+/**
+ * Calls a function in each new document before any script of its own runs, until one at such an address is the page.
+ */
 export async function callUntil<Args extends unknown[]>(
   live: LiveView,
   isLast: (url: string) => boolean,

@@ -9,7 +9,7 @@ export interface HangWatch {
   answered(live: LiveView): void;
 }
 
-/** The engine does not tell when a page hangs, so the pages that can be seen are asked for a sign of life. */
+/** Finds pages that hang. The engine does not tell, so those that can be seen are asked for a sign of life. */
 export function createHangWatch(views: () => Iterable<LiveView>): HangWatch {
   const silentSince = new WeakMap<LiveView, number>();
   const asking = new WeakSet<LiveView>();

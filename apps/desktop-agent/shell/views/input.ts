@@ -60,13 +60,16 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
   };
 }
 
-/** `again`: the person has pressed it already, and the page is to have it though it keeps their keys. */
+/**
+ * Presses a key in a view. `again`: the person has pressed it already, and the page is to have it though it keeps their
+ * keys.
+ */
 export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again'): Promise<void> {
   await takeKeyboard(live);
   await sendKey(live.session, stroke, again);
 }
 
-/** Into the document that has the keyboard. */
+/** Sends a key into the document that has the keyboard. */
 export async function sendKey(session: EngineSession, stroke: KeyStroke, again?: 'again'): Promise<void> {
   const key = { ...describeKey(stroke), ...(again && { location: PRESSED_AGAIN }) };
   const { isAutoRepeat: autoRepeat = false } = stroke;

@@ -7,7 +7,7 @@ import type { LiveView } from './live-view.ts';
 /** The script that gives a session's documents their rules; a new one takes the place of the last. */
 const scripts = new WeakMap<EngineSession, string>();
 
-/** For the documents to come. */
+/** Sets the rules for keys in the documents to come. */
 export async function installKeyRules(
   session: EngineSession,
   rules: readonly KeyRule[],
@@ -24,7 +24,7 @@ export async function installKeyRules(
     await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: last });
 }
 
-/** For those that are there now as well. */
+/** Sets the rules for keys, also in the documents that are there now. */
 export async function applyKeyRules(live: LiveView, rules: readonly KeyRule[]): Promise<void> {
   await Promise.all([
     ...[...live.documents].map((session) => installKeyRules(session, rules).catch(ignoreGone)),

@@ -7,8 +7,8 @@ import type { PdfOptions } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 
 /**
- * The engine prints ordinary pages only, not views. So the page is written to a file as it stands and that file is
- * printed in a window nobody sees.
+ * Prints a view to a PDF. The engine prints ordinary pages only, so the page is written to a file as it stands and that
+ * file is printed in a window nobody sees.
  */
 export async function printViewToPdf(
   live: LiveView,

@@ -5,7 +5,7 @@ import type { LiveView } from './live-view.ts';
 
 const PATIENCE_MS = 100;
 
-/** The engine tells nobody where the pointer is; the pages that can be seen know where they last saw it. */
+/** Where the pointer is. The engine tells nobody; the pages that can be seen know where they last saw it. */
 export async function findPointer(views: readonly LiveView[]): Promise<Point | undefined> {
   const visible = views.filter((live) => live.ready && live.state.current.visible);
   const seen = await Promise.all(

@@ -2,7 +2,7 @@ import type { SessionStorage } from '../types/index.ts';
 import { callUntil } from './first-calls.ts';
 import type { LiveView } from './live-view.ts';
 
-/** Undefined when the page keeps more than that many letters there. */
+/** What a page keeps for its tab. Undefined when that is more than so many letters. */
 export async function readSessionStorage(
   { frames }: LiveView,
   mostLetters: number,

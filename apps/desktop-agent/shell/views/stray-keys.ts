@@ -32,7 +32,7 @@ export async function catchStrayKeys(
   };
 }
 
-/** A key came to a view, or to the frame page of its window, that it was not meant for. */
+/** Takes in a key that came to a view, or to the frame page of its window, and was not meant for it. */
 export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
   const catcher = catchers.get(live.own);
   if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);

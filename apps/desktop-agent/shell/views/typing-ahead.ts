@@ -72,7 +72,7 @@ function typingIn({ own }: LiveView): TypingAhead {
   return typing;
 }
 
-/** A key was pressed that leads to another view. The page keeps what follows already. */
+/** Has the page keep what is typed from now on, because a key was pressed that leads to another view. */
 export function beginTypingAhead(live: LiveView, { repeats }: Pick<ReportedKey, 'repeats'>): void {
   const typing = typingIn(live);
   // When it was itself typed ahead, what followed it waits for the next view.
@@ -81,7 +81,7 @@ export function beginTypingAhead(live: LiveView, { repeats }: Pick<ReportedKey, 
   Object.assign(typing, { source: live, receiver: undefined, repeats });
 }
 
-/** Whoever presses the same kind of key again has typed nothing that would have to come first. */
+/** Whether a key acts at once. Whoever presses the same kind again has typed nothing that would have to come first. */
 export function goesOnAtOnce(live: LiveView, { repeats, stray = 0 }: ReportedKey): boolean {
   const typing = underWay.get(live.own);
   if (!repeats || !typing?.repeats || typing.strokes.length > 0) return false;
@@ -116,7 +116,7 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
 }
 
-/** The view has the keyboard now. What was typed for whoever gets it next belongs there. */
+/** Notes that a view has the keyboard now. What was typed for whoever gets it next belongs there. */
 export function followKeyboardTo(live: LiveView): void {
   const { own } = live;
   holders.set(own, live);
@@ -147,7 +147,7 @@ function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): v
   typing.strokes.unshift(stroke);
 }
 
-/** The same for what was typed while `from` had the keyboard for a moment. What comes now waits until that is through. */
+/** Gives back what was typed while `from` had the keyboard for a moment. What comes now waits until that is through. */
 export async function returnCaught(from: LiveView, to: LiveView, caught: readonly StrayKey[]): Promise<void> {
   const { strokes, keepers } = typingIn(to);
   keepers.set(from, Math.max(0, ...caught.map(({ stray = 0 }) => stray)));
@@ -158,7 +158,10 @@ export async function returnCaught(from: LiveView, to: LiveView, caught: readonl
   await receiveTyping(to);
 }
 
-/** Until all of it is where it was meant, its pages take any other key for one of the person's, too. */
+/**
+ * Waits until all that was kept is where it was meant. Until then its pages take any other key for one of the person's,
+ * too.
+ */
 export async function untilTyped({ own }: LiveView, limitMs: number): Promise<void> {
   for (const end = performance.now() + limitMs; underWay.has(own) && performance.now() < end; )
     await sleep(LOOK_AGAIN_MS);
@@ -168,8 +171,8 @@ export async function untilTyped({ own }: LiveView, limitMs: number): Promise<vo
 export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.keepers.has(live) === true;
 
 /**
- * Between two documents of a page the engine drops all keys. So the next one waits for whoever is pressing a shortcut
- * there, and when that leads to another view, until the keyboard is gone.
+ * Waits for whoever is pressing a shortcut in a page, before its next document begins: between two documents the engine
+ * drops all keys. When the shortcut leads to another view, it waits until the keyboard is gone.
  */
 export async function untilShortcutIsHeard(live: LiveView): Promise<void> {
   const { own, state } = live;
@@ -227,8 +230,8 @@ export async function returnTyping(live: LiveView): Promise<void> {
 }
 
 /**
- * The same for a dialog that the frame page is about to open, when a key has asked for one. Gives what to call once it
- * is there.
+ * Has a dialog that the frame page is about to open receive what is typed, when a key has asked for one. Gives what to
+ * call once it is there.
  */
 export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<void>> {
   const { link } = own;
@@ -342,7 +345,7 @@ async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Pr
   return !(await Promise.all(answers)).includes(false);
 }
 
-/** The page keeps its keys until an embedded document has got the keyboard back. Those typed until then follow it. */
+/** Lets the page's keys go, once an embedded document has got the keyboard back. Those typed until then follow it. */
 export async function letKeysGo(live: LiveView): Promise<void> {
   await returnToFrame(live);
   // What the page has kept comes before all that is typed in the embedded document.
@@ -363,7 +366,7 @@ async function untilFocusIsPlaced(limitMs: number): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, 5));
 }
 
-/** A view cannot get it behind a dialog, or in a window that isn't in front. */
+/** Gives a view the keyboard. It cannot get it behind a dialog, or in a window that isn't in front. */
 export function takeKeyboard({ view }: LiveView): Promise<boolean> {
   if (view.state.focused) return Promise.resolve(true);
   const { within, intoWindow } = KEYBOARD_LIMIT_MS;

@@ -26,7 +26,10 @@ export function noteClick(window: ShellWindow): void {
   shortcutBegunAt.delete(window);
 }
 
-/** A question that comes by itself must not take the keyboard in the middle of a word: waits until the person pauses. */
+/**
+ * Waits until the person pauses in writing: a question that comes by itself must not take the keyboard in the middle of
+ * a word.
+ */
 export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal): Promise<void> {
   for (;;) {
     const pauseEndsIn = (wroteAt.get(window) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();

@@ -15,7 +15,10 @@ export function usesX11({ platform, env }: Pick<NodeJS.Process, 'platform' | 'en
   return platform === 'linux' && Boolean(env.DISPLAY) && env.XDG_SESSION_TYPE !== 'wayland';
 }
 
-/** The package is loaded with the first connection. Whoever connects terminates the client. */
+/**
+ * Connects to the display. The package for it is loaded with the first connection. Whoever connects terminates the
+ * client.
+ */
 export async function connectToDisplay(): Promise<DisplayServer> {
   const { default: x11 } = await import('x11');
   const display = await new Promise<Display>((resolve, reject) => {
@@ -39,7 +42,7 @@ export function atom(client: Client, name: string): Promise<number> {
   return answerTo((done) => client.InternAtom(false, name, done));
 }
 
-/** Empty when the window has none, or is gone. */
+/** A property of a window; empty when it has none, or is gone. */
 export async function readProperty(
   client: Client,
   window: number,

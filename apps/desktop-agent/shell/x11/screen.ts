@@ -69,7 +69,7 @@ export async function encodeJpeg(
   return { ...size, bytes: await picture.encode('jpeg', quality) };
 }
 
-/** Of the root or of another window. */
+/** The pixels of the root or of another window. */
 export async function readPixels(
   { client }: DisplayServer,
   window: number,

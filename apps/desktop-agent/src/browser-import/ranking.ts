@@ -31,7 +31,7 @@ export interface ImportedData {
   readonly history: readonly PendingVisit[];
 }
 
-/** Without a ranking the history waits with the entry until there is one. */
+/** An import as it is kept. Without a ranking the history waits with it until there is one. */
 export function buildImportEntry(
   { source, profile, bookmarks, history }: ImportedData,
   ranking: Ranking | undefined,
@@ -52,7 +52,10 @@ export function buildImportEntry(
   };
 }
 
-/** Also true of what an earlier version imported without a policy, and then lost the ranking of. */
+/**
+ * Whether an import is still to be ranked, also one that an earlier version made without a policy, and then lost the
+ * ranking of.
+ */
 export function needsRankingRecovery(entry: ImportEntry): boolean {
   const isUnranked =
     entry.topDomains.length === 0 && entry.bookmarks.length > 0 && entry.counts.domains === 0;

@@ -7,7 +7,7 @@ type OwnerName = Partial<BrowserExecutionOwner> | string;
 
 const ambient = new AsyncLocalStorage<BrowserExecutionOwner>();
 
-/** Everything the browser does inside is shown as the work of this task. */
+/** Runs something for a task: everything the browser does meanwhile is shown as its work. */
 export function withBrowserExecutionOwner<Result>(name: OwnerName, operation: () => Result): Result {
   if (typeof operation !== 'function') throw new TypeError('Browser execution requires an operation.');
   const owner = normalizeBrowserExecutionOwner(name);

@@ -13,7 +13,7 @@ type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
 
 export const CHAT_ATTACHMENT_MAX_COUNT = 4;
 export const CHAT_ATTACHMENT_MAX_BYTES = 3 * 1024 * 1024;
-/** The file is fine, and would be refused again. */
+/** The code of an error for a file that is too long. It is fine in itself, and would be refused again. */
 export const ATTACHMENT_TOO_LONG = 'ATTACHMENT_TOO_LONG';
 
 const DOCX = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';

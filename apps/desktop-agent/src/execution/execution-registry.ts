@@ -36,7 +36,7 @@ export interface ExecutionRegistry {
   cancel(threadId: string, turnId?: string | null, reason?: unknown): boolean;
 }
 
-/** From what a page saves of a turn until its request is here. */
+/** How long it may take from what a page saves of a turn until its request is here. */
 export const LONGEST_WAY_MS = 10_000;
 
 export interface ExecutionRegistryOptions {

@@ -12,7 +12,7 @@ export function stallError(stage: string): ExecutionError {
   return codedError('AGENT_EXECUTION_STALLED', 'The request stopped making progress.', { stage });
 }
 
-/** A write was sent and nobody can say whether it happened. */
+/** The error when a write was sent and nobody can say whether it happened. */
 export function unknownExecutionOutcome(cause?: unknown, operationId?: string): ExecutionError {
   const fields = operationId === undefined ? {} : { operationId };
   return codedError('EXECUTION_OUTCOME_UNKNOWN', OUTCOME_UNKNOWN, { ...fields, outcomeUnknown: true, cause });

@@ -1,6 +1,6 @@
 import { codedError, errorCode } from '#shared/coded-error.ts';
 
-/** With what a wait for a lock fails when its signal has aborted. */
+/** The error of a wait for a lock whose signal has aborted. */
 export function browserLockCancellationError({ reason }: AbortSignal): Error {
   const code = errorCode(reason);
   if (code === 'REQUEST_CANCELLED') return reason;

@@ -55,7 +55,10 @@ export function createOperationRecord(rootDir: string, operationId: string): Ope
   return Object.freeze({ claim, withdraw, mark });
 }
 
-/** For an adapter that has read the outside state back and seen the write there. */
+/**
+ * Settles an operation whose outcome was unknown, for an adapter that has read the outside state back and seen the
+ * write there.
+ */
 export async function reconcileExternalOperation(
   rootDir: string | undefined,
   operationId: string,

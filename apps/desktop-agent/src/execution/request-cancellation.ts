@@ -4,7 +4,10 @@ import { codedError, errorCode } from '#shared/coded-error.ts';
 
 const ambient = new AsyncLocalStorage<AbortSignal | null>();
 
-/** Everything the work calls can see the signal, so that stopping a request stops all it started. */
+/**
+ * Runs work that can be cancelled by this signal. Everything it calls can see that, so that stopping a request stops
+ * all it started.
+ */
 export function withRequestCancellation<Result>(
   signal: AbortSignal | null | undefined,
   work: () => Result,

@@ -36,7 +36,10 @@ export function executionProgress(stage?: ExecutionStage): void {
   currentExecution()?.progress(stage);
 }
 
-/** A heartbeat only says that the line is open; an answer that never comes must still count as a stall. */
+/**
+ * Notes the progress of a call to the AI. A heartbeat only says that the line is open; an answer that never comes must
+ * still count as a stall.
+ */
 export function executionAIProgress({ kind, timeoutMs }: AIProgressEvent): void {
   if (kind !== 'heartbeat') executionProgress({ stage: 'ai_response', timeoutMs });
 }

@@ -62,7 +62,7 @@ export function derivedId(prefix: string, text: string): string {
   return `${prefix}-${createHash('sha256').update(text).digest('hex').slice(0, 20)}`;
 }
 
-/** Of the items with one key, the first. */
+/** The first item of each key. */
 export function firstOfEach<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[] {
   return Array.from(Map.groupBy(items, keyOf).values(), ([first]) => first!);
 }

@@ -7,8 +7,8 @@ export interface Broker {
 }
 
 /**
- * As of now: the token changes whenever the session is refreshed, so it is read afresh for every call. The
- * address keeps a version at its end, which belongs in front of the paths of AI operations.
+ * Where the hosted service is, and the token for it. That changes whenever the session is refreshed, so it is read
+ * afresh for every call. The address keeps a version at its end, which belongs in front of the paths of AI operations.
  */
 export function getAIBrokerConfig(env: EnvironmentVariables = process.env): Broker {
   return {
@@ -22,7 +22,7 @@ export function brokerServiceBaseUrl(env: EnvironmentVariables = process.env): s
   return serviceAddress(env.ORVAN_AI_BROKER_URL ?? '');
 }
 
-/** Both forms of one service's address give the same text. */
+/** The service's address in one form: both ways to write it give the same text. */
 export function serviceAddress(address: string): string {
   return address.trim().replace(/\/+$/, '').replace(/\/v1$/, '');
 }

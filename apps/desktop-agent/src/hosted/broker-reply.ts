@@ -24,7 +24,10 @@ export async function readBrokerReply(response: Response): Promise<BrokerReply> 
   };
 }
 
-/** From the error, the reply or its header, whichever says it first. A header may also hold a date, which says nothing here. */
+/**
+ * After how many seconds to try again: from the error, the reply or its header, whichever says it first. A header may
+ * also hold a date, which says nothing here.
+ */
 export function retryAfterSeconds(body: JsonRecord, headers: Headers): number | undefined {
   const inError = membersOf(body.error).retryAfterSeconds;
   return Number(inError || body.retryAfterSeconds || headers.get('retry-after')) || undefined;
@@ -52,7 +55,7 @@ export function brokerReplyError(
   return Object.assign(error, withoutAbsent({ status, code: brokerErrorCode(body), retryAfterSeconds }));
 }
 
-/** Undefined when the reply has none. */
+/** The code of a failed reply; undefined when it has none. */
 export function brokerErrorCode({ code, errorCode, error }: JsonRecord): string | undefined {
   const own = code ?? errorCode ?? (isRecord(error) ? error.code : undefined);
   return textOf(own) || undefined;

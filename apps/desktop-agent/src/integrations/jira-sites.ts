@@ -9,7 +9,7 @@ export function isAtlassianMcpConnection(connection: { readonly endpoint: string
   return parseSecureUrl(connection?.endpoint)?.host === 'mcp.atlassian.com';
 }
 
-/** Null for an address that is on no Jira Cloud site. */
+/** The origin of the Jira Cloud site that an address is on, or null. */
 export function jiraSiteOrigin(address: unknown): string | null {
   const url = parseSecureUrl(address);
   return url?.host.endsWith('.atlassian.net') ? url.origin : null;
@@ -22,7 +22,7 @@ export function requestedJiraSite({ task }: PlannedTurn, activeUrl?: string | nu
   return jiraSiteOrigin(URL.canParse(destination) ? destination : activeUrl);
 }
 
-/** Atlassian's list of sites calls `id` what its tools call `cloudId`. */
+/** The Jira site of a task, with the `cloudId` that Atlassian's tools want. Its list of sites calls that `id`. */
 export function jiraCloudSiteScope<
   Scope extends { readonly matched: boolean; readonly bindings: JsonRecord },
 >(scope: Scope | null): Scope | null {

@@ -11,7 +11,10 @@ export interface PageWork {
 
 const PAGE_WAIT_MS = 15_000;
 
-/** Those of the turn. Outside one: the shared browser, and a page is not waited for long. */
+/**
+ * The browser and its turns as the action's turn has them. Outside one: the shared browser, and a page is not waited
+ * for long.
+ */
 export async function pageWork(
   { browser, services }: Pick<Runtime, 'browser' | 'services'>,
   { runtime, turn }: Pick<ActionRequest, 'runtime' | 'turn'>,

@@ -14,7 +14,7 @@ const ECHO =
 export const plainText = (value: unknown, longest = Number.POSITIVE_INFINITY) =>
   textOf(value).replace(/\s+/g, ' ').trim().slice(0, longest);
 
-/** Empty for what says nothing. Of any length: it is cut to pieces where it is kept. */
+/** A caption as a page sent it; empty for what says nothing. Of any length: it is cut to pieces where it is kept. */
 export function readCaption(given: UnreadMembers<MeetingCaption>): MeetingCaption[] {
   const text = plainText(given.text);
   if (!text || ECHO.test(text)) return [];

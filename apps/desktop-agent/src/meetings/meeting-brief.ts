@@ -52,7 +52,7 @@ function attendeeOf(value: unknown): Attendee {
   };
 }
 
-/** Nobody, where nothing tells who is inside. */
+/** The guests from outside the person's organisation. Nobody, where nothing tells who is inside. */
 export function findExternalAttendees(
   meeting: JsonRecord,
   insiders: Insiders,

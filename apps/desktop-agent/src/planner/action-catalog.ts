@@ -14,13 +14,13 @@ export function canonicalActionId(action: unknown): ActionName {
   return ALIASES.get(id) ?? id;
 }
 
-/** Null for what the agent cannot do. */
+/** The id of an action; null for what the agent cannot do. */
 export function knownActionId(action: unknown): ActionId | null {
   const id = canonicalActionId(action);
   return isActionId(id) ? id : null;
 }
 
-/** Null for what the agent cannot do. */
+/** The definition of an action; null for what the agent cannot do. */
 export function actionDefinition(action: unknown): ActionDefinition | null {
   return ACTION_DEFINITIONS.get(canonicalActionId(action)) ?? null;
 }

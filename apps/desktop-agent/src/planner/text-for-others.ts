@@ -8,12 +8,15 @@ type TaskTexts = { readonly [Name in 'content' | 'description']?: unknown };
 /** What others read. It travels as `content`, because a task without a description is given the request as one. */
 export const textForOthers = (task: TaskTexts) => textOf(task.content ?? task.description);
 
-/** Without it, others would read the description that a step is given for us. */
+/**
+ * The words of a step that others will read. Without them, they would get the description that the step is given for
+ * us.
+ */
 export function wordsForOthers(action: unknown, input: JsonRecord): JsonRecord {
   return isReadByOthers(action) ? { content: textForOthers(input) } : {};
 }
 
-/** The same as a plan has it. A planner that has nothing for others repeats the goal. */
+/** The words for others in a plan. A planner that has none repeats the goal. */
 export function plannedTextForOthers({ task, goal }: PlannedTurn): string {
   const { content, description }: TaskTexts = task ?? {};
   return textOf(content ?? (description === goal?.outcome ? '' : description));

@@ -11,7 +11,7 @@ import type { RuntimeServices } from '../runtime/services.ts';
 
 const QUESTION_BODY_LIMIT_BYTES = 64 * 1024;
 const ROLES_BODY_LIMIT_BYTES = 32 * 1024;
-/** It carries all of the person's cookie settings. */
+/** The longest body of an instruction to the Cookie Agent: it carries all of the person's cookie settings. */
 export const INSTRUCTION_BODY_LIMIT_BYTES = 320 * 1024;
 
 export function createCookieRouteHandler({

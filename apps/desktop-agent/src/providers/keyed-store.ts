@@ -51,7 +51,7 @@ export function openKeyedStore<Entry>(
   return Object.freeze({ all, update, get: async (id: string) => entryOf(await all(), id) });
 }
 
-/** An id may come from outside, so what every object inherits is no record. */
+/** The record of an id. That may come from outside, so what every object inherits is none. */
 export function entryOf<Entry>(entries: Entries<Entry>, id: string): Entry | undefined {
   return Object.hasOwn(entries, id) ? entries[id] : undefined;
 }

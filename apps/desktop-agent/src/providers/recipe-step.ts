@@ -47,7 +47,7 @@ export function recipeName(value: unknown): string {
     .replace(/[^a-z0-9_.-]/g, '');
 }
 
-/** Empty for what is no host name. */
+/** The host that a recipe is for; empty for what is no host name. */
 export function recipeDomain(value: unknown): string {
   const domain = shortText(value, 255)
     .toLowerCase()

@@ -124,7 +124,9 @@ export interface ProviderToolClient {
   ): Promise<ProviderToolResult | null>;
 }
 
-/** Stored access can outlive the policy's entry for its provider. */
+/**
+ * A connection of which at least the names are known. Stored access can outlive the policy's entry for its provider.
+ */
 export type KnownConnection = ProviderConnection | Pick<ProviderConnection, 'connectionId' | 'label'>;
 
 export interface ProviderCallOptions {

@@ -111,7 +111,7 @@ export async function saveContentDocument(
   return { ...document, id, path };
 }
 
-/** A draft that was edited in the workspace comes back with another revision. */
+/** A saved draft. One that was edited in the workspace comes back with another revision. */
 export async function loadContentDocument(rootDir: string, id: string): Promise<SavedContentDocument> {
   if (!matches(id, /^[0-9a-f-]{36}$/)) throw new Error('Choose a saved content document.');
   const { path: folder } = await resolveWorkspacePath(`content/${id}`, { rootDir });

@@ -118,7 +118,10 @@ export function providerMediaContext(connection: ProviderConnection, source: unk
   return { ...rule, assets };
 }
 
-/** Before content is written, the first of its images that the site lacks takes the call's place. */
+/**
+ * The upload that has to come before content is written: the first of its images that the site lacks takes the call's
+ * place.
+ */
 export function providerMediaPrerequisite(
   call: ContentCall,
 ): { arguments: JsonRecord; summary: string } | null {
@@ -146,7 +149,7 @@ export function providerMediaPrerequisite(
   };
 }
 
-/** Null when the call may go on as it is. */
+/** What is wrong with an upload. Null when the call may go on as it is. */
 export function providerMediaFeedback(call: ContentCall): PlannerFeedback | null {
   const media = mediaCall(call);
   if (!media) return mentionsMedia(call.arguments) ? { kind: 'media_adapter_unavailable' } : null;
@@ -192,7 +195,7 @@ function uploadedImage(call: ContentCall): (MediaCall & { readonly id: string })
   return media && id ? { ...media, id } : null;
 }
 
-/** For an approved call, right before it is sent. */
+/** Puts the images into an approved call, right before it is sent. */
 export async function expandApprovedMediaArguments(
   { loadContentImage }: Pick<ContentDocuments, 'loadContentImage'>,
   call: ContentCall,

@@ -25,7 +25,10 @@ function publishingRule({ connection, tool, arguments: args }: ContentCall): Pub
   return applies ? rule : null;
 }
 
-/** Also asked again right before an approved call is sent, so that a document which has changed stops it. */
+/**
+ * What is wrong with a call that publishes. Also asked again right before an approved one is sent, so that a document
+ * which has changed stops it.
+ */
 export function providerPublishingFeedback(call: ContentCall): PlannerFeedback | null {
   const rule = publishingRule(call);
   if (!rule) return null;

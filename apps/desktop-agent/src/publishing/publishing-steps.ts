@@ -151,7 +151,7 @@ export async function prepareWordpressPublish(
   };
 }
 
-/** `toldOf` is what the review has said of an earlier post like this one. */
+/** Publishes a post, once it is approved. `toldOf` is what the review has said of an earlier one like it. */
 export async function executeWordpressPublish(
   { rootDir, blogs }: Pick<PublishingTools, 'rootDir' | 'blogs'>,
   inputs: ActionRequest['parameters'] & { readonly toldOf?: unknown },

@@ -251,7 +251,7 @@ async function newsOfLostPosts(
   }
 }
 
-/** The same for the posts that have arrived: whoever wants one corrected gets another beside it. */
+/** What there is to say of posts like it that have arrived: whoever wants one corrected gets another beside it. */
 export async function newsOfEarlierPost(
   { listAttempts }: Pick<Attempts, 'listAttempts'>,
   blog: OpenedBlog,

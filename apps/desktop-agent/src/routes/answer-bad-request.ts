@@ -9,7 +9,7 @@ interface Refused {
   readonly error: string;
 }
 
-/** For routes whose callers show why a call failed: every failure is answered with its own words. */
+/** Answers every failure of a route with its own words, for callers that show why a call failed. */
 export function answerBadRequest<Request, Reply extends RouteReply>(
   fallback: string,
   answer: NoInfer<Answer<Request, Reply>>,

@@ -18,7 +18,7 @@ export type Unchecked<Body> = unknown extends Body
   ? JsonRecord
   : { readonly [Name in Body extends unknown ? keyof Body : never]?: unknown };
 
-/** The same for whoever gets the whole body of this route. As a `JsonRecord` it would lose its names. */
+/** The body of this route, unchecked, for whoever gets all of it. As a `JsonRecord` it would lose its names. */
 export type BodyOf<Name extends RouteName> = Unchecked<RouteBody<RouteNamed<Name>>>;
 
 /**

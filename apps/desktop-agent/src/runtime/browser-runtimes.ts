@@ -138,7 +138,7 @@ export async function openInBrowser(browser: BrowserRuntimes, uiUrl: string): Pr
 
 const DEFAULT_RUNTIME_READY_TIMEOUT_MS = 5000;
 
-/** Null when the browser takes longer; its launch goes on, and a later caller finds it. */
+/** The browser, if it is ready in time. Null when it takes longer; its launch goes on, and a later caller finds it. */
 export async function getRuntimeWithTimeout<Runtime>(
   getRuntime: () => Promise<Runtime>,
   timeoutMs = DEFAULT_RUNTIME_READY_TIMEOUT_MS,

@@ -13,7 +13,7 @@ import { createHostRequests } from './host-requests.ts';
 import type { ProcessServices } from './services.ts';
 import type { RuntimeSettings } from './settings.ts';
 
-/** Null where the runtime has no browser to drive. */
+/** Makes what starts the browser. Null where the runtime has none to drive. */
 export type CreateBrowserLauncher = (
   ground: RuntimeSettings & Pick<ProcessServices, 'host' | 'hostRequests'>,
 ) => BrowserLauncher | null;

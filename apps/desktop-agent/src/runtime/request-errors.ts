@@ -1,7 +1,7 @@
 import { codedError } from '#shared/coded-error.ts';
 
 /**
- * The caller asked for something that cannot be: an id that is none, a record without what it needs. The
+ * The error when a caller asked for something that cannot be: an id that is none, a record without what it needs. The
  * request gate answers with this status and message, so the message must be fit to show.
  */
 export function invalidRequest(message: string, status = 400) {

@@ -32,7 +32,7 @@ export type RuntimeEnvironment = (typeof ENVIRONMENTS)[number];
 const ENVIRONMENTS = ['local', 'test', 'production'] as const;
 const DEFAULT_PORT = 4787;
 
-/** Also tells the variables' other readers where the application and its data are. */
+/** Reads the runtime's settings. Also tells the variables' other readers where the application and its data are. */
 export function readSettings(env: EnvironmentVariables, appRootDir: string): RuntimeSettings {
   const environment = readEnvironment(env.ORVAN_ENV);
   const baseRootDir = env.ORVAN_DATA_DIR

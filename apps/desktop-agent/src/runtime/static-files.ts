@@ -52,7 +52,7 @@ async function serveStatic(
   reply.type(textType).send(text);
 }
 
-/** Null when the path leads out of the folder. */
+/** The path of a file in the folder; null when it leads out of that. */
 export function containedStaticFile(publicDir: string, path: string): string | null {
   const file = join(publicDir, path === '/' ? '/index.html' : path);
   const inside = relative(publicDir, file);

@@ -9,7 +9,7 @@ import { failureStatus } from './failure-status.ts';
 
 const BODY_LIMIT = 2048;
 
-/** Getting the account back on a device that has lost it, and forgetting the device's access. */
+/** Routes to get the account back on a device that has lost it, and to forget the device's access. */
 export function createAccountAccessRouteHandler({
   rootDir,
   hostedAccount,

@@ -94,7 +94,7 @@ export function createAccountSessionRoutes({
   });
 }
 
-/** Inviting a friend, and taking up an invitation. */
+/** Routes to invite a friend, and to take up an invitation. */
 export function createReferralRoutes({
   hostedAccount,
   hostedServices,

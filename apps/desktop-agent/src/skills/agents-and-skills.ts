@@ -5,7 +5,7 @@ import type { PersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BackendPlan } from '../workflows/contract.ts';
 import type { SkillsForWorkflows } from './skills-for-workflows.ts';
 
-/** The code of the error when it, or the draft of it, was deleted. */
+/** The code of the error when a personal agent, or the draft of it, was deleted. */
 export const PERSONAL_AGENT_GONE = 'PERSONAL_AGENT_GONE';
 
 /** An agent that the user made, or has launched from the catalog, as it answers one turn. */

@@ -29,7 +29,7 @@ export async function readEvidenceCache(
   return (await readVersionedStore(evidenceFile(profileFolder, threadId), store)).evidence;
 }
 
-/** On the disk it has no secrets that a page showed. */
+/** Keeps what a task saw. On the disk it has no secrets that a page showed. */
 export async function writeEvidenceCache(
   profileFolder: string,
   evidence: EvidenceCache | null | undefined,
@@ -46,7 +46,7 @@ export async function clearEvidenceCache(profileFolder: string, threadId?: strin
   await rm(evidenceFile(profileFolder, threadId), { force: true });
 }
 
-/** Of all threads and of the profile. */
+/** Forgets what tasks saw: of all threads and of the profile. */
 export async function clearAllEvidence(profileFolder: string): Promise<void> {
   await clearEvidenceCache(profileFolder);
   await rm(threadFolder(profileFolder), { recursive: true, force: true, maxRetries: 3 });

@@ -108,7 +108,7 @@ const STORE: VersionedStoreOptions<TaskUsageState> = {
 
 export type TaskUsageTracker = ReturnType<typeof createTaskUsageTracker>;
 
-/** It checks every hour whether the sums are to be told, until it is closed. */
+/** Counts tasks and tells the sums. It checks every hour whether they are due, until it is closed. */
 export function createTaskUsageTracker(options: TaskUsageOptions) {
   const { rootDir, ensureAccess, fetch: ask = fetch, now = Date.now, env = process.env } = options;
   const file = join(rootDir, 'task-usage.local.json');
@@ -236,7 +236,7 @@ export function createTaskUsageTracker(options: TaskUsageOptions) {
   });
 }
 
-/** Once a day after a success, once an hour after a failure. */
+/** Whether the sums are to be told: once a day after a success, once an hour after a failure. */
 export function syncDue({ lastSyncAttemptAt, lastSyncedAt }: TaskUsageState, now: number): boolean {
   if (!lastSyncAttemptAt) return true;
   const hasSucceeded = lastSyncedAt !== null && lastSyncedAt >= lastSyncAttemptAt;

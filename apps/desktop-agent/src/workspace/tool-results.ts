@@ -91,7 +91,7 @@ export interface Change {
   readonly pendingTask: JsonRecord;
 }
 
-/** Null when the user has allowed exactly this change, which uses the leave up. Else the result that asks for it. */
+/** The result that asks for leave. Null when the user has allowed exactly this change, which uses the leave up. */
 export async function askForLeave(
   { permissions, rootDir }: Workspace,
   { approvedStateChange }: { readonly approvedStateChange?: unknown },

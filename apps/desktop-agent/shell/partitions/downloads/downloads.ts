@@ -45,7 +45,7 @@ type Progress = Payload<'Browser.downloadProgress'>;
 /** The engine tells nothing more of a download that was interrupted and goes on. */
 const LOOK_EVERY_MS = 250;
 
-/** The engine writes each download to a file of ours, which goes to its place when it is whole. */
+/** Downloads files. The engine writes each to a file of ours, which goes to its place when it is whole. */
 export function createDownloadDesk({ internals, dialogs }: DownloadParts): DownloadDesk {
   const { engine, sessions, options } = internals;
   const unfinished = join(options.folder, 'unfinished-downloads');

@@ -64,7 +64,9 @@ export function createTrails(): Trails {
   });
 }
 
-/** The engine's proposal, unless it has lost letters of the name that an old server gave. */
+/**
+ * The name of a downloaded file: the engine's proposal, unless it has lost letters of the name that an old server gave.
+ */
 export function wholeName(proposed: string, givenName: string): string {
   const isLost = (letter: string) => letter > '\x7f' && !proposed.includes(letter);
   if (![...givenName].some(isLost)) return proposed;

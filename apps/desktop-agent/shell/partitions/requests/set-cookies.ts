@@ -1,7 +1,7 @@
 import type { EngineSession } from '../../engine/connection.ts';
 import type { HeaderList } from '../../types/index.ts';
 
-/** The engine tells a response's headers without its cookies, and has kept the cookies by then. */
+/** A response's headers with its cookies. The engine tells them without, and has kept the cookies by then. */
 export function withCookies(headers: HeaderList, setCookies: readonly string[]): HeaderList {
   const others = headers.filter((header) => !isSetCookie(header));
   return [...others, ...setCookies.map((value) => ['set-cookie', value] as const)];

@@ -134,7 +134,7 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<GivenAnswe
   return next();
 }
 
-/** Nothing when the box has been closed meanwhile. */
+/** Asks again, with what was wrong with the answer. Nothing when the box has been closed meanwhile. */
 export async function askAgain(id: string, complaint: string): Promise<MessageBoxAnswer | undefined> {
   const { retries } = (globalThis as unknown as { shellPanels: PanelKit }).shellPanels;
   return (await retries.get(id)?.(complaint)) as MessageBoxAnswer | undefined;

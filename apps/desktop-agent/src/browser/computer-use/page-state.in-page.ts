@@ -20,7 +20,10 @@ export function readPageState(): ComputerPageState {
   };
 }
 
-/** A service worker sends requests that no routing of the page sees. */
+/**
+ * Whether a page is protected: it has fields that are the user's alone, or a service worker, which sends requests that
+ * no routing of the page sees.
+ */
 export function isProtectedPage(protectedInputs: string): boolean {
   let hasWorker = false;
   try {

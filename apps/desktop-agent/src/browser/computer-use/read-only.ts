@@ -119,7 +119,10 @@ export function createComputerUseTransport(
   };
 }
 
-/** Null when the model failed before anything was done, so that the task can be planned in another way. */
+/**
+ * Has the model look at the page before the task is planned. Null when it failed before anything was done, so that the
+ * task can be planned in another way.
+ */
 export async function tryReadOnlyComputerUseBeforePlanner(
   page: Page,
   goal: string,

@@ -28,7 +28,7 @@ export type EvidenceCategory =
 export type EvidenceStage =
   'resolve_target' | 'reveal_target' | 'inspect_target' | 'capture_target' | 'verify_capture';
 
-/** The page does not show what was named as proof. Nothing was done to it. */
+/** The error when the page does not show what was named as proof. Nothing was done to it. */
 export interface EvidenceFailure extends Error {
   readonly evidenceCategory: EvidenceCategory;
   evidenceTarget?: string;

@@ -18,7 +18,7 @@ export type PlannedField = { readonly target: string; readonly value: string } &
     }
 );
 
-/** Found by its role and exact accessible name or, without a role, by its exact text. */
+/** An option of a list: found by its role and exact accessible name or, without a role, by its exact text. */
 export interface PlannedOption {
   readonly name: string;
   readonly role?: 'option' | 'gridcell';

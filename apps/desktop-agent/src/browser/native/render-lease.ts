@@ -11,7 +11,7 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { type HostTransport, hostOf } from './attached-pages.ts';
 import { nativeBrowserTargetId } from './page-targets.ts';
 
-/** While it is held, a tab keeps rendering and believes it has the focus, whether or not it is on screen. */
+/** Keeps a tab rendering while it is held. The tab believes that it has the focus, whether or not it is on screen. */
 export interface RenderLease {
   /** Has the host apply the lease again: the user may have shown and hidden the tab meanwhile. */
   refresh(): Promise<void>;
@@ -121,7 +121,7 @@ async function pretendFocus(page: Page): Promise<PretendedFocus> {
   };
 }
 
-/** A hidden tab has no size, so nothing in it would count as visible. */
+/** Does something while a tab renders. A hidden one has no size, so nothing in it would count as visible. */
 export async function whileRendering<Result>(
   page: Page,
   work: (page: Page) => Promise<Result>,

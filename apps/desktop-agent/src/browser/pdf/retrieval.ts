@@ -6,7 +6,7 @@ const BM25 = { k1: 1.2, b: 0.75 };
 const FUSION_K = 60;
 const MOST_REMOTE_PASSAGES = 3;
 
-/** So many pages on either side of the visible one count as near it. */
+/** How many pages on either side of the visible one count as near it. */
 export const NEARBY_PAGES = 2;
 
 export type Vector = ArrayLike<number>;

@@ -100,7 +100,7 @@ export async function getExtractionRecipe(rootDir: string, key: string): Promise
   return Object.hasOwn(recipes, key) ? recipes[key]! : null;
 }
 
-/** Stored fields that are not given stay. */
+/** Stores how values are read from a site. Stored fields that are not given stay. */
 export async function saveExtractionRecipe(
   rootDir: string,
   key: string,

@@ -73,7 +73,10 @@ export async function inspectOpenPageDocument(
   return pageNumber ? { ...found, pageNumber } : found;
 }
 
-/** A viewer that is still loading may find its page late, but a page once chosen must not change. */
+/**
+ * Whether both are the same place of a document. A viewer that is still loading may find its page late, but a page once
+ * chosen must not change.
+ */
 export function sameDocumentSelection(
   expected: DocumentSelection | null,
   actual: DocumentSelection | null,
@@ -95,7 +98,10 @@ export interface OpenDocumentRead {
   readonly prepareAttachments?: typeof prepareChatAttachments;
 }
 
-/** Null when the page shows no document. Fails with a code `SOURCE_DOCUMENT_…`, or as the preparation does. */
+/**
+ * Reads the document that a page shows. Null when it shows none. Fails with a code `SOURCE_DOCUMENT_…`, or as the
+ * preparation does.
+ */
 export async function readOpenPageDocument(
   page: Page,
   read: OpenDocumentRead,

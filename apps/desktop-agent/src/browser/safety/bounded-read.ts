@@ -25,7 +25,7 @@ export async function readBrowserContext<Value, Fallback = null>(
   }
 }
 
-/** Null from those that fail. A frame that has loaded nothing yet would not answer. */
+/** Asks every frame of a page. Null from those that fail. One that has loaded nothing yet would not answer. */
 export const inFrames = <Value>(
   page: Page,
   ask: (frame: Frame) => Promise<Value>,

@@ -1,6 +1,6 @@
 /**
- * A frame without a document of its own yet holds nothing, and would never answer: its server is silent, or it loads only
- * when it comes near the viewport.
+ * Whether a frame has no document of its own yet. It holds nothing, and would never answer: its server is silent, or it
+ * loads only when it comes near the viewport.
  */
 export function isStillEmpty(owner: Node): boolean {
   return owner instanceof HTMLIFrameElement && owner.contentDocument?.body?.childElementCount === 0;

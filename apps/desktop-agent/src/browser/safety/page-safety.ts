@@ -7,7 +7,7 @@ import { raceRequestCancellation, throwIfRequestCancelled } from '../../executio
 import { withHelper } from '../targets/shown.in-page.ts';
 import { canBeSeen, isStillEmpty, showsSecrets } from './frames.in-page.ts';
 
-/** The bound for callers whose check must end. */
+/** How long a check of a page may take, for callers that need an answer. */
 export const BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS = 8000;
 
 const WAITING_NOTICE_MS = 5000;

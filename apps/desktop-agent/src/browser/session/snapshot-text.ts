@@ -28,7 +28,10 @@ export const isFieldRole = (role: string): boolean => FIELD_ROLES.has(role);
 
 export const indentationOf = (line: string): number => line.length - line.trimStart().length;
 
-/** Null for any other line. A reference is taken only from its own place: a page may write one into any text. */
+/**
+ * An element as a line of a snapshot describes it; null for any other line. A reference is taken only from its own
+ * place: a page may write one into any text.
+ */
 export function parseSnapshotLine(line: string): SnapshotNode | null {
   const { role, name, attributes, inline } = partsOf(line);
   if (!role) return null;
@@ -70,7 +73,7 @@ export const isChosen = (line: string): boolean =>
 /** Whether it shows what opens from it, such as its menu. */
 export const isOpen = (line: string): boolean => partsOf(line).attributes?.includes('[expanded]') === true;
 
-/** The same page wherever the focus is, which the person moves by any click. */
+/** A snapshot without the focus, which the person moves by any click. */
 export const withoutFocus = (snapshot: string): string => snapshot.replace(/ \[(?:active|focused)\]/g, '');
 
 /** Whether an element says by a name, or by what it holds, what it is. */

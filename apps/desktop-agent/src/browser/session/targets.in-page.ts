@@ -19,8 +19,8 @@ export function editorKind(element: Element): 'drawn' | 'rich' | null {
 }
 
 /**
- * A list knows its options by their whole labels only. Of one that is named by its first words the label is given, when
- * no other begins so.
+ * The label of the option that is meant. A list knows its options by their whole labels only: of one that is named by
+ * its first words the label is given, when no other begins so.
  */
 export function meantOption(list: Element, value: string): string {
   if (!(list instanceof HTMLSelectElement)) return value;

@@ -30,7 +30,7 @@ export interface StepDone {
 /** Gives the text that it has read, or a `StepDone`. */
 export type RunPlanStep = (step: BrowserPlanStep, stage: StepStage) => Promise<unknown>;
 
-/** The step's element is not there, or not only once. Nothing was sent to the page. */
+/** The error when a step's element is not there, or not only once. Nothing was sent to the page. */
 export class TargetMissing extends Error {}
 
 /** A step that stopped before it changed anything, and says why in words for the user. */
@@ -76,7 +76,10 @@ export async function planStepElement(page: Page, step: BrowserPlanStep): Promis
 /** The documents bring these. */
 type OfDocuments = 'fill_candidate_field' | 'upload_saved_resume';
 
-/** A plan with an operation that neither these nor an app's own steps know is refused before its first step. */
+/**
+ * The operations of plans. A plan with one that neither these nor an app's own steps know is refused before its first
+ * step.
+ */
 export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
   Object.entries({
     fill_label: fill,

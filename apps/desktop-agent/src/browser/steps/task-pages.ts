@@ -153,7 +153,10 @@ const NEEDS_SIGN_IN = /\b(?:sign(?:ed)?|log(?:ged)?)[ -]?in\b|\banmelden|\bangem
 /** How a task begins that goes on, or ends, after a step on its way was sent. */
 export const SENT_EARLIER = 'What you approved earlier was sent.';
 
-/** A task that stopped at protected fields waits for the user when they are those of a sign-in. */
+/**
+ * The execution with a request to sign in, if the task stopped at the protected fields of a sign-in: it waits for the
+ * user then.
+ */
 export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {
   const isStuck = execution.reason === 'browser_task_blocked' && NEEDS_SIGN_IN.test(execution.message ?? '');
   const isStopped = execution.reason === 'browser_protected_page' || isStuck;

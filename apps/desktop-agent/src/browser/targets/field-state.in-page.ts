@@ -73,7 +73,10 @@ export function lastWriting(): number {
   return (window as { [KEY]?: number })[KEY] ?? 0;
 }
 
-/** Null for a sensitive field, and for one that has left the page. `name` and `target` are what the snapshot calls it. */
+/**
+ * What a field holds. Null for a sensitive one, and for one that has left the page. `name` and `target` are what the
+ * snapshot calls it.
+ */
 export function readField(
   isSecretField: (field: Element) => boolean,
   element: Element,

@@ -23,7 +23,9 @@ export type FieldState = readonly FieldStateEntry[];
 export const holdsText = ({ control, type = '' }: FieldStateEntry): boolean =>
   control !== 'select' && !['checkbox', 'radio', 'range', 'color', 'file'].includes(type);
 
-/** As others are told it. What binds an approval to the page needs the secrets, too, to see them change. */
+/**
+ * The fields as others are told them. What binds an approval to the page needs the secrets, too, to see them change.
+ */
 export const toldFieldState = (fields: FieldState): FieldState =>
   fields.map(({ firstTarget: _, ...field }) => (field.secret ? { ...field, value: '•••' } : field));
 

@@ -17,8 +17,8 @@ export interface PlaceTaking {
 }
 
 /**
- * The task is about to write in the document, and takes the caret along. Whoever was in another field then goes on
- * there as soon as they write, and not in the task's.
+ * Keeps the person's place while the task writes in the document and takes the caret along. Whoever was in another
+ * field then goes on there as soon as they write, and not in the task's.
  */
 export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const PLACE = Symbol.for('orvan.place');
@@ -116,8 +116,8 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
 }
 
 /**
- * The task has written: every key is the person's again. `since` is when it began, where it has pressed no field itself:
- * who was clicked into then is the person's.
+ * Gives the person's place back once the task has written: every key is theirs again. `since` is when it began, where
+ * it has pressed no field itself: who was clicked into then is the person's.
  */
 export function returnPlace({ limitMs, since }: { readonly limitMs: number; readonly since: number }): void {
   const PLACE = Symbol.for('orvan.place');

@@ -11,7 +11,7 @@ import type { CacheFeedback } from './types.ts';
 
 const LONGEST_HISTORY = 16;
 
-/** The proposal is a step of a procedure that the service learns or replays. */
+/** Whether a proposal is a step of a procedure that the service learns or replays. */
 export const isProcedure = ({ actionCache }: BrowserProposal): boolean => actionCache?.procedure === 1;
 
 export function notePendingReceipt({ cache }: BrowserRun, proposal: BrowserProposal, receipt: unknown): void {

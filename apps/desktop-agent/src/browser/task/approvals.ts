@@ -213,7 +213,7 @@ export function standingRequest(page: Page): TaskExecution | null {
   return (taskId && [...approvals.values()].find(isMeant)?.request) || null;
 }
 
-/** Whose step waits there for the person: the same task's, or another's. Null where none does. */
+/** Whose step waits on a page for the person: the same task's, or another's. Null where none does. */
 export function awaitedOn(page: Page): 'same_task' | 'other_task' | null {
   pruneApprovals();
   const approval = [...approvals.values()].find((each) => each.page === page);
@@ -227,7 +227,7 @@ export function browserApprovalPage({ mcpApproval = '' }: PausedPlan): Page | nu
   return approvals.get(mcpApproval)?.page ?? null;
 }
 
-/** A timer is late after the computer has slept. */
+/** Forgets approvals whose time is over. A timer is late after the computer has slept. */
 export function pruneApprovals(): void {
   void expireWhere(({ expires, page }) => expires <= Date.now() || page.isClosed());
 }

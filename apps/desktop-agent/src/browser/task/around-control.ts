@@ -41,7 +41,10 @@ const MOST_ADDRESSES = 20;
 /** Without a price, a longer text beside a filled form is no summary of it. */
 const LONGEST_REMARK = 300;
 
-/** Empty where nothing around the control tells. With `hasFields`, the fields tell most of it by themselves. */
+/**
+ * What stands around a control that is to be pressed. Empty where nothing tells. With `hasFields`, the fields tell most
+ * of it by themselves.
+ */
 export function pressSummary(snapshot: string, control: string, hasFields = false): string {
   const around = lookAround(snapshot, control);
   const whole = [around.find(({ isWhole }) => isWhole), around.at(-1)].find(
@@ -72,7 +75,7 @@ export function popupAround(snapshot: string, control: string): string | null {
   return part?.reference ?? null;
 }
 
-/** The nearest ones, which may not change under an approval. */
+/** The prices nearest to a control, which may not change under an approval. */
 export function pricesBeside(snapshot: string, control: string): string {
   const part = lookAround(snapshot, control).find(({ text, isOne }) => isOne || hasPrice(text));
   return (part?.text.match(PRICE) ?? []).join(' ');

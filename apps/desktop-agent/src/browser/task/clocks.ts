@@ -8,7 +8,7 @@ export interface Looks {
   readonly settled?: ReadonlySet<string> | undefined;
 }
 
-/** After that long every clock with seconds has moved. */
+/** How long it takes until every clock with seconds has moved. */
 export const TICK_MS = 1500;
 
 /** "04:52", "298 s" or "4 min 58 s". */

@@ -231,7 +231,7 @@ function shortened(text: string): string {
   return text.length > LONGEST_VALUE ? `${text.slice(0, LONGEST_VALUE)}… (and more)` : text;
 }
 
-/** A page may choose any name: it cannot end the quotation and go on in our words. */
+/** A name of the page's between quotation marks. It may be any, and cannot end the quotation and go on in our words. */
 export function quotedName(text: string): string {
   const plain = text.replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim();
   return `“${plain.length > LONGEST_NAME ? `${plain.slice(0, LONGEST_NAME)}…` : plain}”`;

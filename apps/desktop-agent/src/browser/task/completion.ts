@@ -31,7 +31,7 @@ import { withReplacements } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
 import { findReplacements } from './what-changed.ts';
 
-/** Null when the planner is to try again. */
+/** Has a completion checked. Null when the planner is to try again. */
 export async function verifyCompletion(run: BrowserRun, step: Step): Promise<TaskExecution | null> {
   if (run.task.mayRequireCommit && leavesForm(run) && !run.recoveriesUsed.has('unsent_form')) {
     run.recoveriesUsed.add('unsent_form');

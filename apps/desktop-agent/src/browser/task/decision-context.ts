@@ -66,7 +66,7 @@ export function decisionContext(run: BrowserRun, proposal?: BrowserProposal): Br
 
 const inventories = new WeakMap<Observation, ControlInventory>();
 
-/** Several questions of one turn need it, and a long page makes it costly. */
+/** The controls of an observation. Several questions of one turn need them, and a long page makes them costly. */
 export function inventoryOf(observation: Observation): ControlInventory {
   const { snapshot, fieldState } = observation;
   const inventory = inventories.get(observation) ?? browserProcedureObservation(snapshot, fieldState);
@@ -97,7 +97,10 @@ function pageText(
   return { snapshot: snapshot.slice(0, LONGEST_PAGE_TEXT), snapshotScope: 'page', snapshotTruncated };
 }
 
-/** A field that is too large is left out; a smaller one after it may still fit. */
+/**
+ * The fields that fit into what the planner is told. One that is too large is left out; a smaller one after it may
+ * still fit.
+ */
 export function fittingFields(observation: Observation): {
   fieldState: FieldState;
   fieldStateTruncated: boolean;
@@ -114,7 +117,7 @@ export function fittingFields(observation: Observation): {
   return { fieldState, fieldStateTruncated: fieldState.length < observation.fieldState.length };
 }
 
-/** Null where a completion is judged from the observation alone. */
+/** What a completion has to prove. Null where it is judged from the observation alone. */
 export function evidenceContract(
   run: BrowserRun,
 ): BrowserDecisionContext['completionEvidenceContract'] | null {

@@ -39,7 +39,7 @@ export function keepFormsHere(isKept: boolean): void {
   };
 }
 
-/** For a moment the page asks nobody whether to leave it. */
+/** Lets the page be left without a question, for a moment. */
 export function leaveUnasked(): void {
   const { onbeforeunload } = window;
   const events = BeforeUnloadEvent.prototype;

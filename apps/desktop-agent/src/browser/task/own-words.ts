@@ -42,7 +42,7 @@ export function workOn(
 export const isWorkedOn = (page: Page, words: string | undefined): boolean =>
   words !== undefined && works.get(page)?.words === words;
 
-/** The task goes on in a page that it has opened. */
+/** Has a task go on in a page that it has opened. */
 export const takeWorkTo = (page: Page, work: PageWork): unknown => works.set(page, work);
 
 /** Begins to note when somebody writes in a field, and gives what ends it. */
@@ -82,7 +82,7 @@ export async function keepingPlace<Result>(
   }
 }
 
-/** Also when the page doesn't say. */
+/** Whether the person has written in a page since then, or it doesn't say. */
 export async function hasWrittenSince(page: Page, since: number): Promise<boolean> {
   const times = await inFrames(page, (frame) => frame.evaluate(lastWriting));
   return times.some((time) => time == null || time >= since);

@@ -213,7 +213,7 @@ const FIELD_PLAN_FAULTS: Record<ValidationStage, string> = {
   binding: 'The grouped field controls could not be safely bound on the current page.',
 };
 
-/** Null when the planner may correct its proposal. */
+/** Refuses an action. Null when the planner may correct its proposal. */
 export async function refuseAction(
   run: BrowserRun,
   { proposal: { tool }, diagnostic }: Step,

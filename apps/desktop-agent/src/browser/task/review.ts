@@ -88,7 +88,7 @@ function withoutConsequence(verdict: BrowserReviewVerdict): BrowserReviewVerdict
   return { ...verdict, allowed: false, replan: true, reason };
 }
 
-/** Null when the planner may correct its proposal. */
+/** Deals with an action that the reviewer refuses. Null when the planner may correct its proposal. */
 export async function heedRefusal(
   run: BrowserRun,
   { proposal, diagnostic }: Step,
@@ -110,7 +110,10 @@ export async function heedRefusal(
   return stop(run, 'browser_action_scope', message);
 }
 
-/** The planner cannot go on. The user is asked only what the reviewer, too, finds that nobody else can answer. */
+/**
+ * Deals with a planner that cannot go on. The user is asked only what the reviewer, too, finds that nobody else can
+ * answer.
+ */
 export async function heedBlock(
   run: BrowserRun,
   { proposal, diagnostic }: Step,

@@ -294,10 +294,13 @@ export function hasSucceeded({ task }: RunState, effect: BrowserJournalEntry['ac
   return task.journal.some(({ ok, actionEffect }) => ok && actionEffect === effect);
 }
 
-/** Something approved was sent, or may have been, also on the way to a later step: the task begun anew would repeat it. */
+/**
+ * Whether something approved was sent, or may have been, also on the way to a later step: the task begun anew would
+ * repeat it.
+ */
 export const hasSent = (run: RunState): boolean => run.committed || hasSucceeded(run, 'commit');
 
-/** Only a task that changes nothing may rest on what it saw earlier. */
+/** Whether a task may rest on what it saw earlier: only one that changes nothing. */
 export const mayCollect = (run: RunState): boolean =>
   run.readOnly && !run.task.requiresCommit && !run.committed;
 

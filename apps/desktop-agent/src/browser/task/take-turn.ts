@@ -425,8 +425,8 @@ async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<
 const LOADING_TIMEOUT_MS = 10_000;
 
 /**
- * A task that ends before it has asked leaves nothing on the page that looks done and was never sent, unless loading it
- * anew would lose what is filled in there.
+ * Takes back a press that was held and never sent, when a task ends before it has asked: nothing on the page may look
+ * done. Not if loading it anew would lose what is filled in there.
  */
 export async function forgetHeldPress(run: RunState): Promise<void> {
   const { held, hold, page, observation, readOnly } = run;
@@ -486,7 +486,7 @@ async function act(run: BrowserRun, step: Step, effect: BrowserEffect, readKey: 
   return null;
 }
 
-/** A failed action is never sent again. The task goes on from a fresh look only where that can do no harm. */
+/** Goes on after a failed action, which is never sent again: from a fresh look, and only where that can do no harm. */
 export async function recover(run: BrowserRun, step: Step, error: unknown): TurnEnd {
   const { proposal, args, diagnostic } = step;
   const { tool } = proposal;

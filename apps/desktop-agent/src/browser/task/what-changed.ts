@@ -178,7 +178,7 @@ const SAME_PLACE_PX = 10;
 const formOf = (forms: readonly FormReading[], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
 
-/** A field that has been added elsewhere doesn't matter. */
+/** Whether the fields are still as they were. One that has been added elsewhere doesn't matter. */
 export function fieldsHold(
   before: FieldState,
   now: FieldState,

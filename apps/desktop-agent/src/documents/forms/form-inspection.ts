@@ -19,7 +19,7 @@ import { CANDIDATE_FIELD_TYPES, DOCUMENT_TYPES, FORM_FIELD_TYPES } from '#shared
 type Verdict = UnreadMembers<ReplyForms['classifyFormWithAI']['data']['fields'][number]>;
 type FormReply = AIReply<'classifyFormWithAI'>;
 export type ClassifyForm = (evidence: FormEvidence) => Promise<FormReply>;
-/** Never fails: whatever goes wrong gives the empty inspection. */
+/** Finds out what a form asks for. Never fails: whatever goes wrong gives the empty inspection. */
 export type InspectForm = (evidence: unknown) => Promise<FormInspection>;
 
 const LEAST_CONFIDENCE = 0.9;

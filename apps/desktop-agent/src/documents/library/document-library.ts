@@ -42,7 +42,7 @@ const CONTENT_TESTS: Readonly<Record<string, (bytes: Buffer) => boolean | Promis
     ),
 };
 
-/** The same bytes under the same purpose are stored once. Fails in words for the person. */
+/** Saves a document. The same bytes under the same purpose are stored once. Fails in words for the person. */
 export async function saveDocument(
   root: string,
   upload: { readonly documentType?: unknown; readonly filename?: unknown; readonly content?: unknown },
@@ -74,7 +74,7 @@ export async function saveDocument(
   return summary;
 }
 
-/** Its identical copies of the same purpose go with it: the list shows them as one. */
+/** Removes a document, and its identical copies of the same purpose: the list shows them as one. */
 export async function removeDocument(root: string, id: unknown): Promise<void> {
   const bytes = await readFile((await resolveDocumentFile(root, id)).filePath);
   const records = await libraryRecords(root);

@@ -63,7 +63,7 @@ export function verifiedResumeStrengths(entities: unknown, { passages }: Evidenc
   });
 }
 
-/** A typed background needs no analysis: each of its lines is a strength. */
+/** The strengths in a typed background: each of its lines is one, without any analysis. */
 export function describedBackgroundStrengths({ passages }: EvidenceDocument): ResumeStrength[] {
   return passages.map((passage, index) => ({
     name: passage,

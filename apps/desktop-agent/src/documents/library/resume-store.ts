@@ -145,7 +145,7 @@ export async function saveJobSearchPreferences(
   return merged;
 }
 
-/** An analysis can be made again, so one that cannot be read counts as missing. */
+/** A stored analysis. It can be made again, so one that cannot be read counts as missing. */
 export async function readProfile(file: string): Promise<UnreadMembers<StoredProfile>> {
   return membersOf((await readJsonFile(file).catch(() => null)) as Unread<StoredProfile>);
 }

@@ -18,7 +18,7 @@ export async function writePrivateFile(file: string, contents: string | Uint8Arr
   await atomicWrite(file, contents);
 }
 
-/** The bytes go first, so that no record ever names a file that isn't there yet. */
+/** Stores a file with its record. The bytes go first, so that no record ever names a file that isn't there yet. */
 export async function storeFile(folder: string, record: FileRecord, bytes: Uint8Array): Promise<void> {
   const file = join(folder, `${record.id}${record.extension}`);
   await writePrivateFile(file, bytes);

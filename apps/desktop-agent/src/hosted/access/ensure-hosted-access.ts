@@ -29,7 +29,7 @@ export async function ensureHostedAccess(
 }
 
 /**
- * For something the user has just done that needs the policy, which a profile gets with its first access. Never
+ * Gets the policy for something the user has just done that needs it; a profile has it from its first access on. Never
  * fails: whoever then finds no policy says so.
  */
 export async function requestMissingPolicy(

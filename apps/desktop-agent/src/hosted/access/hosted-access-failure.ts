@@ -124,7 +124,7 @@ export function hostedAccessFailure(error: unknown): HostedAccessFailure {
   };
 }
 
-/** For what is found missing here. */
+/** The error for access that is found missing here. */
 export function hostedAccessError(code: HostedAccessCode) {
   return codedError(code, POLICIES[code].message);
 }

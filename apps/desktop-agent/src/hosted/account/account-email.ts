@@ -9,7 +9,9 @@ export function normalizeEmail(value: unknown): string {
   return email.length <= LONGEST_EMAIL && isEmailAddress(email) ? email : '';
 }
 
-/** Null also for the placeholder that an account has before the user gives it an address. */
+/**
+ * An address as the account shows it. Null also for the placeholder that an account has before the user gives it one.
+ */
 export function publicAccountEmail(value: unknown): string | null {
   const email = normalizeEmail(value);
   return email && !email.includes('@install.') ? email : null;

@@ -51,7 +51,7 @@ export interface TaskAnalytics {
 const unknown = () => 'unknown';
 const untold = async () => {};
 
-/** For as long as nothing is told. */
+/** The analytics that tell nothing. */
 export const noTaskAnalytics: TaskAnalytics = Object.freeze({
   analyticsEntrySurface: unknown,
   analyticsCapability: unknown,

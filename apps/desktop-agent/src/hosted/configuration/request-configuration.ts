@@ -25,7 +25,7 @@ export interface ConfigurationDelivery {
   readonly staleSeconds: number;
 }
 
-/** The service does not let this identity in. */
+/** The answer of a service that does not let this identity in. */
 export interface ConfigurationRefusal {
   readonly refused: 401 | 403;
 }

@@ -16,7 +16,7 @@ interface CredentialForms {
   readonly told_secrets: { readonly files: JsonRecord };
 }
 
-/** As it was read: its members are still to be checked. */
+/** A secret as it was read: its members are still to be checked. */
 export type StoredCredential<Service extends string> = Service extends keyof CredentialForms
   ? { readonly [Name in keyof CredentialForms[Service]]?: unknown }
   : JsonRecord;
@@ -31,7 +31,7 @@ export interface CredentialAccess {
   getCredentialHealth(service: string): 'available' | 'reconnect_required';
 }
 
-/** Only for the records whose form is written down here: each has an operation that checks it first. */
+/** Saves a secret. Only for the records whose form is written down here: each has an operation that checks it first. */
 export type SaveCredential = <Service extends keyof CredentialForms>(
   service: Service,
   value: CredentialForms[Service],

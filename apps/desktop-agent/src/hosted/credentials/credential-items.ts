@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 
-/** In the "data" folder of a profile, and in that of the runtime for what profiles share. */
+/** The file of secrets: in the "data" folder of a profile, and in that of the runtime for what profiles share. */
 export const CREDENTIALS_FILE = 'credentials.local.json';
 
 /** The secrets in the file, by service. The first versions kept them side by side with the version. */

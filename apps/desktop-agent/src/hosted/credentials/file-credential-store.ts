@@ -18,7 +18,7 @@ const STORE: VersionedStoreOptions<{ items: JsonRecord }> = {
   },
 };
 
-/** For a runtime that works alone, without a host that could reach the system's protected storage. */
+/** Secrets in files, for a runtime that works alone, without a host that could reach the system's protected storage. */
 export function createFileCredentialStore(fileOf: (service: CredentialService) => string): CredentialStore {
   const read = async (service: CredentialService) =>
     (await readVersionedStore(fileOf(service), STORE)).items[service] ?? null;

@@ -9,7 +9,10 @@ interface Known {
   unreadable?: boolean;
 }
 
-/** Reading may make the system ask the user, so everything is read once, also what is not there. */
+/**
+ * Secrets that the host keeps. Reading may make the system ask the user, so everything is read once, also what is not
+ * there.
+ */
 export function createHostCredentialStore(request: RequestCredential): CredentialStore {
   const secrets = new Map<CredentialService, Known>();
 

@@ -74,7 +74,7 @@ export function createAskBilling(
   };
 }
 
-/** The service's word that an answer was worth its credits. */
+/** Whether an answer was worth its credits, as the service says. */
 export function isBillable(result: unknown): boolean {
   const { billingCompletion } = membersOf(result as Unread<Answer>);
   return membersOf(billingCompletion).eligible === true;

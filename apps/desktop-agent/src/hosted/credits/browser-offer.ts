@@ -13,7 +13,7 @@ type OfferReply = { readonly ok: boolean } & HostedReplies['GET /public/v1/defau
 const TIMEOUT_MS = 3000;
 const MOST_CREDITS = 1_000_000;
 
-/** Null when there is no offer that can be shown. */
+/** The offer for making this the default browser. Null when there is none that can be shown. */
 export async function readBrowserOfferPolicy(
   baseURL = getAIBrokerConfig().baseURL,
 ): Promise<BrowserOffer | null> {

@@ -8,7 +8,7 @@ import { billingScope } from './billing-scope.ts';
 import { createSettlements, type Settlement, type Settlements } from './settlements.ts';
 import { createTaskCredits, type TaskCreditOptions, type WithTaskCredits } from './task-credits.ts';
 
-/** Everything that costs the user credits goes through here. The prices are the hosted service's. */
+/** Charges for everything that costs the user credits. The prices are the hosted service's. */
 export interface TaskBilling
   extends Pick<AskBilling, 'withAskBillingSession' | 'billAskOperation'>,
     Pick<Settlements, 'retryPendingTaskSettlements'> {

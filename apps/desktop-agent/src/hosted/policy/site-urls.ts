@@ -33,7 +33,7 @@ export function createSiteAddresses({
   } satisfies SiteAddresses);
 }
 
-/** For sites that take the query as it stands at the end of their address. */
+/** The address of a search, for sites that take the query as it stands at the end of their address. */
 export function siteSearchUrl(address: string, query: string, separator = '?q='): string {
   return `${address}${separator}${encodeURIComponent(query)}`;
 }

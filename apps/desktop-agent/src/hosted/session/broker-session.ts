@@ -32,7 +32,7 @@ export function readBrokerSession(value: unknown): BrokerSession {
   return { ...rest, accessToken, refreshToken, deviceId };
 }
 
-/** Of the access token. Nonsense must not make the device ask for a new one again and again. */
+/** How long the access token lasts. Nonsense must not make the device ask for a new one again and again. */
 export function sessionLifetimeMs({ expiresIn }: BrokerSession): number {
   const ms = Number(expiresIn) * 1000;
   return ms > 0 ? Math.max(1000, ms) : THIRTY_DAYS_MS;

@@ -24,7 +24,10 @@ export function collectCalendarBrowserEvidence(): CalendarBrowserEvent[] {
     .slice(0, 100);
 }
 
-/** A page without entries may only be unfinished: a day is empty when its own grid is drawn and at rest. */
+/**
+ * Whether a day of the calendar is empty. A page without entries may only be unfinished: its own grid has to be drawn
+ * and at rest.
+ */
 export function verifyEmptyCalendarBrowserDay(date: string): boolean {
   const main = document.querySelector('[role="main"], main');
   const unsettled = '[aria-busy="true"], [role="progressbar"], [data-eventid], [data-eventchip]';

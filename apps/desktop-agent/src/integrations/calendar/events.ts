@@ -138,12 +138,12 @@ function toolData(result: unknown): JsonRecord | null {
   return jsonRecordOf(textOf(words?.text));
 }
 
-/** Never fails: what is missing or of the wrong kind is empty. */
+/** An event as Google tells it. Never fails: what is missing or of the wrong kind is empty. */
 export function parseEvent(value: unknown): CalendarEvent {
   return v.parse(Event, value);
 }
 
-/** By the person whose calendar it is. */
+/** Whether the person whose calendar it is has declined. */
 export function isDeclined({ attendees }: CalendarEvent, accountEmail: string | null): boolean {
   return attendees.some(
     ({ self, email, responseStatus }) =>

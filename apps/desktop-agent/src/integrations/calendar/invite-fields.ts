@@ -34,7 +34,7 @@ const START_FORMS = [
   new RegExp(String.raw`^(?<month>\d{1,2})[-/](?<day>\d{1,2})[-/](?<year>\d{2,4})\s+${CLOCK}`, 'i'),
 ];
 
-/** None at all when one of them is no address. */
+/** The guests of an invitation. None at all when one of them is no address. */
 export function calendarInviteAttendees({ attendees }: InviteDraft): string[] {
   const addresses = listedEmailAddresses(textOf(attendees));
   return [...new Map(addresses.map((address) => [address.toLowerCase(), address])).values()];

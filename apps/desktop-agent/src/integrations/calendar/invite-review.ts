@@ -88,7 +88,10 @@ export async function sendReviewedInvitation(
   return { ...invitationApprovalRequest(plan, event, message), ...signIn, calendarApiPlan: plan };
 }
 
-/** The old token is spent only once the new review stands, so that exactly one is valid however it ends. */
+/**
+ * Has a changed invitation reviewed anew. The old token is spent only once the new review stands, so that exactly one
+ * is valid however it ends.
+ */
 export function createInvitationRevision({
   invites,
   ai,

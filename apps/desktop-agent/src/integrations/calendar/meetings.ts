@@ -121,13 +121,13 @@ function momentOf({ time }: CalendarMeeting): string {
   return /^\d/.test(time) ? ` at ${time}` : ` ${time.replace('All', 'all')}`;
 }
 
-/** As the calendar's interface gives a time, whichever way it was read. */
+/** A time as the calendar's interface gives it, whichever way it was read. */
 export function clockLabel(minutes: number | null): string {
   const time = { timeZone: 'UTC', timeStyle: 'short' } as const;
   return minutes === null ? 'All day' : new Date(minutes * 60_000).toLocaleTimeString('en-US', time);
 }
 
-/** On the 24-hour clock; empty for what has no time. */
+/** A time on the 24-hour clock; empty for what has none. */
 export function clockText(minutes: number | null): string {
   return minutes === null ? '' : new Date(minutes * 60_000).toISOString().slice(11, 16);
 }

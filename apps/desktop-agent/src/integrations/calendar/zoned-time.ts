@@ -1,7 +1,7 @@
 // Times on a wall clock, and the instants that they are in a time zone. A wall time is held as if it were UTC.
 const DAY_MS = 86_400_000;
 
-/** Google knows a zone only by its present name. */
+/** The present name of a time zone, the only one by which Google knows it. */
 export function canonicalGoogleCalendarTimeZone(name: string): string {
   return name.trim() === 'Asia/Calcutta' ? 'Asia/Kolkata' : name.trim();
 }
@@ -59,7 +59,10 @@ export interface EventTime {
 
 export const hasOffset = (dateTime: string) => /T.*(?:Z|[+-]\d\d:?\d\d)$/i.test(dateTime);
 
-/** Not a number for what cannot be read, and for a time that the zone skips or has twice. */
+/**
+ * The moment of a time in its zone. Not a number for what cannot be read, and for a time that the zone skips or has
+ * twice.
+ */
 export function calendarEndpointInstant(
   { dateTime, date, timeZone }: EventTime,
   fallbackZone: string,

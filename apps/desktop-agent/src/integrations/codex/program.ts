@@ -51,7 +51,7 @@ export function codexExecutable(
   return found;
 }
 
-/** None of our own variables or credentials reach Codex or the commands that it runs. */
+/** The environment of Codex and the commands that it runs, without any of our own variables or credentials. */
 export function codexEnvironment(env = process.env): NodeJS.ProcessEnv {
   return Object.fromEntries(
     PASSED_ON.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name]]])),

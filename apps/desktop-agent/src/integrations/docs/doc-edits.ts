@@ -91,7 +91,10 @@ function reviewableEdit(proposed: ProposedEdit, documentText: string): DocumentE
   return { ...edit, replacement_text, replacement_html };
 }
 
-/** A proposal that is rejected gets one repair. The log is told why, and nothing of the document. */
+/**
+ * Has the edits of a document planned so that they can be reviewed. A proposal that is rejected gets one repair. The
+ * log is told why, and nothing of the document.
+ */
 export async function planReviewableGoogleDocEdits(
   documentText: string,
   requestPlan: (isRepair: boolean) => Promise<AIReply<'planGoogleDocEdits'>>,

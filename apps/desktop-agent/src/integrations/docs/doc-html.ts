@@ -53,7 +53,7 @@ export function googleDocHtmlFromMarkdown(value: unknown): string {
   return sanitizeGoogleDocHtml(markdown.render(textOf(value).trim()));
 }
 
-/** The sanitiser has decoded every entity, and writes only four again. */
+/** The text of a document's HTML. The sanitiser has decoded every entity, and writes only four again. */
 export function googleDocPlainTextFromHtml(html: string): string {
   // Blocks that the basic elements lack still end their line.
   const text = sanitizeGoogleDocHtml(html.replace(/<\/(?:h[4-6]|pre|figcaption)>/gi, '$&<br>'))

@@ -9,7 +9,7 @@ export interface ClipboardAction {
   readonly documentId?: string;
 }
 
-/** By Back or a link a tab may show another document at any moment. */
+/** Whether the page still shows this document. By Back or a link a tab may show another one at any moment. */
 export function showsDocument(documentId: string): boolean {
   return location.pathname.split('/').includes(documentId);
 }

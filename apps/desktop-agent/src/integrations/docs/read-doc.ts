@@ -114,7 +114,7 @@ async function titleOf(page: Page): Promise<string> {
   return title.replace(/\s+[-–]\s+[^-–]*google[^-–]*$/i, '').trim();
 }
 
-/** A restored tab tells its address while its editor is still loading. */
+/** Waits for a document's editor. A restored tab tells its address while that is still loading. */
 export async function waitForEditor(page: Page): Promise<void> {
   await page
     .locator('.kix-appview-editor')

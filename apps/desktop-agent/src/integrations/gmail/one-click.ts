@@ -31,7 +31,10 @@ const MIB = 1024 * 1024;
 const ONE_CLICK = 'List-Unsubscribe=One-Click';
 const SIGNED_HEADERS = ['from', 'list-unsubscribe', 'list-unsubscribe-post'];
 
-/** A message that offers no such method is no failure. What is thrown is fit to show. */
+/**
+ * Looks for a message's way to unsubscribe with one click. One that offers none is no failure. What is thrown is fit to
+ * show.
+ */
 export async function inspectGmailOneClick(
   messageId: string,
   token: string,

@@ -48,7 +48,7 @@ function forEachOne(message: TaskInputs): TaskInputs[] {
 const SUBJECT_LINE =
   /^\s*(?:[*_#]*\s*(?:to|an|à|para|a|宛先)[*_]*\s*[:：].*\n\s*)?[*_#]*\s*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：].*\n\s*\n/i;
 
-/** The input is one message, or has them as `messages`. */
+/** The mails to send: the input is one, or has them as `messages`. */
 export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy): Checked {
   const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
     productPolicy.requireFeatureProductPolicy('workspaceOperations');

@@ -53,7 +53,10 @@ export async function exchangeCode(request: AuthorizationRequest, code: string):
   return withTokens({ email, idToken, scope, refreshToken: null, tokenType: 'Bearer' }, reply.data, config);
 }
 
-/** `refused` when the grant is dead, null for a reply without a token. An outage is thrown: it signs nobody out. */
+/**
+ * Refreshes a grant. `refused` when it is dead, null for a reply without a token. An outage is thrown: it signs nobody
+ * out.
+ */
 export async function refreshGrant(
   grant: GoogleGrant,
   config: GoogleOAuthConfig,

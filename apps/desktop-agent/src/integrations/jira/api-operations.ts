@@ -35,7 +35,10 @@ export async function inviteJiraUser(
   return { ok: true, source, output, message: `Invited ${email} to Jira.` };
 }
 
-/** Jira's search also finds similar names and addresses, so only an account that shows this very address is removed. */
+/**
+ * Removes somebody from Jira. Its search also finds similar names and addresses, so only an account that shows this
+ * very address is removed.
+ */
 export async function removeJiraUser(session: JiraApiSession, email: string): Promise<TaskExecution> {
   const failure = (reply: JiraApiResponse) =>
     refused(reply, `remove ${email}`, 'administrator_access_required');

@@ -93,7 +93,7 @@ function projectsOfLinks(links: readonly { text: string; href: unknown }[]): Jir
   return [...projects.values()].slice(0, MOST_PROJECTS);
 }
 
-/** `site` is the Jira site that the user has open, if any. */
+/** Searches Jira for an issue on its website. `site` is the Jira site that the user has open, if any. */
 export async function searchJiraIssueOnPage(
   page: Page,
   query: string,

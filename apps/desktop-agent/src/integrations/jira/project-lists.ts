@@ -15,7 +15,7 @@ export interface JiraProject {
 
 const LISTS_PROJECTS = /list[_\s-]?projects?/i;
 
-/** Null when no connected server gives a list, so that another way is tried. */
+/** The projects that a connected server lists. Null when none gives a list, so that another way is tried. */
 export async function listJiraProjectsViaMcp({
   directory,
   client,

@@ -7,7 +7,7 @@ import { isOutcomeUnknown } from '../../execution/failure.ts';
 import type { JiraCredential } from '../../hosted/credentials/jira-credential.ts';
 import { jiraSiteOrigin } from '../jira-sites.ts';
 
-/** The record itself is the leave to use the token: a copy of it is refused. */
+/** The way to Jira's API. The record itself is the leave to use the token: a copy of it is refused. */
 export interface JiraApiSession {
   readonly id: 'jira';
   readonly domain: string;
@@ -44,7 +44,10 @@ export function createJiraApiSession({
   return session;
 }
 
-/** A status of failure is an answer. Thrown are a request that is refused here, and a write whose outcome is unknown. */
+/**
+ * Sends a request to Jira. A status of failure is an answer. Thrown are a request that is refused here, and a write
+ * whose outcome is unknown.
+ */
 export async function requestJiraApi(
   session: JiraApiSession,
   request: unknown,

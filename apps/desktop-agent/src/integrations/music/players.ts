@@ -45,16 +45,16 @@ const preferredPages = new WeakMap<BrowserRuntime, Page>();
 export const markPreferredMediaPage = (runtime: BrowserRuntime, page: Page) =>
   void preferredPages.set(runtime, page);
 
-/** A page that does not answer within a second is an idle one. */
+/** What a music player does. One that does not answer within a second is idle. */
 export async function readMediaPlaybackState(page: Page): Promise<MediaPageState> {
   return (await readBrowserContext(() => page.evaluate(readMediaState).catch(() => null))) ?? IDLE;
 }
 
-/** Some players keep their media element out of the document. */
+/** Whether a player can be heard. Some keep their media element out of the document. */
 export const isSounding = ({ paused, playing, hasPauseButton }: MediaPageState) =>
   paused === null ? playing || hasPauseButton : !paused;
 
-/** In the order of their opening. */
+/** The open players, in the order of their opening. */
 export async function readPlayers(runtime: BrowserRuntime, only?: MediaProvider | null): Promise<Player[]> {
   const players = runtime.context.pages().map(async (page) => {
     const service = mediaProviderForUrl(page.url());
@@ -71,7 +71,7 @@ const isStillThere = ({ page, service }: Player) =>
 const selectCurrentPlayer = (players: readonly Player[]) =>
   currentPlayerOf(players.filter(({ trackLoaded }) => trackLoaded));
 
-/** For the planner, which learns nothing of the track. */
+/** The current player as the planner is told of it, which learns nothing of the track. */
 export async function readCurrentPlayer(runtime: BrowserRuntime | null): Promise<CurrentPlayerFact | null> {
   const player = runtime && selectCurrentPlayer(await readPlayers(runtime));
   return player ? { service: player.service, playback: player.playing ? 'playing' : 'paused' } : null;

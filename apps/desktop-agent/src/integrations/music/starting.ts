@@ -109,7 +109,7 @@ export async function playDefaultYouTubeMusic(page: Page): Promise<Playback> {
   return started ? { started, engaged: true, strategy, reason: null } : notStarted(strategy, unavailable);
 }
 
-/** On a page of search results. */
+/** Plays the first result on a page of search results. */
 export async function playFirstYouTubeMusicResult(
   page: Page,
   query: string,

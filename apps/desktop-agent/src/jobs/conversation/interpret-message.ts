@@ -15,7 +15,7 @@ import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import { type PolicyReader, requirePreferenceLimits } from '../preferences.ts';
 import { validateScheduleTime } from '../schedule/schedule-time.ts';
 
-/** With these the person may also say what they look for. */
+/** The wishes with which the person may also say what they look for. */
 export const PROFILE_ACTIONS = ['update_profile', 'search', 'daily', 'weekly'] as const;
 const ACTIONS = [
   ...PROFILE_ACTIONS,

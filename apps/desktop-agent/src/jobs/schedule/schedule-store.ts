@@ -76,7 +76,7 @@ export async function untilScheduleIsOff<Result>(
   }
 }
 
-/** A résumé that was removed has given way to the current one. */
+/** When the job search runs by itself. A résumé that was removed has given way to the current one. */
 export async function getJobSearchSchedule(root: string): Promise<JobSearchScheduleStore> {
   const saved = await readVersionedStore(scheduleFile(root), store);
   const { schedule } = saved;
@@ -174,7 +174,7 @@ export function changeSchedule(
   }));
 }
 
-/** The page has told the person of this run. */
+/** Notes that a page has told the person of this run. */
 export function acknowledgeJobSearchNotification(
   root: string,
   taskId: unknown,

@@ -17,7 +17,10 @@ const DAY = 24 * HOUR;
 /** A weekly time that the clocks skip comes a week later. */
 const LONGEST_WAIT = 16 * DAY;
 
-/** Nothing for a search that runs a day or a week after the last one. Fails with what the person should choose. */
+/**
+ * Checks the time of a scheduled search. Nothing for one that runs a day or a week after the last one. Fails with what
+ * the person should choose.
+ */
 export function validateScheduleTime({ cadence, time, timeZone, weekday }: Timing): JobSearchTiming {
   if ((time ?? timeZone ?? weekday ?? null) === null) return {};
   if (!matches(time, /^([01]\d|2[0-3]):[0-5]\d$/)) throw new Error('Choose a valid time.');

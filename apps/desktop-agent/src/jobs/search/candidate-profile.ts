@@ -43,7 +43,7 @@ export function analysisKey({ text }: Candidate, preferences: string, revision: 
   return sha256(JSON.stringify([text, preferences, revision, PROFILE_FORMAT]));
 }
 
-/** The stored analysis, if it is about just this. */
+/** The stored analysis of a background, if it is about just this. */
 export async function findProfile(
   root: string,
   candidate: Candidate,

@@ -65,7 +65,7 @@ export function formatUnverifiedJobs(
   );
 }
 
-/** On one line, and nothing in it is markup. */
+/** A text on one line, in which nothing is markup. */
 export function escapeMarkdown(value: unknown): string {
   return textOf(value)
     .replace(/[\r\n]+/g, ' ')

@@ -22,7 +22,7 @@ export function failure({ id }: ProviderDefinition, members: Trouble): ProgramRe
   return { ok: false, ...PROGRAM_RESULT, provider: id, ...members };
 }
 
-/** Null for a failure of the planner after which asking again may help. */
+/** The result when no program could be planned. Null for a failure after which asking again may help. */
 export function dynamicApiPlannerRequestFailure(
   provider: ProviderDefinition,
   error: unknown,
@@ -77,7 +77,7 @@ export function dynamicApiPlanningFailure(
   });
 }
 
-/** An error that has passed through a program only has its words left. */
+/** The HTTP status of a failure. An error that has passed through a program only has its words left. */
 export function statusOf(error: unknown): number | null {
   const { status } = membersOf(error);
   return isIntegerWithin(status, 100, 599)

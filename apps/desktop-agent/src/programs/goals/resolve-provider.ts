@@ -37,7 +37,7 @@ export interface ResolvedProvider {
   readonly selectedGmailMessage?: JsonRecord;
 }
 
-/** A result in place of a provider says what the user has to do first. Null when no API applies. */
+/** The API that a goal is for. A result in its place says what the user has to do first. Null when no API applies. */
 export async function resolveProvider(
   tools: ProgramTools,
   goal: ApiGoal,

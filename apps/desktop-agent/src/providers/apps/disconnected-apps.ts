@@ -46,7 +46,7 @@ const HistoryRecord = v.object({
   ]),
 });
 
-/** Only the fields that manage a connection. */
+/** What is remembered of a disconnected app: only the fields that manage a connection. */
 export function historyRecord(record: unknown): ConnectedAppRecord {
   const { success, output } = v.safeParse(HistoryRecord, record);
   if (!success) throw new Error(INVALID);

@@ -22,7 +22,7 @@ export function mcpFailure(error: unknown): McpFailure {
   return membersOf(error);
 }
 
-/** The app was disconnected after the caller had looked it up. */
+/** The error when an app was disconnected after the caller had looked it up. */
 export class ConnectionReplaced extends Error {
   /** The connection that has taken its place, where there is one. */
   readonly current: SiteMcpConnection | null;
@@ -33,7 +33,7 @@ export class ConnectionReplaced extends Error {
   }
 }
 
-/** The grant is missing, gone or too narrow. */
+/** Whether the grant is missing, gone or too narrow. */
 export function providerAuthenticationError(error: unknown): boolean {
   const message = errorMessage(error);
   const status = httpStatusOf(error);
@@ -53,7 +53,7 @@ export function isRefusedRegistration(error: unknown): boolean {
   return name === 'RegistrationRejectedError' && isIntegerWithin(status, 400, 499);
 }
 
-/** The server turned the request away, so a write has certainly not happened. */
+/** Whether the server turned a request away, so that a write has certainly not happened. */
 export function isRefusal(error: unknown): boolean {
   if (isProtocolError(error)) return refusesRequest(error);
   return (
@@ -84,7 +84,10 @@ function refusesRequest(error: unknown): boolean {
   return isOneOf(mcpFailure(error).code, [-32600, -32601, -32602, -32021]) && !isOfResult;
 }
 
-/** A server says 404 to a session that it no longer holds. To `initialize`, it says that the address is wrong. */
+/**
+ * Whether an MCP session has expired. A server says 404 to one that it no longer holds. To `initialize`, it says that
+ * the address is wrong.
+ */
 export function isExpiredMcpSessionError(error: unknown): boolean {
   const { code, transportStage, mcpSessionExpired } = mcpFailure(error);
   return mcpSessionExpired === true || (code === 404 && transportStage !== 'initialize');
@@ -95,7 +98,7 @@ function asksForSignIn(error: unknown): boolean {
   return name === 'UnauthorizedError' || name === 'InsufficientScopeError';
 }
 
-/** The SSE transport and the search for a sign-in tell the status of what was refused only in words. */
+/** The HTTP status of a failure. The SSE transport and the search for a sign-in tell it only in words. */
 export function httpStatusOf(error: unknown): number {
   const { status, statusCode, code } = mcpFailure(error);
   return Number(

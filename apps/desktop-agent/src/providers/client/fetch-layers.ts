@@ -12,7 +12,10 @@ import { repairReplies } from './repair-replies.ts';
 /** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
 export const CALL_TIMEOUT_MS = 240_000;
 
-/** For connecting, and for a listing. Free hosting puts a server to sleep that is idle, and wakes it within a minute. */
+/**
+ * How long a server may take to connect and to list its tools. Free hosting puts one to sleep that is idle, and wakes
+ * it within a minute.
+ */
 export const ANSWER_TIMEOUT_MS = 75_000;
 
 /** A server without a sign-in may never answer at the addresses where others describe theirs. */
@@ -54,7 +57,7 @@ function idOf(init: RequestInit | undefined): unknown {
 const reviewedFetch: FetchLike = (url, init) =>
   fetch(url, isMetadata(url, init) && init?.redirect !== 'error' ? { ...init, redirect: 'follow' } : init);
 
-/** Some servers route by ordinary cookies, or keep their own sessions in them. */
+/** Sends a server's cookies back to it. Some route by ordinary ones, or keep their own sessions in them. */
 export function mcpCookieFetch(request: FetchLike, jar: CookieJar): FetchLike {
   return async (url, init) => {
     const headers = new Headers(init?.headers);

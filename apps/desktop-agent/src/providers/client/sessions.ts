@@ -40,7 +40,7 @@ export interface ProviderSession {
 
 export type Sessions = ReturnType<typeof createSessions>;
 
-/** At most one live MCP session for each connection, and its cookies. */
+/** Keeps at most one live MCP session for each connection, and its cookies. */
 export function createSessions({
   records,
   signIns,

@@ -4,7 +4,7 @@ import type { OAuthRecords } from './oauth-records.ts';
 
 export type McpOAuthClientSetup = ReturnType<typeof createMcpOAuthClientSetup>;
 
-/** For reviewed providers that accept only an OAuth client which the user has registered with them. */
+/** Sets up an OAuth client that the user has registered with a reviewed provider which accepts no other. */
 export function createMcpOAuthClientSetup({
   redirectUrl,
   records,

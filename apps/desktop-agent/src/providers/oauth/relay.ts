@@ -25,7 +25,7 @@ const LONGEST_ATTEMPT_MS = 11 * 60_000;
 const FIRST_POLL_MS = 1000;
 const POLL_MS = 5000;
 
-/** Null where the hosted service offers none. */
+/** Finds the hosted service's OAuth relay. Null where it offers none. */
 export type DiscoverMcpOAuthRelay = () => Promise<McpOAuthRelay | null>;
 
 export interface McpOAuthRelay {

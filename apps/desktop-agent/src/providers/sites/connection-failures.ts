@@ -33,12 +33,12 @@ export const FAILURE_MESSAGES = Object.freeze({
   provider_error: 'The MCP server returned an unexpected error.',
 });
 
-/** For "authentication" where nobody has signed in. */
+/** Said in place of "authentication" where nobody has signed in. */
 export const REFUSED_UNSIGNED = `The MCP server refused access without offering a sign-in. ${BRAND_NAME} can connect only to servers that are open or that you can sign in to.`;
 
 export type FailureReason = keyof typeof FAILURE_MESSAGES;
 
-/** Trying again does not cure these. */
+/** Failures that trying again does not cure. */
 export const SETUP_FAILURES = [
   'oauth_client_registration_required',
   'oauth_configuration_required',
@@ -88,7 +88,7 @@ export type VerificationStage =
   | 'save_tool_catalog'
   | 'unknown';
 
-/** No reply, path, header or message of the server is in it. */
+/** Why a site's server could not be connected. No reply, path, header or message of the server is in it. */
 export interface SiteMcpConnectionFailure extends McpFailureMetadata {
   readonly operation: 'connect' | 'status';
   readonly stage: VerificationStage;
@@ -129,12 +129,12 @@ export function failureReason(error: unknown): FailureReason {
   return REASONS_BY_TEXT.find(([pattern]) => pattern.test(text))?.[1] ?? 'provider_error';
 }
 
-/** No fault of the server's. */
+/** Whether the protected storage has failed, which is no fault of the server's. */
 export function isSecureStorageFailure(error: unknown): boolean {
   return errorCode(error).startsWith('SECURE_STORAGE_');
 }
 
-/** The server turned the very first message away, as it does when it speaks only the other transport. */
+/** Whether the server turned the very first message away, as it does when it speaks only the other transport. */
 export function refusesTransport(error: unknown): boolean {
   const { transportStage, httpStatus, code } = mcpFailure(error);
   const status = errorMessage(error).startsWith('SSE error')

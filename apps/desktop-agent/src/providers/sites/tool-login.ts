@@ -10,7 +10,7 @@ import { textsOfResult } from '../client/sanitize.ts';
 export const LOGIN_TOOL = 'login';
 export const PROBE_TOOL = 'get_profile';
 
-/** Both tools are there, and neither needs an argument. */
+/** Whether a server has the two tools by which one signs in, and neither needs an argument. */
 export function hasToolLoginProtocol(tools: readonly ProviderToolDescriptor[]): boolean {
   return [LOGIN_TOOL, PROBE_TOOL].every((wanted) => {
     const tool = tools.find(({ name }) => name === wanted);
@@ -18,7 +18,7 @@ export function hasToolLoginProtocol(tools: readonly ProviderToolDescriptor[]): 
   });
 }
 
-/** No other sign-in link is ever shown. */
+/** The sign-in link that may be shown. No other one ever is. */
 export function publicAuthorizationUrl(value: unknown): string | undefined {
   return parsePublicUrl(value)?.href;
 }

@@ -24,7 +24,10 @@ import type { ProviderTurn } from './types.ts';
 
 type Answer = AgentTurnResult | null;
 
-/** Without a connection every request is tried. One that a connection failed is, only when no public page can answer it. */
+/**
+ * Looks for a way to do what no connection could. Without a connection every request is tried. One that a connection
+ * failed is, only when no public page can answer it.
+ */
 export async function resolveMissingMcpRoute(
   tools: ProviderTaskTools,
   turn: ProviderTurn,
@@ -75,7 +78,7 @@ export function staysWithProvider({ task }: PlannedTurn): boolean {
   return task?.connectionMode === 'provider' || Boolean(task?.providerSequence);
 }
 
-/** A connection that the user added or approved answers for itself, also when it is in trouble. */
+/** Whether the user added or approved a connection. It answers for itself, also when it is in trouble. */
 export function isUsersOwn(connection: ProviderConnection | null): boolean {
   return connection?.source === 'user_connected_site' || Boolean(connection?.approvedAt);
 }
@@ -94,7 +97,7 @@ export function canContinueDelegatedBrowserTask(
   );
 }
 
-/** Only such a failure may be left to another way: it asks nothing, holds nothing and has changed nothing. */
+/** Whether a failure may be left to another way: it asks nothing, holds nothing and has changed nothing. */
 export function unavailableProviderExecution(execution: TaskExecution | null | undefined): boolean {
   if (!execution?.routeUnavailable) return false;
   const { ok, needsUserInput, needsLogin, outcomeUnknown, permission, dynamicApiPlan } = execution;

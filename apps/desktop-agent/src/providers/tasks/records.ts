@@ -164,7 +164,7 @@ export function providerFailureExecution(
   };
 }
 
-/** The card under such an answer connects the app, and then goes on with the task. */
+/** The answer when an app has to be connected. The card under it does that, and then goes on with the task. */
 export function connectionRequiredExecution(
   service: string,
   label: string,
@@ -179,7 +179,7 @@ export function connectionRequiredExecution(
   });
 }
 
-/** The provider no longer accepts the saved authorisation. */
+/** The answer when the provider no longer accepts the saved authorisation. */
 export function providerReconnectExecution(
   connection: NamedProvider,
   {
@@ -212,13 +212,13 @@ export function providerReconnectExecution(
   };
 }
 
-/** The user has disconnected the app since. */
+/** The answer when the user has disconnected the app since. */
 export function providerDisconnectedExecution(connection: NamedProvider): TaskExecution {
   const message = `${providerDisplayLabel(connection)} is disconnected, so nothing was sent. Connect it again to continue.`;
   return { ...providerReconnectExecution(connection), message };
 }
 
-/** The user has yet to sign in at the link. */
+/** The answer when the user has yet to sign in at the link. */
 export function providerLoginExecution(
   connection: NamedProvider,
   { request, goal }: { readonly request: string; readonly goal?: PlannedGoal | null },
@@ -270,7 +270,7 @@ export function signInExecution(
   return authorizationUrl ? providerLoginExecution(connection, asked, outcome) : null;
 }
 
-/** A provider that may only be read was asked for a change. */
+/** The answer when a provider that may only be read was asked for a change. */
 export function providerManualActionExecution(connection: NamedProvider, summary: string): TaskExecution {
   const { id, label, websiteUrl = null } = connection;
   const isGoogleCloud = id?.startsWith('google_cloud');

@@ -65,7 +65,9 @@ const CATALOG_FAILURES = new Map<unknown, string>([
   ['invalid_login_response', 'returned an invalid authorization response. Connect again.'],
 ]);
 
-/** Null when no app is meant or can do it: the caller then tries its next way. */
+/**
+ * Has a connected app do what was planned. Null when none is meant or can do it: the caller then tries its next way.
+ */
 export async function resolveConnectedProviderTurn(
   tools: ProviderTaskTools,
   asked: ProviderTurn,

@@ -4,7 +4,10 @@ import type { PlannedGoal, PlannedTask } from '#shared/turns/plan.ts';
 import { wordsSince } from '../../planner/retained-task.ts';
 import type { ProviderTurn } from './types.ts';
 
-/** Of a task that its app has begun, the planner is told the first words and all since. "The second one" says nothing. */
+/**
+ * The task as the planner is told it now. Once its app has begun, that is the first words and all since: "The second
+ * one" says nothing.
+ */
 export function asItIsNow(turn: ProviderTurn): ProviderTurn {
   const { task, goal } = turn.planned;
   if (!task?.originalCommand && !task?.providerSequence) return turn;

@@ -107,7 +107,7 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
   }),
 };
 
-/** Its inputs must hold the article, as `sourcePage`. */
+/** Makes posts of an article, which its inputs must hold as `sourcePage`. */
 export const SOCIAL_CONTENT = skillOf({
   ask: (inputs, { ai }) =>
     ai.repurposeSocialContentWithAI(pick(inputs, ['blogPost', 'brandVoice', 'sourcePage'])),

@@ -11,7 +11,10 @@ import { validateLocalManifest } from './skill-rules.ts';
 
 const localFolder = (rootDir: string) => join(rootDir, 'data', 'local-skills');
 
-/** A folder without a manifest is skipped. One that is invalid fails them all, so that its author hears of it. */
+/**
+ * The skills in a profile's folders. One without a manifest is skipped. One that is invalid fails them all, so that its
+ * author hears of it.
+ */
 export async function loadLocalSkills(rootDir: string): Promise<SkillManifest[]> {
   const skills: SkillManifest[] = [];
   for (const entry of await entriesOf(localFolder(rootDir))) {

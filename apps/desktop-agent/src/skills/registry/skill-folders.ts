@@ -4,7 +4,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { errorCode } from '#shared/coded-error.ts';
 import type { AgentSkillDirectory } from './read-agent-skill-directory.ts';
 
-/** Null in place of the failure for a file that is not there. */
+/** What was read, or null for a file that is not there. */
 export function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | null> {
   return reading.catch((error) => {
     if (errorCode(error) === 'ENOENT') return null;
@@ -12,7 +12,7 @@ export function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | n
   });
 }
 
-/** By name; none of a folder that is not there. */
+/** What a folder holds, by name; nothing when it is not there. */
 export async function entriesOf(folder: string): Promise<Dirent[]> {
   const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
   return entries.sort((one, other) => one.name.localeCompare(other.name));
@@ -22,7 +22,7 @@ export async function readJson(file: string): Promise<unknown> {
   return JSON.parse(await readFile(file, 'utf8'));
 }
 
-/** Most profiles have no such folder, and never load the YAML reader that it takes. */
+/** Reads the SKILL.md in a folder. Most profiles have no such folder, and never load the YAML reader that it takes. */
 export async function readAgentSkill(folder: string): Promise<AgentSkillDirectory> {
   return (await import('./read-agent-skill-directory.ts')).readAgentSkillDirectory(folder);
 }

@@ -42,7 +42,7 @@ export function minimumRiskForAction(action: unknown): RiskLevel | null {
 
 export const isInstalledSkillIdentity = (id: string) => CONTRACTS.has(id);
 
-/** Null for a skill of the policy that this build has no contract for, or that breaks it. */
+/** A skill of the policy as this build runs it. Null for one that it has no contract for, or that breaks it. */
 export function supportedHostedSkill(skill: SkillManifest, runtimeVersion: string): SkillManifest | null {
   const contract = CONTRACTS.get(skill.id);
   const routes = skill.executionPreference;

@@ -67,7 +67,7 @@ export function checkSaveInput(input: SaveInput, command: string | undefined): C
   return { ...input, command: command.trim(), steps, recording };
 }
 
-/** The AI's analysis may have found a graver risk than the steps alone show. */
+/** A recording as it is saved. The AI's analysis may have found a graver risk than the steps alone show. */
 export function checkedRecording(given: unknown): StoredRecording {
   const recording = assertRecordingCanBeSaved(given);
   return { ...recording, risk: gravestRisk(recording.risk, membersOf(given).risk) };

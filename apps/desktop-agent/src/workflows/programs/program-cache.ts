@@ -30,7 +30,7 @@ const PROGRAM_STORE: VersionedStoreOptions<{
 
 const fileOf = (rootDir: string) => join(rootDir, 'data', 'workflow-programs.local.json');
 
-/** Null where nothing may be cached. `provider` names the site and the account too. */
+/** The key under which a program is cached; null where none may be. `provider` names the site and the account too. */
 export function workflowProgramKey(parts: {
   readonly definitionHash?: string | null;
   readonly provider: unknown;

@@ -40,7 +40,7 @@ export const isAuthenticationPageUrl = addressTest(
   `${SIGN_IN}|accounts?|o?auth|authorize`,
 );
 
-/** For a recorded address, whose page nobody can look at any more. */
+/** Whether an address is plainly that of a sign-in, for a recorded one, whose page nobody can look at any more. */
 export const isPlainlySignInUrl = addressTest(
   `${SIGN_IN}|accounts|o?auth\\d*`,
   `${SIGN_IN}|o?auth|authorize`,

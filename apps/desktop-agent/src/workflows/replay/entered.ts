@@ -13,7 +13,7 @@ interface Entry {
   readonly after: string;
 }
 
-/** By the field. Since the last click or key that may have emptied a form. */
+/** What was entered, by field, since the last click or key that may have emptied a form. */
 export type Entered = Map<string, Entry>;
 
 const read = (element: Locator) => element.evaluate(enteredIn, null, { timeout: 1000 }).catch(() => '');
@@ -41,7 +41,7 @@ export async function noteEntered(
   entered.set(field, { page, step, before, after });
 }
 
-/** Many fields save themselves when they are left, as the last one was when the recording was stopped. */
+/** Leaves the last field, as it was when the recording was stopped: many save themselves then. */
 export async function leaveLastField(entered: Entered): Promise<void> {
   const last = [...entered.values()].at(-1);
   const field = last && !last.page.isClosed() && (await recordedElementLocator(last.page, last.step));

@@ -2,7 +2,7 @@
 import { type PageTraffic, pauseUnlessCancelled } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 
-/** In milliseconds. */
+/** How long a replay waits for something, in milliseconds. */
 export const PATIENCE = Object.freeze({
   element: 8000,
   navigation: 5000,
@@ -33,7 +33,10 @@ export async function poll<Found>(
   }
 }
 
-/** A list that is drawn anew, or a form that gets its values late, undoes what was written into it before. */
+/**
+ * Waits until a part of the page is at rest. A list that is drawn anew, or a form that gets its values late, undoes
+ * what was written into it before.
+ */
 export async function comeToRest(
   traffic: PageTraffic | undefined,
   { answers, showing }: Patience,

@@ -48,7 +48,7 @@ export async function validateRecordedWorkflowBeforeSave(
   return { ...recording, risk: riskLevelOf(analysis.data.risk) ?? recording.risk };
 }
 
-/** For developers: which steps the sanitiser kept. Never what was typed. */
+/** Logs for developers which steps the sanitiser kept. Never what was typed. */
 export function logRecordingValidation(recording: unknown): void {
   const outline = (steps: unknown) =>
     listOf(steps)

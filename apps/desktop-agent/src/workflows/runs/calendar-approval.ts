@@ -24,7 +24,7 @@ export interface CalendarApprovalTools {
 
 export const workflowApprovalInputsHash = (inputs: JsonRecord) => externalOperationKey(inputs);
 
-/** Null where there is nothing to prepare: the step then goes its usual way. */
+/** Prepares the approval of an invitation. Null where there is nothing to prepare: the step then goes its usual way. */
 export async function prepareWorkflowCalendarApproval(
   tools: CalendarApprovalTools,
   { skill, inputs }: StepCall,

@@ -83,7 +83,10 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
   return stop ? withOtherWrites(run, stop) : completedState(run);
 }
 
-/** A step that failed speaks only for itself, as in "Nothing was sent.". Nothing goes on after an unconfirmed one. */
+/**
+ * How a run has stopped, with what its other steps have written. A step that failed speaks only for itself, as in
+ * "Nothing was sent.". Nothing goes on after an unconfirmed one.
+ */
 export function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopState): StopState {
   if (stop.status !== 'failed') return stop;
   const named = (steps: readonly WorkflowStepRun[]) =>

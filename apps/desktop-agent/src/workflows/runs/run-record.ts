@@ -96,7 +96,9 @@ export function stepRunOf({ stepRuns }: WorkflowRun, stepId: string): WorkflowSt
   return stepRun;
 }
 
-/** Made of the redacted run, so that it is the same before and after the run was stored. */
+/**
+ * What ties an approval to a run. Made of the redacted one, so that it is the same before and after the run was stored.
+ */
 export function workflowApprovalHash(run: WorkflowRun): string {
   const { inputs, output } = redactSensitiveWorkflowOutputs(run);
   return digest({ inputs, output });
@@ -138,7 +140,7 @@ export function withdrawApproval(run: WorkflowRun, stepId: string): void {
   run.approvedStepIds = run.approvedStepIds.filter((id) => id !== stepId);
 }
 
-/** For a step that stops for input: an approval of exactly what was to be done no longer holds. */
+/** Takes back the final approval when a step stops for input: one of exactly what was to be done no longer holds. */
 export function clearFinalApprovalForStep(run: WorkflowRun, stepRun: WorkflowStepRun): void {
   if (stepRun.approvalPreparation || run.workflow.confirmation?.final) withdrawApproval(run, stepRun.id);
   delete stepRun.approvalPreparation;
@@ -168,7 +170,10 @@ export function failureResult(error: unknown): SkillExecutionResult & { readonly
   return { ok: false, message, error: message, retryable, outcomeUnknown, reason: execution?.reason };
 }
 
-/** Whoever is to look whether a write arrived has no input to give: after an answer it would be made again. */
+/**
+ * Whether a step's result asks for input. Whoever is to look whether a write arrived has none to give: after an answer
+ * it would be made again.
+ */
 export function needsInput({
   needsUserInput,
   status,

@@ -16,7 +16,7 @@ const TODO_STATUS = {
   failed: 'failed',
 } as const;
 
-/** Null for a run without a to-do, and for one whose to-do is gone. */
+/** Brings the to-do of a run up to date. Null for a run without one, and for one whose to-do is gone. */
 export async function syncTodoWithWorkflowRun({ areas }: TodoServices, live: WorkflowRun) {
   const { id, todoId, workflowId, status, completedAt, message, failure } =
     redactSensitiveWorkflowOutputs(live);

@@ -18,7 +18,7 @@ const LOCK_WAIT_MS = 15_000;
 export type SkillCallTools = CalendarApprovalTools &
   Pick<RuntimeServices, 'agentsAndSkills' | 'browser' | 'browserAutomation' | 'releasePolicy'>;
 
-/** `activeBrowserPageId` is the tab from which the user launched the run. */
+/** Calls the skills of a run. `activeBrowserPageId` is the tab from which the user launched it. */
 export function createSkillCalls(tools: SkillCallTools, activeBrowserPageId = ''): SkillCalls {
   return {
     preflightSkill: (call) => preflightWorkflowSkill(tools, call),

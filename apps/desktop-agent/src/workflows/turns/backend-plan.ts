@@ -17,7 +17,7 @@ export interface BackendPlanTools {
   readonly productPolicy: Pick<ProductPolicy, 'getDesktopProductPolicy'>;
 }
 
-/** Null when there is nothing to run. */
+/** Runs the browser plan that the service has for a workflow. Null when there is nothing to run. */
 export async function executeBackendWorkflowPlan(
   { browserAutomation, productPolicy }: BackendPlanTools,
   turn: BackendPlanTurn,

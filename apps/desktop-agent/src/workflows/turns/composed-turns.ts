@@ -29,7 +29,7 @@ export async function executeKnownComposedWorkflowTurn(
   return { ...result, details: { ...result.details, source: 'exact_workflow' } };
 }
 
-/** Null where the plan asks for no workflow, or the AI composed none that can run. */
+/** Runs a workflow that the AI composes for a plan. Null where the plan asks for none, or none can run. */
 export async function executeComposedWorkflowTurn(
   engine: RunEngine,
   services: Services,
@@ -112,7 +112,7 @@ const PLAN_STATUS: Record<WorkflowStepRun['status'], PlanStep['status']> = {
   failed: 'blocked',
 };
 
-/** A turn's result is kept in the task history, so it is made of the redacted run. */
+/** A run as the result of a turn. That is kept in the task history, so it is made of the redacted run. */
 export function runResult(live: WorkflowRun, turn: { message: string; startedAt: string }, fallback: string) {
   const run = redactSensitiveWorkflowOutputs(live);
   const ok = run.status === 'completed';

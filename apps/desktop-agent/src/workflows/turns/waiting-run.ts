@@ -55,7 +55,7 @@ interface OpenStep {
   readonly inputs: JsonRecord;
 }
 
-/** Those of the runs that wait for what a message can tell. */
+/** Of these runs, those that wait for what a message can tell. */
 export async function findWaitingRuns(
   engine: RunEngine,
   services: Services,

@@ -42,7 +42,7 @@ export function runReadOnlyWorkspaceCommand(
   });
 }
 
-/** Only the policy decides what is harmless, whatever the planner says of the command. */
+/** Runs a command in the workspace. Only the policy decides what is harmless, whatever the planner says of it. */
 export function runWorkspaceCommand(
   workspace: Workspace & System,
   parameters: ToolInputs,

@@ -77,7 +77,10 @@ export const GH_COMMANDS = [
   ...['repo view', 'run list', 'run view'],
 ];
 
-/** Without `--jq` and `--template`: an expression can read the environment, and with it the user's token. */
+/**
+ * The options of `gh` that only read, without `--jq` and `--template`: an expression can read the environment, and with
+ * it the user's token.
+ */
 export const GH_OPTIONS = options(
   '-c -d -v --comments --draft --verbose --log --log-failed --name-only --patch --required --exit-status',
   `-R -L -s -l -A -B -H -S -b --repo --json --limit --state --status --label --assignee --author --base --head --search

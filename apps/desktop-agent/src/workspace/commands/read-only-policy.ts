@@ -20,7 +20,7 @@ export interface Invocation {
   readonly args: readonly string[];
 }
 
-/** With every argument that the program may take for a file. */
+/** A command that only reads, with every argument that the program may take for a file. */
 export type ReadOnlyInvocation = Invocation & { readonly paths: readonly string[] };
 
 const SHELL_SYNTAX = /[\n\r|&;<>`$(){}]/;

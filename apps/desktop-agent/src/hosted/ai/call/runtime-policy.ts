@@ -20,7 +20,7 @@ export interface RuntimePolicy extends JsonRecord {
   readonly jobSearch?: JobSearchRuntimePolicy;
 }
 
-/** Without an identity it is the policy of the agent at work. */
+/** The limits for an agent: without an identity for the one at work. */
 export type GetRuntimePolicy = (identity?: AgentIdentity) => Promise<RuntimePolicy>;
 
 export interface RuntimePolicyTools {

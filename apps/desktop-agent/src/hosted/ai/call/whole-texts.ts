@@ -6,8 +6,8 @@ import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 const ENOUGH = 80;
 
 /**
- * Only the beginning of a long message leaves the device. An answer that quotes it up to there means all of it, and gets
- * the rest here. `sent` are the facts as they left, `given` the same ones whole.
+ * An answer with whole texts in place of quoted beginnings. Only the beginning of a long message leaves the device, and
+ * an answer that quotes it up to there means all of it. `sent` are the facts as they left, `given` the same ones whole.
  */
 export function withWholeTexts(answer: unknown, sent: unknown, given: unknown): unknown {
   if (typeof answer === 'string') return withRests(answer, (quoted) => restAfter(quoted, sent, given));

@@ -11,7 +11,10 @@ import {
 import type { ProductPolicy } from '../../policy/product-policy.ts';
 import type { AskOperation } from './ask-operation.ts';
 
-/** `providerEvidence` tells how the tool calls in the evidence are to be cut, where there are any. */
+/**
+ * The facts for checking an answer. `providerEvidence` tells how the tool calls in the evidence are to be cut, where
+ * there are any.
+ */
 export type EvidenceFacts = Omit<AIOperationFacts<'verifyTaskEvidenceWithAI'>, 'providerEvidence'> & {
   readonly providerEvidence?: ProviderEvidenceOptions | null;
 };

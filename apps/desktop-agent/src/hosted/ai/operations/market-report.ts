@@ -25,8 +25,8 @@ interface Entry {
 }
 
 /**
- * A report takes long and costs much, so it serves again for as long as the service allows: in memory, for the
- * same account and under the same policy only.
+ * Asks for market reports. One takes long and costs much, so it serves again for as long as the service allows: in
+ * memory, for the same account and under the same policy only.
  */
 export function createMarketReportRequester(
   tools: MarketReportTools,

@@ -17,7 +17,7 @@ export interface PersonalAgentProfile {
 const identities = new AsyncLocalStorage<AgentIdentity>();
 const profiles = new AsyncLocalStorage<PersonalAgentProfile | undefined>();
 
-/** With `inherit` an agent that already works stays the one that answers for it. */
+/** Runs work for an agent. With `inherit` one that already works stays the one that answers for it. */
 export function withAgentAIContext<Result>(
   agentId: string | null | undefined,
   work: () => Result,

@@ -5,7 +5,10 @@ export type AnswerSnapshotHandler = (text: string) => void;
 
 const ambient = new AsyncLocalStorage<AnswerSnapshotHandler | null>();
 
-/** Without a handler the work shows nothing of its answers, whoever listens further out. */
+/**
+ * Runs work and hears of its answers while they are written. Without a handler it shows nothing of them, whoever
+ * listens further out.
+ */
 export function withResponseDeltaHandler<Result>(
   handler: AnswerSnapshotHandler | null | undefined,
   work: () => Result,

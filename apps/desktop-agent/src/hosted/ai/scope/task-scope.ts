@@ -77,7 +77,7 @@ export function aiTaskHeaders(): Record<string, string> {
   return id ? { 'x-orvan-ai-task-id': id } : {};
 }
 
-/** Called once for each call of the hosted AI, with what the service says it cost. */
+/** Adds up what a task costs. Called once for each call of the hosted AI, with what the service says it cost. */
 export function recordAITaskCost(cost: unknown, requestId: unknown): void {
   const scope = ambient.getStore();
   if (!scope) return;

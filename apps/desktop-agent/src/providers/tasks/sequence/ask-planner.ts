@@ -71,8 +71,9 @@ function usableTools(
 }
 
 /**
- * Of an app with more tools than can be sent, those whose words the request shares. A request in other words, or in
- * another language, finds its tool among the next ones, once the planner has given up on these.
+ * The tools that the planner is shown. Of an app with more than can be sent, those whose words the request shares. A
+ * request in other words, or in another language, finds its tool among the next ones, once the planner has given up on
+ * these.
  */
 export function shownTools(segment: Segment, standing: Standing): readonly ProviderToolDescriptor[] {
   const { tools, task, transcript, prerequisiteTools, givenUpOn } = segment;
@@ -104,7 +105,7 @@ export function completionFeedback({ rejection }: Segment): PlannerFeedback {
   return { kind: 'unverified_completion', ...told };
 }
 
-/** The only values that the planner may ask the user for: those that the conversation's planner found missing. */
+/** The values that the planner may ask the user for: only those that the conversation's planner found missing. */
 export function providerUserInputFields({ task }: Segment): string[] {
   const fields = (task.planned.task?.providerUserInputFields ?? []).map((field) =>
     field.trim().slice(0, 160),

@@ -211,7 +211,9 @@ export function keepResult(segment: Segment, tool: string, args: JsonRecord, res
   }
 }
 
-/** A page may be read again only once it no longer fits into what the planner is sent. */
+/**
+ * Reads a page of an earlier result. One may be read again only once it no longer fits into what the planner is sent.
+ */
 export async function readEvidence(segment: Segment, step: PlannerStep): Promise<Ending> {
   const { tools, transcript } = segment;
   const args = safeArguments(step.arguments);

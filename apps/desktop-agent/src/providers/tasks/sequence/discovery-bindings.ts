@@ -116,7 +116,7 @@ export function listsSites(contract: ResourceDiscovery | undefined): contract is
   return contract?.resourceType === 'site' && contract.contextFields.includes('url');
 }
 
-/** For a task that names its site, only that site binds: the account may reach other people's too. */
+/** The site that a task names. Only that one binds: the account may reach other people's too. */
 export function providerDiscoverySiteScope(inventory: Inventory, requestedOrigin?: string | null) {
   const { contract, complete } = inventory;
   if (!requestedOrigin || !listsSites(contract)) return null;

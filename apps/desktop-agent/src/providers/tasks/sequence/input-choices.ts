@@ -4,7 +4,10 @@ import type { InputChoice } from '#shared/providers/tools.ts';
 import { dataOfEntry, isErrorEntry, recordsAt, usableValues } from '../tools/results.ts';
 import type { Transcript } from '../types.ts';
 
-/** By field, for the given site or else the one that was read last. A field without values is left out. */
+/**
+ * What the user may pick for missing inputs, by field, for the given site or else the one that was read last. A field
+ * without values is left out.
+ */
 export function providerInputChoices(
   sources: readonly InputChoiceSource[] = [],
   transcript: Transcript,

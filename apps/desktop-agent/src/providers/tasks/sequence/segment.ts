@@ -205,7 +205,7 @@ export function providerSequenceCheckpoint(segment: Segment): ProviderSequenceCh
   return structuredClone({ app, transcript, lastResult, plannerFeedback, toolCallCount });
 }
 
-/** Reading what is stored costs no call. */
+/** Whether an entry counts as a call to the provider. Reading what is stored costs none. */
 export function isProviderCall({ tool }: ProviderTranscriptEntry): boolean {
   return tool !== PROVIDER_EVIDENCE_TOOL;
 }
@@ -214,7 +214,7 @@ export function hasWritten({ transcript }: { readonly transcript: Transcript }):
   return transcript.some(({ approval }) => approval);
 }
 
-/** A call that fails has no result. */
+/** Reads with a tool of the provider. A call that fails has no result. */
 export function readTool(
   { tools, task, label }: Segment,
   tool: string,
@@ -277,7 +277,10 @@ export async function fail(
   return { ...failure, routeUnavailable };
 }
 
-/** The failure with a warning that something may have changed all the same, and what ran, unless it has one. */
+/**
+ * The failure of a task after an approved write, with a warning that something may have changed all the same, and what
+ * ran, unless it has one.
+ */
 export function afterApprovedWrite(
   failure: TaskExecution,
   { transcript }: { readonly transcript: Transcript },

@@ -28,7 +28,7 @@ function hasUnsafeObjectKey(value: unknown): boolean {
   );
 }
 
-/** The same for the same call, in whatever order its arguments were written. */
+/** The key of a call. The same call has the same, in whatever order its arguments were written. */
 export function providerCallKey(call: { readonly tool: string; readonly arguments: unknown }): string {
   return `${call.tool}\0${canonicalJson(call.arguments, sortedNames)}`;
 }

@@ -12,7 +12,7 @@ import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
 import { textsOfResult } from '../../client/sanitize.ts';
 import type { ProviderTranscriptEntry } from '../types.ts';
 
-/** With the blanks at its ends: they are part of a file that is changed and written back. */
+/** The text of a result, with the blanks at its ends: they are part of a file that is changed and written back. */
 export function providerResultText(result: McpToolResult): string {
   const { structuredContent } = result;
   const texts = textsOfResult(result).filter((text) => text.trim());

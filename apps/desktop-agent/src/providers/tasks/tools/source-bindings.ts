@@ -24,7 +24,7 @@ const REFERENCE = new RegExp(String.raw`^${RegExp.escape(SOURCE)}(?:[.[]\S*)?$`)
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
-/** False while a placeholder stands anywhere for what an earlier step was to give. */
+/** Whether a source is there. Not while a placeholder stands anywhere for what an earlier step was to give. */
 export function isResolvedSource(value: unknown): boolean {
   if (typeof value === 'string') return !/^\$(?:steps|completedOutputs)(?:\.|$)/.test(value);
   return !isNested(value) || Object.values(value).every(isResolvedSource);
