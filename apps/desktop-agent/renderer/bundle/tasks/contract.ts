@@ -1,12 +1,5 @@
 // What the conversation beside a website shares with that of a task.
-export { directAnswerFollowUpActions } from './answers/actions/answer-actions.ts';
-export {
-  authorizationRecoveryActions,
-  missingGooglePermissions,
-  reconnectGoogleActions,
-} from './answers/actions/authorization-actions.ts';
 export { codexResumeCommand } from './answers/actions/codex-resume-command.ts';
-export * from './answers/actions/recovery-actions.ts';
 export { ServiceAccessGuide } from './answers/actions/service-access-guide.tsx';
 export { actionsForFile, writtenFileOf } from './answers/actions/written-file-actions.ts';
 export { ActionReview } from './answers/approvals/action-review.tsx';
@@ -34,8 +27,6 @@ export { readOut } from './conversation/message/read-out.ts';
 export { ResponseIndicator } from './conversation/message/response-indicator.tsx';
 export { useToldText } from './conversation/message/told-text.ts';
 export { UserMessageText } from './conversation/message/user-message-text.tsx';
-export { generatedImageForResult } from './conversation/messages/generated-image-reference.ts';
-export { isLongAnswer } from './conversation/messages/is-long-answer.ts';
 export { checkedExport } from './engine/turn/turn-results.ts';
 export { isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
 export { createResultReconciler } from './history/restore/reconcile-result.ts';

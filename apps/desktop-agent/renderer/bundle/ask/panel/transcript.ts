@@ -12,22 +12,21 @@ import type {
   ConversationMessage,
   MessageAction,
 } from '../../../contracts/tasks/conversation/conversation.ts';
-import { isPageSignIn } from '../../../page/workspace/sign-in-pages.ts';
+import { directAnswerFollowUpActions } from '../../../page/results/answer-actions.ts';
 import {
-  actionsForFile,
-  askedStepOf,
+  missingGooglePermissions,
+  reconnectGoogleActions,
+} from '../../../page/results/authorization-actions.ts';
+import { generatedImageForResult } from '../../../page/results/generated-image-reference.ts';
+import { isLongAnswer } from '../../../page/results/is-long-answer.ts';
+import {
   browserDestinationActions,
   browserFallbackOffered,
   codexHandoffActions,
-  directAnswerFollowUpActions,
-  generatedImageForResult,
-  isLongAnswer,
-  missingGooglePermissions,
-  reconnectGoogleActions,
   recoveryActionsWithApiOption,
-  reviewToken,
-  savedDecision,
-} from '../../tasks/contract.ts';
+} from '../../../page/results/recovery-actions.ts';
+import { isPageSignIn } from '../../../page/workspace/sign-in-pages.ts';
+import { actionsForFile, askedStepOf, reviewToken, savedDecision } from '../../tasks/contract.ts';
 
 /** Tells the handler of a button that it stands in Ask, not in a task. */
 const SURFACE = 'browser_ask';

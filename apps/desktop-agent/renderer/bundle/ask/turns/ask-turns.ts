@@ -18,6 +18,7 @@ import type {
 } from '../../../contracts/ask/session.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import { generatedImageForResult } from '../../../page/results/generated-image-reference.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
@@ -27,7 +28,6 @@ import {
   askedStep,
   asksInWords,
   checkedExport,
-  generatedImageForResult,
   isNextInLine,
   joinLine,
   leaveLine,

@@ -1,10 +1,10 @@
 import type { TasksAnswersContract } from '../../../contracts/tasks/answers/contract.ts';
+import { createAnswerActions } from '../../../page/results/answer-actions.ts';
 import { formatMovieResponseForDisplay } from '../../../page/results/movie-table.ts';
 import { createStructuredResults } from '../../../page/results/structured-models.ts';
 import type { BundleArea } from '../../core/bundle-area.tsx';
 import { createDebugTimings } from '../displays/debug-timings.tsx';
 import { resultMessages } from '../results/result-messages.ts';
-import { createAnswerActions } from './actions/answer-actions.ts';
 import { createResearchReportDownload } from './actions/research-report.ts';
 import { answerContent } from './answer-content.ts';
 import { createGrantPermissionAndRetry } from './approvals/approve-in-conversation.ts';

@@ -7,14 +7,14 @@ import type {
   ConversationMessage,
   MessageAction,
 } from '../../../contracts/tasks/conversation/conversation.ts';
+import { createMessageBuilder } from '../../../page/results/message-builder.ts';
+import { connectionCardOf, takesUpConnection } from '../../../page/results/recovery-actions.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
-import { connectionCardOf, takesUpConnection } from '../answers/actions/recovery-actions.ts';
 import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
 import { latestExportable, pdfTitle } from '../answers/pdf/pdf-rules.ts';
 import { ConversationMessageView } from './message/conversation-message.tsx';
 import { readOut } from './message/read-out.ts';
-import { createMessageBuilder } from './messages/message-builder.ts';
 import { savedConversation } from './messages/saved-conversation.ts';
 import { revealMessage } from './reveal-message.ts';
 

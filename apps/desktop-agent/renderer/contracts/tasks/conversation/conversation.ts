@@ -96,14 +96,11 @@ type ExecutionRule<Answer> = (execution: Partial<TaskExecution> | null | undefin
 export interface MessageBuilderSources {
   readonly nextMessageId: () => string;
   readonly agentNameForExecution: ExecutionRule<string>;
-  readonly userFacingAssistantMessage: (text: string) => string;
   readonly chartmogulResultExecution: ExecutionRule<unknown>;
-  readonly chartmogulCompactViewModel: (execution: unknown, text: string) => unknown;
   readonly structuredResultViewModel?: (
     execution: Partial<TaskExecution> | null | undefined,
     text: string,
   ) => StructuredResult | null | undefined;
-  readonly normalizedAnswerSources: (...sources: readonly unknown[]) => readonly AnswerSource[];
   readonly isRestoringTaskHistory: () => boolean;
   readonly hasStreamedTask: () => boolean;
   readonly defaultPdfTitle?: () => string;

@@ -7,8 +7,7 @@ import type {
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { ConversationOperations } from '../../../contracts/tasks/conversation/operations.ts';
 import { finalMessage, resultConversationMessage } from '../../../page/results/final-message.ts';
-import { normalizedAnswerSources } from '../../../page/results/result-policy.ts';
-import { chartmogulCompactViewModel } from '../../../page/results/revenue-models.ts';
+import { createMessageBuilder } from '../../../page/results/message-builder.ts';
 import { userFacingAssistantMessage } from '../../../page/results/sign-in-diagnostic.ts';
 import { redactSensitiveTaskText } from '../../../page/utilities/redact-task-text.ts';
 import { feature } from '../../feature.ts';
@@ -23,7 +22,7 @@ export function createConversation(
 ): ConversationOperations {
   const view = feature('conversation');
   const { task, workspace } = page.stores;
-  const build = createMessageBuilder(page, structured);
+  const build = createBuilder(page, structured);
   const scrolling = createMessageScrolling({
     conversation: view,
     taskViewportScroller: () => page.taskView.taskViewportScroller(),
@@ -83,16 +82,13 @@ export function createConversation(
 }
 
 /** Numbers go on while the page lives, so that no two messages of it share an id. */
-function createMessageBuilder({ stores: { task } }: PageParts, structured: StructuredResultController) {
+function createBuilder({ stores: { task } }: PageParts, structured: StructuredResultController) {
   let count = 0;
-  return feature('conversation').createMessageBuilder({
+  return createMessageBuilder({
     nextMessageId: () => `msg-${++count}`,
     agentNameForExecution,
-    userFacingAssistantMessage,
     chartmogulResultExecution: structured.chartmogulResultExecution,
-    chartmogulCompactViewModel,
     structuredResultViewModel: structured.renderStructuredResult,
-    normalizedAnswerSources,
     isRestoringTaskHistory: () => task.snapshot().restoringTaskHistory,
     hasStreamedTask: () => task.resources.streamedTaskIds.has(task.snapshot().currentTaskId ?? ''),
     defaultPdfTitle: () => document.getElementById('task-title')?.textContent || 'Task response',

@@ -4,6 +4,11 @@ import type {
   ResultFormatOperations,
 } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import {
+  createAnswerActions,
+  directAnswerFollowUpActions,
+  isProviderConnectionRecovery,
+} from '../../../page/results/answer-actions.ts';
 import { formatMovieResponseForDisplay } from '../../../page/results/movie-table.ts';
 import { normalizeUserFacingResult } from '../../../page/results/normalize-result.ts';
 import {
@@ -39,7 +44,7 @@ export function createResultPresentation(page: PageParts) {
       return summaries.parseMetricSummary(text);
     },
   });
-  const answerActions = feature('answerActionsListController').init({
+  const { answerActionsForExecution } = createAnswerActions({
     openCommand: sites.openCommand,
     actionCommand,
     approvalActionLabel: () => 'Approve',
@@ -80,11 +85,9 @@ export function createResultPresentation(page: PageParts) {
     ...window.OrvanExecutionFallback,
     assistantTurnErrorMessage,
     normalizeUserFacingResult,
-    answerActionsForExecution: (execution) => answerActions.answerActionsForExecution(execution) ?? [],
-    directAnswerFollowUpActions: ({ execution }) =>
-      answerActions.directAnswerFollowUpActions(execution) ?? [],
-    isProviderConnectionRecovery: (execution) =>
-      answerActions.isProviderConnectionRecovery(execution) === true,
+    answerActionsForExecution,
+    directAnswerFollowUpActions: ({ execution }) => directAnswerFollowUpActions(execution),
+    isProviderConnectionRecovery,
     isTypedActionRetryResult,
     approvalPreparationStatus,
     conciseResultPlanSteps: (execution, steps) =>

@@ -1,5 +1,5 @@
 import { isFilledText, membersOf } from '#shared/checks.ts';
-import { isValidCodexHandoff } from './recovery-actions.ts';
+import { isValidCodexHandoff } from '../../../../page/results/recovery-actions.ts';
 
 const LONGEST_FOLDER = 4096;
 const WINDOWS_FOLDER = /^(?:[a-z]:[\\/]|\\\\[^\\/]+[\\/][^\\/]+)/i;

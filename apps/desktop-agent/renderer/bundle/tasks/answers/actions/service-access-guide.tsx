@@ -1,11 +1,5 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-
-/** The guide, while it is valid and tells of access through the service's website. */
-export function currentAccessGuide(guide: unknown): JsonRecord | null {
-  const known = membersOf(guide);
-  const isCurrent = known.website && !known.nativeAction && Date.parse(textOf(known.expiresAt)) > Date.now();
-  return isCurrent ? known : null;
-}
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { currentAccessGuide } from '../../../../page/results/access-guide.ts';
 
 /** The steps by which the user lets the agent into a service's website. */
 export function ServiceAccessGuide({ guide }: { readonly guide: unknown }) {

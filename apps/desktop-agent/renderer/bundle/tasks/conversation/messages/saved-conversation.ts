@@ -3,11 +3,11 @@ import { mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
-import { connectionCardOf, retriedBy } from '../../answers/actions/recovery-actions.ts';
+import { generatedImageReference } from '../../../../page/results/generated-image-reference.ts';
+import { connectionCardOf, retriedBy } from '../../../../page/results/recovery-actions.ts';
 import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
-import { generatedImageReference } from './generated-image-reference.ts';
 
 const MOST_SOURCES = 8;
 const LONGEST_TITLE = 500;

@@ -3,7 +3,7 @@ import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { authorizationRecoveryActions } from '../../answers/actions/authorization-actions.ts';
+import { authorizationRecoveryActions } from '../../../../page/results/authorization-actions.ts';
 import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import type { ResultWaits } from './result-waits.ts';
 

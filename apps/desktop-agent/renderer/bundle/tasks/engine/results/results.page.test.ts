@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { isProviderConnectionRecovery } from '../../../../page/results/answer-actions.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
-import { isProviderConnectionRecovery } from '../../answers/actions/answer-actions.ts';
 import { openTestEngine } from '../testing/open-test-engine.ts';
 
 const waiting = (execution: object, more: object = {}): TaskResult => ({

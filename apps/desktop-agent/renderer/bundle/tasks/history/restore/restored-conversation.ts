@@ -6,11 +6,11 @@ import type {
   RestoredMessage,
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
 import {
   generatedImageReference,
   imageOfExecution,
-} from '../../conversation/messages/generated-image-reference.ts';
+} from '../../../../page/results/generated-image-reference.ts';
+import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
 
 type Messages = readonly RestoredMessage[];
 

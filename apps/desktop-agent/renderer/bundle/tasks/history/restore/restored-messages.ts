@@ -13,7 +13,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
-import { retry, takesUpConnection } from '../../answers/actions/recovery-actions.ts';
+import { retry, takesUpConnection } from '../../../../page/results/recovery-actions.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
 import { proposals, savedDecision } from '../../answers/approvals/proposals.ts';

@@ -1,9 +1,9 @@
 import { isOneOf, listOf } from '#shared/checks.ts';
 import { GOOGLE_PERMISSIONS, type GooglePermission } from '#shared/integrations/google.ts';
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
-import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
-import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { isPageSignIn } from '../../../../page/workspace/sign-in-pages.ts';
+import type { MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { isPageSignIn } from '../workspace/sign-in-pages.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
 export const CONNECT_CALENDAR = 'Connect Calendar';

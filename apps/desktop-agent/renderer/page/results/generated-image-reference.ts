@@ -1,6 +1,6 @@
 import { isIntegerWithin, matches, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { ConversationMessage } from '../../contracts/tasks/conversation/conversation.ts';
 
 const ASSET_ID = /^[0-9a-f]{32}$/;
 const LARGEST_SIDE = 4096;

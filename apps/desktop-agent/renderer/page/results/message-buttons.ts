@@ -1,11 +1,11 @@
 import { listOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
 
 const MOST_SUGGESTIONS = 2;
 
 /** What an answer offers to do next: what its result suggests, then what it was given. */
-export function answerActions(
+export function messageButtons(
   execution: Partial<TaskExecution>,
   given: readonly MessageAction[],
   isBlocked: boolean,

@@ -5,11 +5,10 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { RESUMABLE_STOPS, runToTryAgain } from '#shared/workflows/run.ts';
-import type { AnswerActionsListControllerFeature } from '../../../../contracts/tasks/answers/result-features.ts';
-import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
-import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
-import { isOutcomeUnknown } from '../../../../page/results/outcome-unknown.ts';
-import { brandText } from '../../../core/brand-text.ts';
+import type { AnswerActionsListControllerFeature } from '../../contracts/tasks/answers/result-features.ts';
+import type { MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import { brandText } from '../utilities/brand-text.ts';
+import { approvalPreviewUnavailable } from './approval-preview.ts';
 import {
   asksToReadCalendar,
   authorizationRecoveryActions,
@@ -18,6 +17,7 @@ import {
   missingGooglePermissions,
   reconnectGoogleActions,
 } from './authorization-actions.ts';
+import { isOutcomeUnknown } from './outcome-unknown.ts';
 import {
   asApproved,
   browserDestinationActions,

@@ -7,10 +7,10 @@ import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import { hasUserInfo, parseSecureUrl, parseWebUrl } from '#shared/web/web-url.ts';
-import type { MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
-import { isOutcomeUnknown } from '../../../../page/results/outcome-unknown.ts';
+import type { MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import { currentAccessGuide } from './access-guide.ts';
 import { authorizationRecoveryActions, OPEN_CONNECTIONS } from './authorization-actions.ts';
-import { currentAccessGuide } from './service-access-guide.tsx';
+import { isOutcomeUnknown } from './outcome-unknown.ts';
 
 /** What connected apps add to an execution, as it may come out of a saved task. */
 type ProviderMember =

@@ -6,10 +6,13 @@ import type {
   MessageBuilder,
   MessageBuilderSources,
   MessageOptions,
-} from '../../../../contracts/tasks/conversation/conversation.ts';
+} from '../../contracts/tasks/conversation/conversation.ts';
 import { generatedImageForResult } from './generated-image-reference.ts';
 import { isLongAnswer } from './is-long-answer.ts';
-import { answerActions } from './message-actions.ts';
+import { messageButtons } from './message-buttons.ts';
+import { normalizedAnswerSources } from './result-policy.ts';
+import { chartmogulCompactViewModel } from './revenue-models.ts';
+import { userFacingAssistantMessage } from './sign-in-diagnostic.ts';
 
 /** An answer at least this long unrolls instead of standing there at once. */
 const SHORTEST_REVEALED = 560;
@@ -25,7 +28,7 @@ export function createMessageBuilder(sources: MessageBuilderSources): MessageBui
       role,
       state: options.state || undefined,
       transient: Boolean(options.transient),
-      sources: sources.normalizedAnswerSources(options.sources ?? []),
+      sources: normalizedAnswerSources(options.sources ?? []),
       generatedImage: generatedImageForResult(execution, options.generatedImage),
       pdfTitle: pdfTitle(sources, options),
       ...(options.decision && { decision: options.decision }),
@@ -51,11 +54,11 @@ function answer(
   options: MessageOptions,
   execution: Partial<TaskExecution>,
 ): Omit<ConversationMessage, 'id' | 'role'> {
-  const text = sources.userFacingAssistantMessage(given);
+  const text = userFacingAssistantMessage(given);
   const { isWaiting, isBlocked, isCompleted } = statusOf(options, execution);
   const waitingRunId = options.waitingRunId || (isWaiting && textOf(execution.workflowRunId));
   const revenue = sources.chartmogulResultExecution(execution);
-  const chartmogul = revenue ? sources.chartmogulCompactViewModel(revenue, text) : null;
+  const chartmogul = revenue ? chartmogulCompactViewModel(revenue) : null;
   const isPdfAnswer = isCompleted && execution.action === 'export_conversation_pdf';
   const isPdfAsked = isPdfAnswer || (isCompleted && execution.pdfSource !== undefined);
   const pdfExportable =
@@ -68,8 +71,8 @@ function answer(
     agentName: sources.agentNameForExecution(execution),
     deviceAuthorization: deviceAuthorization(execution),
     resultLayout: textOf(execution.resultLayout) || undefined,
-    actions: answerActions(execution, actions ?? [], isBlocked),
-    chartmogul: chartmogul ?? null,
+    actions: messageButtons(execution, actions ?? [], isBlocked),
+    chartmogul,
     content: structuredContent(sources, execution, text),
     calendarEvent: options.calendarEvent ?? sentInvitation(execution),
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
