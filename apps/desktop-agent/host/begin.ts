@@ -66,7 +66,7 @@ async function onlyInstance() {
   process.exit();
 }
 
-/** Taken out before the first child is started, so that none inherits it. */
+/** Takes the language model's key out of the environment, before the first child is started: none inherits it. */
 function takeModelKey(env: EnvironmentVariables): string | undefined {
   const { ORVAN_MODEL_KEY: key } = env;
   delete env.ORVAN_MODEL_KEY;

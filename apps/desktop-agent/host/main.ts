@@ -82,7 +82,9 @@ export const started = startDesktopApplication({
 });
 windows.followLaunches({ commandLine: commandLine(), instance, started });
 
-/** The page shows itself, and waits for the runtime and for whatever the host has to do before it opens. */
+/**
+ * Opens the first page. It shows itself, and waits for the runtime and for whatever the host has to do before it opens.
+ */
 async function showFirstPage(): Promise<void> {
   const { frontend, hostedAccess } = processes;
   // The runtime needs it, and the host has time for it while the engine starts.
@@ -93,7 +95,7 @@ async function showFirstPage(): Promise<void> {
   firstPage.catch(() => {});
 }
 
-/** Only now: side by side, runtime and window would each take from the other's time. */
+/** Starts the runtime, once the window is there: side by side, each would take from the other's time. */
 async function startRuntime(): Promise<void> {
   await processes.runtime.startLocalServer();
   await processes.runtime.waitUntilReady();
@@ -104,7 +106,7 @@ async function openFirstPage(): Promise<void> {
   await firstPage;
 }
 
-/** In the right colours from its first frame. */
+/** Opens the first window, in the right colours from its first frame. */
 async function openFirstWindow(): Promise<ShellWindow> {
   await engineStarted;
   host.theme.applyStoredTheme();

@@ -73,7 +73,10 @@ export async function publicMcpFetch(
   return new Response(stream, { status, headers: fields });
 }
 
-/** Some servers compress whatever they send, though nobody has offered to read that. */
+/**
+ * The body of an answer as it was before it was packed. Some servers compress whatever they send, though nobody has
+ * offered to read that.
+ */
 function unpacked(incoming: IncomingMessage): Readable {
   if (!/^(?:x-)?gzip$|^deflate$/i.test(incoming.headers['content-encoding'] ?? '')) return incoming;
   const { pipeline } = process.getBuiltinModule('node:stream');
@@ -119,7 +122,7 @@ function measureWhole(): Measure {
 const CR = 13;
 const LF = 10;
 
-/** An empty line ends an event, and a line ends with CR, LF or both. */
+/** Measures the events of a stream. An empty line ends one, and a line ends with CR, LF or both. */
 function measureEvents(): Measure {
   let size = 0;
   let previous = LF;

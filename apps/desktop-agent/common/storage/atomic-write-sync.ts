@@ -36,7 +36,7 @@ function writeThrough(file: string, contents: string): void {
   }
 }
 
-/** Not every system can flush a folder; the file itself is already safe. */
+/** Has the system write a folder's list of files to the disk. Not every one can; the file itself is already safe. */
 function flushFolder(folder: string): void {
   let descriptor: number | undefined;
   try {

@@ -91,7 +91,7 @@ async function writeThrough(
   }
 }
 
-/** Not every system can flush a folder; the file itself is already safe. */
+/** Has the system write a folder's list of files to the disk. Not every one can; the file itself is already safe. */
 export async function flushFolder(folder: string): Promise<void> {
   const handle = await open(folder, 'r').catch(() => null);
   await handle?.sync().catch(() => {});

@@ -87,7 +87,7 @@ function reportService(address: string): ReportService {
   return { url: `${url.origin}${url.pathname}`, publicKey: url.username };
 }
 
-/** Of the stack only places in our own code are told: other paths may name the person. */
+/** An error as it is reported. Of the stack only places in our own code are told: other paths may name the person. */
 function describe(error: unknown): CrashEvent {
   const { name = 'Error', message = String(error), stack = '' } = error instanceof Error ? error : {};
   const places = stack.match(/\b(?:apps\/desktop-agent|shared)\/[\w./-]+\.(?:ts|js):\d+:\d+/g) ?? [];

@@ -107,7 +107,7 @@ function applicationDataFolder({ env, platform, home }: Machine): string {
   return env.XDG_CONFIG_HOME || join(home, '.config');
 }
 
-/** Random, so that no page can count on finding it. */
+/** The port for debugging. It is random, so that no page can count on finding it. */
 function debuggingPort({ env, random }: Machine): number | null {
   const port = env.ORVAN_REMOTE_DEBUGGING_PORT
     ? Number(env.ORVAN_REMOTE_DEBUGGING_PORT)

@@ -243,7 +243,7 @@ export function handleUnexpectedLocalRuntimeExit(exit: {
   return true;
 }
 
-/** Shown by report services as if the error had been thrown in the runtime's own code. */
+/** The error for the end of the runtime. Report services show it as if it had been thrown in the runtime's own code. */
 function runtimeExitError(end: number | string, failure: FatalFailure | null): Error {
   const error = new Error(`Local runtime exited unexpectedly (${end})`);
   if (!failure) return error;

@@ -97,7 +97,7 @@ export function createApiCalls(
   });
 }
 
-/** Pages choose their call ids alone, so two of them may choose the same one. */
+/** The id of a call in the whole host. Pages choose theirs alone, so two of them may choose the same one. */
 function requestIdOf(caller: PageView | undefined, id: string): string {
   return `bridge:${caller?.id ?? 'main'}:${id}`;
 }

@@ -85,7 +85,7 @@ function isOpenTo(internalDocument: boolean, { internal }: HostMethodRow): boole
   return internal || !internalDocument;
 }
 
-/** Even a malformed request gets its id back, as far as it has one. */
+/** The id of a request, as far as it has one: even a malformed one gets it back. */
 function idOf(envelope: unknown): string {
   const id = isPlainRecord(envelope) ? envelope.id : undefined;
   return typeof id === 'string' && id ? id : 'unknown';

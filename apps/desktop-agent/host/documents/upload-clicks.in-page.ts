@@ -54,7 +54,7 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
     ]);
   }
 
-  /** Pages without a secure context have no `randomUUID`. */
+  /** An id for a request. Pages without a secure context have no `randomUUID`. */
   function makeRequestId(): string {
     const digit = () => (crypto.getRandomValues(new Uint8Array(1))[0] ?? 0) & 15;
     return 'xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx'.replace(/[xy]/g, (place) =>
@@ -64,7 +64,10 @@ export function documentUploadClickInterceptor(host: PageConnection): void {
 
   const keyboardPlace = () => (document.hasFocus() ? document.activeElement : null);
 
-  /** Whoever types somewhere else by now would lose letters to a window that opens this late. */
+  /**
+   * Whether the person still waits for the window. Whoever types somewhere else by now would lose letters to one that
+   * opens this late.
+   */
   function isAwaited(requestId: string): boolean {
     if (pending?.requestId !== requestId) return false;
     const place = keyboardPlace();

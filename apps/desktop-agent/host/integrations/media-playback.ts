@@ -23,7 +23,7 @@ const SCRIPT_TIMEOUT_MS = 3000;
 const providerOf = (tab: Tab) =>
   tab.incognito || tab.discardedPage ? null : mediaProviderForUrl(tab.currentUrl);
 
-/** Every other website is spared the script's work. */
+/** Limits a script to music players: every other website is spared its work. */
 const inPlayersOnly = (script: unknown) =>
   `(host) => ${JSON.stringify(PLAYER_ORIGINS)}.includes(location.origin) && (${script})(host)`;
 

@@ -16,8 +16,8 @@ export function isInCall(): boolean {
 }
 
 /**
- * When a recording starts, and then once in each new document of its call, which begins without them: who turns them
- * off in between doesn't want them.
+ * Turns captions on when a recording starts, and then once in each new document of its call, which begins without them:
+ * who turns them off in between doesn't want them.
  */
 export function showCaptions(isStart: boolean): void {
   const page = globalThis as { orvanCaptionsShown?: boolean };

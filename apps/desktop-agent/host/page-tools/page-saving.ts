@@ -66,7 +66,7 @@ export function createPageSaving(
     });
   }
 
-  /** A PDF, a picture or a text that fills the tab is saved as the file that it is. */
+  /** Saves a PDF, a picture or a text that fills the tab as the file that it is. */
   async function saveShownFile(tab: Tab, contentType: string): Promise<void> {
     const { view, currentUrl } = tab;
     if (tab.answersForm) return refuseAnswer(view.window, contentType);

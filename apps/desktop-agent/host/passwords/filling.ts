@@ -118,7 +118,10 @@ export function createPasswordFilling(parts: {
     };
   }
 
-  /** The page gets a generated password only when it is kept, so that no account is ever locked with a lost one. */
+  /**
+   * Fills in a generated password. The page gets it only when it is kept, so that no account is ever locked with a lost
+   * one.
+   */
   async function generate(
     { page, owner: { origin, profileId } }: CurrentDocument,
     proposed: string,
@@ -148,7 +151,7 @@ export function createPasswordFilling(parts: {
     return isCurrent() ? { username, password: draft.password, generated: true } : undefined;
   }
 
-  /** The last word before a page sends a login that was filled in: once, and soon after. */
+  /** Whether a page may send a login that was filled in: once, and soon after. */
   function confirmLogin({ document, owner }: CurrentDocument, message: unknown): { allowed: boolean } {
     const approval = document.loginApproval;
     if (

@@ -109,7 +109,7 @@ export function connectPasswordManager(
   mainIpc.handle('orvan-passwords:reset-exceptions', () => runAction('reset-exceptions', {}));
   if (!release.enabled) return undefined;
 
-  /** Only where the page is before the person: selected, and in a window that they can see. */
+  /** The window of a page that is before the person: selected, and in a window that they can see. */
   function hostWindow(page: PageView): ShellWindow | undefined {
     const tab = areas.tabs.forView(page);
     const window = tab && areas.tabs.windowOf(tab);

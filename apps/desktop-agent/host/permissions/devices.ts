@@ -37,7 +37,7 @@ export function createBrowserDevicePermissions(parts: {
   const { getContext } = parts;
   const underWay = new Set<string>();
 
-  /** One question of a sort for each page, and only while the page is on the screen and may use such devices. */
+  /** Asks one question of a sort for each page, and only while that is on the screen and may use such devices. */
   async function alone<Answer>(
     sort: string,
     frame: Frame,

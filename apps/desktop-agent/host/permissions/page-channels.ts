@@ -73,7 +73,10 @@ export function answerPageChannels(
     browserPageIpc.handle(channel, handle, { validate: (args) => args.length <= 1 });
   }
 
-  /** Only the page in front of the person, right after they have pressed something in it. */
+  /**
+   * Whether a page may write to the clipboard: only the one in front of the person, right after they have pressed
+   * something in it.
+   */
   async function mayWriteClipboard(tab: Tab, origin: string): Promise<boolean> {
     const context = parts.getContext(tab);
     if (!context?.active || !context.owner.state.focused || !browserClipboardWriteAllowed(tab, origin))

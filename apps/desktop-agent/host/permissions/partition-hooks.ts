@@ -50,8 +50,8 @@ export function configureRemoteMediaSession({ permissions }: Partition, parts: H
   }
 
   /**
-   * The engine repeats the request each time the page is shown again, also when our own question had hidden it. A no
-   * therefore holds until the person does something in the page.
+   * Asks for the location. The engine repeats the request each time the page is shown again, also when our own question
+   * had hidden it. A no therefore holds until the person does something in the page.
    */
   async function requestLocation(tab: Tab, asked: PermissionRequest): Promise<boolean> {
     const refused = refusedLocations(tab);
@@ -153,7 +153,10 @@ export function orElse<Answer>(refusal: Answer, answer: () => Answer): Answer {
   }
 }
 
-/** Only a page in front may ask, and a new one may be quicker than its window. False when the document has gone. */
+/**
+ * Waits until the page is in front, for only then it may ask, and a new one may be quicker than its window. False when
+ * the document has gone.
+ */
 async function hasArrived(tab: Tab, isMainFrame: boolean): Promise<boolean> {
   if (!tab.arrival) return true;
   using document = watchDocument(tab, isMainFrame);

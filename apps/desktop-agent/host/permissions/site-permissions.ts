@@ -42,7 +42,10 @@ interface Asker extends SitePermissionContext {
 
 export type SitePermissions = ReturnType<typeof createBrowserSitePermissions>;
 
-/** Every operation fails when a file of decisions can't be read; its callers take that for a no. */
+/**
+ * What sites may do, and the questions for it. Every operation fails when a file of decisions can't be read; its
+ * callers take that for a no.
+ */
 export function createBrowserSitePermissions(parts: {
   readonly getStore: () => DecisionStore | undefined;
   readonly getLocationStore: () => DecisionStore | undefined;
@@ -285,7 +288,7 @@ export function createBrowserSitePermissions(parts: {
 
 const isEmbedded = ({ origin, top }: Asker) => origin !== top;
 const siteOf = (asker: Asker): Asker => ({ ...asker, origin: asker.top });
-/** A site's own location decision is kept in the file of locations. */
+/** Whether it is a site's own location that is asked about, whose decision is kept in the file of locations. */
 const isOwnLocation = (asker: Asker, id: string) => id === 'geolocation' && !isEmbedded(asker);
 
 function keyFor({ origin, top }: Pick<Asker, 'origin' | 'top'>, id: string, file = ''): string {

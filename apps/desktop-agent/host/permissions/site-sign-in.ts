@@ -102,7 +102,10 @@ export function createSiteSignIn(parts: {
     return button === 0 ? { username, password } : undefined;
   }
 
-  /** Only for the site that the person is visiting: what it embeds must not ask in its name. */
+  /**
+   * Answers a site's request to sign in: only that of the site that the person is visiting. What it embeds must not ask
+   * in its name.
+   */
   async function answer(request: SignInRequest): Promise<Credentials | undefined> {
     const { view, url, realm, proxy } = request;
     const tab = view && tabOf(view);
@@ -114,7 +117,7 @@ export function createSiteSignIn(parts: {
     return sharedAnswers([tab.id, proxy || origin, realm], () => ask(tab, request));
   }
 
-  /** Whoever comes to a tab that went without an answer is asked after all, if nothing is lost by that. */
+  /** Has a tab that went without an answer ask again when the person comes to it, if nothing is lost by that. */
   function shown(tab: Tab): void {
     waiting.get(tab)?.();
     const isUntouched = missed.get(tab) === tab.navigationUrl && !tab.typedInto && !tab.answersForm;

@@ -147,7 +147,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     return child;
   }
 
-  /** From the health check until the runtime is ready, and on until it dies. */
+  /** Follows the runtime from the health check until it is ready, and on until it dies. */
   async function becomeReady(current: RuntimeChild, signal: AbortSignal, replacement = false): Promise<void> {
     try {
       await waitForRuntimeReady({

@@ -84,8 +84,8 @@ export function createRuntimeRestart(options: {
   }
 
   /**
-   * Short of memory, a system ends the window's page as well, and that ends its load. It is no failure of the runtime,
-   * which could do nothing about it when the person tries again.
+   * Loads a window's page again. Short of memory, a system ends that as well, and so its load. It is no failure of the
+   * runtime, which could do nothing about it when the person tries again.
    */
   async function showAgain(window: ShellWindow, isLastTry = false): Promise<void> {
     if (window.state.closed) return;

@@ -17,7 +17,7 @@ export function inviteMail(email: string, referralUrl: string): string | undefin
   return `mailto:${to}?subject=${subject}&body=${text}`;
 }
 
-/** Only a link of our own is sent in the person's name. */
+/** The link of an invitation. Only one of our own is sent in the person's name. */
 function inviteLink(referralUrl: string): string {
   const home = `https://${BRAND_DOMAIN}`;
   const url = URL.parse(referralUrl);

@@ -82,7 +82,7 @@ function followNavigations(tab: Tab, { pageList, listeners, internalDocuments }:
     if (mainFrame && loadState.isCurrentDocument()) handleNavigation({});
   });
 
-  /** Back and Forward lead from one of the application's own pages to another. */
+  /** Shows one of the application's own pages to which Back or Forward has led from another. */
   function showOwnDocument(url: string): void {
     const document = tab.internalDocument && internalDocuments.loadedFrom(url);
     if (!document || document.loadUrl === tab.internalDocument?.loadUrl) return;

@@ -67,7 +67,9 @@ export function createTabKeyboard({
     if (isWaiting()) await returnToTab(tab);
   }
 
-  /** The window's page keeps what is typed from here on, until it is known for whom that is. */
+  /**
+   * Gives a tab the keyboard. The window's page keeps what is typed from here on, until it is known for whom that is.
+   */
   async function handOver(tab: Tab, give: () => Promise<void>): Promise<void> {
     const { view } = tab;
     const { page } = view.window;

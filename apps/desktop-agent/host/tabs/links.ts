@@ -126,7 +126,7 @@ export function createTabLinks(parts: {
     return { action: 'adopt', options: views.viewOptionsFor(options), created };
   }
 
-  /** The page takes its opener's place beside the opener's task. */
+  /** Puts a page into its opener's place beside the opener's task. */
   function joinTask(tab: Tab): void {
     const task = store.get(tab.openerId ?? '')?.taskOwnerId;
     if (task) arranging.assignBrowserViewTaskOwner(tab.id, task);

@@ -199,7 +199,7 @@ export function createLocalFiles({
     return { headers: [...headers, [KEY_HEADER, key]], answeredBy: at(`${server}:${port}`) };
   }
 
-  /** Each page has one of its own, the same at every start, where it finds what it has kept. */
+  /** The host of a local page. Each has one of its own, the same at every start, where it finds what it has kept. */
   function hostOf({ pathname }: URL): string {
     let path = pathname;
     try {
@@ -213,8 +213,8 @@ export function createLocalFiles({
   }
 
   /**
-   * Pages are at home on their own host. All that they are made of comes from the secure side of theirs: they can show it
-   * but not read it, and one that allows only its own site's content allows this.
+   * Where a local file is at home. Pages are on their own host. All that they are made of comes from the secure side of
+   * theirs: they can show it but not read it, and one that allows only its own site's content allows this.
    */
   function homeOf(url: URL, isPage: boolean): string {
     const own = `http://${hostOf(url)}`;
@@ -283,7 +283,10 @@ async function charsetOf(path: string): Promise<string> {
   }
 }
 
-/** An empty frame, or one with a document of its maker's, belongs to the page around it. */
+/**
+ * The address of a frame's document. An empty frame, or one with a document of its maker's, belongs to the page around
+ * it.
+ */
 function addressOf(frame: Frame | undefined): string {
   if (!frame) return '';
   return /^(?:about:|$)/.test(frame.url) && frame.parent ? addressOf(frame.parent) : frame.url;

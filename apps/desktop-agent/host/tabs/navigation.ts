@@ -212,7 +212,7 @@ export function createTabNavigation(parts: {
   const awaitsDocument = (tab: Tab) =>
     departing.has(tab) || (tab.view.state.loading && !tab.loadState.isCurrentDocument());
 
-  /** In the place of the failed one, where Back would lead otherwise. */
+  /** Loads a page without encryption in the place of the failed one, where Back would lead otherwise. */
   async function loadInsecurePage(tab: Tab, secureUrl: string): Promise<void> {
     const url = secureUrl.replace(/^https:/, 'http:');
     begin(tab, url);
@@ -275,7 +275,7 @@ export function createTabNavigation(parts: {
     return (await holdsTypedText(tab, end)) && !(await tab.view.objectsToLeaving({ toPerson: true }));
   }
 
-  /** Whoever presses again meanwhile gets no second question. */
+  /** Asks the person. Whoever presses again meanwhile gets no second question. */
   async function ask(
     tab: Tab,
     { message, detail = '', button }: Question,
@@ -441,7 +441,7 @@ function replacePage(url: string): void {
   location.replace(url);
 }
 
-/** Its only document is the blank one that it was made with, and it has been sent to a website. */
+/** Whether a tab has nothing but the blank document that it was made with, and has been sent to a website. */
 function waitsForFirstDocument({ currentUrl, pendingUrl }: Tab): boolean {
   return currentUrl === BLANK_URL && isWebUrl(pendingUrl);
 }

@@ -318,7 +318,7 @@ export function createTabOpening(parts: {
     return found.find((tab) => mayServe(tab, taskOwnerId));
   }
 
-  /** The same among the restored tabs whose views have not been made yet. */
+  /** The tab that an address can go to, among the restored ones whose views have not been made yet. */
   function findWaitingTab(window: ShellWindow, options: OpenPageOptions) {
     const { url = '', incognito, reuseExactUrl, launchContextSpaceId, taskOwnerId } = options;
     const identityOf = reuseExactUrl ? comparableBrowserUrl : webHost;
@@ -347,7 +347,7 @@ function mayServe(tab: TabBelonging, taskOwnerId: string | null | undefined): bo
   return taskOwnerId === undefined || (taskOwnerId !== null && tab.taskOwnerId === taskOwnerId);
 }
 
-/** Pages of the same trust can share a view. */
+/** How far a document is trusted. Pages of the same trust can share a view. */
 function trustOf(document: InternalDocument | null | undefined): 'website' | 'application' | 'passwords' {
   if (!document) return 'website';
   return document.kind === 'passwords' ? 'passwords' : 'application';

@@ -14,7 +14,7 @@ export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListene
   /** What was typed into a question that was put off. The page stands still no longer, and may ask it once more. */
   const begun = new WeakMap<Tab, { readonly question: string; readonly text: string }>();
 
-  /** One that was put off may not have been read: what it says is shown again with its tab. */
+  /** Shows a page's question. One that was put off may not have been read: what it says is shown again with its tab. */
   async function ask(tab: Tab, dialog: PageDialog): Promise<PageDialogAnswer> {
     const question = JSON.stringify([dialog.url, dialog.message, dialog.defaultText]);
     const last = begun.get(tab);

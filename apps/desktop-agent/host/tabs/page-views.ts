@@ -130,7 +130,10 @@ export function createPageViews(parts: {
     return tab;
   }
 
-  /** The same one, unless a local file is in it. No other view could go back to that. */
+  /**
+   * The history that the page's view can have: the same one, unless a local file is in it. No other view could go back
+   * to that.
+   */
   function shownHistory(history: PageHistory): PageHistory {
     const { entries, current } = history;
     const isLocal = ({ url }: { readonly url: string }) => parts.localFiles.shownUrl(url) !== url;
@@ -168,7 +171,10 @@ export function createPageViews(parts: {
     return true;
   }
 
-  /** Whoever handles the end of a window must still find its tabs, to save them or remember them as closed. */
+  /**
+   * Tells that the view of a tab has died. The tab itself ends a little later: whoever handles the end of a window must
+   * still find it, to save it or remember it as closed.
+   */
   function viewDied(tab: Tab): void {
     if (!tellRemoved(tab)) return;
     pageList.emitOpenBrowserPages();
@@ -189,8 +195,8 @@ export function createPageViews(parts: {
   }
 
   /**
-   * Nobody has closed the tab: the page went with a window whose tabs another one has taken over, or didn't get to the
-   * window that it was moved to. It is made again when it is shown.
+   * The record of a tab that nobody has closed: its page went with a window whose tabs another one has taken over, or
+   * didn't get to the window that it was moved to. It is made again when it is shown.
    */
   function waitingRecordOf(tab: Tab): MinimizedTabRecord {
     const { taskOwnerId, minimized } = tab;

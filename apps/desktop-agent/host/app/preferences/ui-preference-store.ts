@@ -179,7 +179,10 @@ function readText(file: string): string | undefined {
   }
 }
 
-/** A file where a folder should be, or a drive that is gone, is not the same as a profile without choices. */
+/**
+ * Whether a file could be made in a folder. A file where that should be, or a drive that is gone, is not the same as a
+ * profile without choices.
+ */
 function canBeCreatedIn(folder: string): boolean {
   const found = statSync(folder, { throwIfNoEntry: false });
   if (found) return found.isDirectory();

@@ -170,7 +170,10 @@ function watch(page: PageView, end: () => void): () => void {
   };
 }
 
-/** In the page's own pixels. A frame doesn't know where in the page it is, only where the pointer was. */
+/**
+ * Where the field is, in the page's own pixels. A frame doesn't know where in the page it is, only where the pointer
+ * was.
+ */
 function anchorOf(
   { view, frame }: Sender,
   { anchor, screenAnchor }: Pick<FieldRequest, 'anchor' | 'screenAnchor'>,

@@ -43,7 +43,7 @@ export function offerPersonalDetails(
     node instanceof HTMLInputElement ||
     node instanceof HTMLTextAreaElement ||
     node instanceof HTMLSelectElement;
-  /** To be asked while the event is under way: afterwards it has forgotten its path. */
+  /** The field of an event, to be asked while that is under way: afterwards it has forgotten its path. */
   const fieldOf = (event: Event) => event.composedPath().find(isField);
 
   function focusedElement(): Element | null {
@@ -68,7 +68,10 @@ export function offerPersonalDetails(
     );
   }
 
-  /** A page may lay something over a field, or have it take presses that are made elsewhere. */
+  /**
+   * Whether the pointer really reaches a field. A page may lay something over it, or have it take presses that are made
+   * elsewhere.
+   */
   function isReached(field: Field, pointer: PointerEvent | undefined): boolean {
     if (pointer) return isOnTop(field, pointer.clientX, pointer.clientY);
     const { x, y, width, height } = field.getBoundingClientRect();
@@ -175,7 +178,7 @@ export function offerPersonalDetails(
     return month && year ? `${year}-${month.padStart(2, '0')}` : answer;
   }
 
-  /** An address is worth telling when it is encrypted and says nothing about the person. */
+  /** Notes the address of a form, when it is encrypted and says nothing about the person. */
   function rememberFormUrl(field: Field | undefined): void {
     if (!(field instanceof HTMLInputElement) || !typedIn.delete(field)) return;
     const isPlain = purposesOf(field).every(

@@ -110,7 +110,7 @@ async function completeNewCredential(
   };
 }
 
-/** From the authenticators' own notation, in which members have numbers. */
+/** The public key, from the authenticators' own notation, in which members have numbers. */
 function publicKeyOf(key: Map<number, unknown>, algorithm: number): string | null {
   const [kind, curve] = [key.get(1), key.get(-1)];
   const text = (member: number) => toBase64(key.get(member) as Uint8Array);

@@ -206,7 +206,7 @@ export function createPasskeyService(parts: {
   } satisfies PasskeyService);
 }
 
-/** Another document is on its way into the page, or nobody can see it any more. */
+/** Tells when another document is on its way into the page, or nobody can see it any more. */
 function whenGone(
   page: PageView,
   window: ShellWindow,

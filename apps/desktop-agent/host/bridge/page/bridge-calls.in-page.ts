@@ -107,7 +107,10 @@ export function createBridgeCalls(
     throw new Error(`The installed ${productName} desktop app does not support ${capability}.`);
   }
 
-  /** Asked once in the life of the page: a host that refused goes on refusing. */
+  /**
+   * Asks the host whether both speak the same protocol, once in the life of the page: one that refused goes on
+   * refusing.
+   */
   function ensureCompatibleBridge(): Promise<ReadonlySet<string>> {
     handshake ??= shakeHands();
     return handshake;
@@ -126,7 +129,7 @@ export function createBridgeCalls(
     return reply as BridgeReply<Result> | undefined;
   }
 
-  /** Another page may come up with the same one; the host tells them apart. */
+  /** An id for a call. Another page may come up with the same one; the host tells them apart. */
   function nextCallId(): string {
     calls += 1;
     return `${Date.now().toString(36)}-${calls}`;

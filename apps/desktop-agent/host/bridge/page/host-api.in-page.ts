@@ -47,7 +47,7 @@ export function createHostApi(
     importBrowser: (value) => (value === undefined ? 'chrome' : String(value)),
   };
 
-  /** Out of a data URL: written as text, a large picture would be more than the bridge takes. */
+  /** The bytes of a picture in a data URL. Written as text, a large one would be more than the bridge takes. */
   function pictureBytes(dataUrl: unknown): Uint8Array {
     const [type = '', base64 = ''] = String(dataUrl).split(';base64,', 2);
     if (!/^data:image\/(png|jpeg|webp)$/i.test(type)) return new Uint8Array();

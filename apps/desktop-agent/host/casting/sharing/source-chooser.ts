@@ -92,7 +92,10 @@ export function createDisplaySourceChooser(parts: ChooserParts) {
   };
 }
 
-/** Whoever shares can choose without a picture. */
+/**
+ * The sources to choose from. When their pictures can't be had, that is only recorded: whoever shares can choose
+ * without one.
+ */
 function withToldPreviews(list: SourceList): SourceList {
   return {
     ...list,

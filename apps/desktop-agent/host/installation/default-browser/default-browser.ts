@@ -99,7 +99,9 @@ export function createDefaultBrowserController(parts: DefaultBrowserParts): Defa
     return after.isDefault ? after : { ...after, ok: false, pending: false, settingsOpened: false, message };
   }
 
-  /** Windows leaves the choice to the person: it only opens the place for it. */
+  /**
+   * Asks to be the default browser on Windows, which leaves the choice to the person: it only opens the place for it.
+   */
   async function makeWindowsDefault(): Promise<DefaultBrowserChange> {
     const accepted = await Promise.all(WEB_PROTOCOLS.map(parts.registerWindowsProtocol)).catch(() => [false]);
     const after = await status();

@@ -207,7 +207,10 @@ export function createBrowserRewardsController({
     return mine;
   }
 
-  /** The system's part works offline; the credits follow when the service has confirmed them. */
+  /**
+   * Makes the application the default browser. The system's part works offline; the credits follow when the service has
+   * confirmed them.
+   */
   async function change(isCurrent: () => boolean): Promise<void> {
     patch({ busy: true, error: '', actionError: '', actionMessage: '' });
     try {
@@ -223,7 +226,7 @@ export function createBrowserRewardsController({
     if (isCurrent()) patch({ busy: false });
   }
 
-  /** Another profile: nothing of the last one's holds any more. */
+  /** Forgets what was known, because another profile has taken over. */
   function invalidate(): void {
     forget();
     state = FRESH;

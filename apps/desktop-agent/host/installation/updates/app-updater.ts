@@ -204,7 +204,7 @@ export function createAppUpdaterController(options: {
     }
   }
 
-  /** Once for each attempt, whoever notices first. */
+  /** Deals with an update that could not be installed: once for each attempt, whoever notices first. */
   async function recoverInstallFailure(error: unknown): Promise<void> {
     if (hasRecovered) return;
     hasRecovered = true;
@@ -231,7 +231,7 @@ export function createAppUpdaterController(options: {
   return Object.freeze({ start, check, install, stop, getState: () => state });
 }
 
-/** Without the feed's address. */
+/** An error for the log, without the feed's address. */
 function loggedError(error: unknown): string {
   const text = errorMessage(error) || String(error ?? '') || 'unknown error';
   return text.replace(/https?:\/\/[^\s)\]}]*/g, '[update-url]').slice(0, 500);

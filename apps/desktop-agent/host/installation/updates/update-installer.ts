@@ -111,7 +111,7 @@ function exchange(current: string, next: string, aside: string): void {
   }
 }
 
-/** On Windows the download is a program that replaces the installation, without a window when it is told so. */
+/** The installer that was downloaded. On Windows it replaces the installation, without a window when it is told so. */
 function installerProgram(folder: string): UpdateInstaller {
   const system = process.env.SystemRoot ?? 'C:\\Windows';
   const install = 'Start-Process -Wait -FilePath $env:ORVAN_INSTALLER -ArgumentList /S';

@@ -33,7 +33,10 @@ export function createUpdates(
     if (window) bridge.events.pushToWindow(window, 'orvan-app:update-status', state);
   }
 
-  /** Until the tabs are saved nothing has been stopped, and a failure leaves the application as it was. */
+  /**
+   * Saves the tabs and stops what an update must not meet. Until the tabs are saved nothing has been stopped, and a
+   * failure leaves the application as it was.
+   */
   async function prepareForUpdateInstallation({ targetVersion }: { targetVersion: string | null }) {
     onboarding()?.prepareUpdate(targetVersion);
     areas.tabs.saveTabs();

@@ -79,7 +79,7 @@ export function connectContextMenus(parts: {
     void runCommand(() => show().finally(stop));
   }
 
-  /** A right click beside the tab has taken the keyboard from it, and left it with what was clicked. */
+  /** Gives the keyboard back to the tab. A right click beside it has taken that, and left it with what was clicked. */
   async function goOnInTab(
     window: ShellWindow,
     { editable, selectionText }: ContextMenuRequest,
@@ -172,7 +172,10 @@ export function connectContextMenus(parts: {
     events.pushToWindow(window, 'orvan-browser:context-open-link', link);
   }
 
-  /** Another site's image is fetched anew; of its video only what is on the screen can be had. */
+  /**
+   * The picture that was clicked. Another site's image is fetched anew; of its video only what is on the screen can be
+   * had.
+   */
   async function takePicture({ frame, x, y, mediaType, sourceUrl }: ContextMenuRequest) {
     const { png, area } = await frame.call(pictureAt, [x, y]);
     if (png || !area) return png;

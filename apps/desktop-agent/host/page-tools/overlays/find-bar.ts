@@ -84,7 +84,10 @@ export function connectFindBar(
     writesBeside = { end: view.on('focus', forgetWriter) };
   }
 
-  /** Asked for again, the bar stays as it is: closing it would give the keyboard to the page for a moment. */
+  /**
+   * The task on screen, as a place to search in. Asked for again, it is the one that has the bar: closing that would
+   * give the keyboard to the page for a moment.
+   */
   async function taskIn({ page }: ShellWindow): Promise<FindPlace | undefined> {
     if (findTab?.view === page) return findTab;
     const task = await page.call(placeOf, [CONVERSATION]).catch(() => null);
@@ -92,7 +95,10 @@ export function connectFindBar(
     return task ? { view: page, htmlFullscreenWindow: null, task } : undefined;
   }
 
-  /** The window's page doesn't tell when it shows something else or has another size. */
+  /**
+   * Keeps the bar at a task until that is gone. The window's page doesn't tell when it shows something else or has
+   * another size.
+   */
   async function followTask(place: FindPlace): Promise<void> {
     while (findTab === place) {
       await sleep(LOOK_AGAIN_MS);
@@ -128,7 +134,10 @@ export function connectFindBar(
     await Promise.allSettled([page?.stopFind(), closing && hide(closing), keyboard]);
   }
 
-  /** Hidden with the keyboard, it would leave that to the window's page for a moment, in the midst of a word. */
+  /**
+   * Takes the bar away once the keyboard has left it. Hidden before, it would leave that to the window's page for a
+   * moment, in the midst of a word.
+   */
   async function hide(closing: PageView): Promise<void> {
     const end = performance.now() + HAND_OVER_LIMIT_MS;
     while (closing.state.focused && performance.now() < end) await sleep(HAND_OVER_STEP_MS);
@@ -183,7 +192,7 @@ function isWritingBeside(): boolean {
   return document.activeElement?.matches(':read-write:not(#browser-address)') === true;
 }
 
-/** In the page's upper right corner, clear of its scroll bar. */
+/** The place of the bar: in the page's upper right corner, clear of its scroll bar. */
 function barBounds(page: Bounds): Bounds {
   const width = Math.min(BAR.width, page.width);
   return {

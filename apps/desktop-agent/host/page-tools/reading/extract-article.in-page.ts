@@ -28,7 +28,7 @@ export function extractArticle(): ReaderArticle | null {
     return shownLength(element) + 120 * blocks - 0.35 * linked;
   }
 
-  /** Its blocks as they are, and as paragraphs what stands between them. */
+  /** The content of an element: its blocks as they are, and as paragraphs what stands between them. */
   function blocksIn(parent: Element): string {
     const blocks = [''];
     const loose = parent.ownerDocument.createElement('p');

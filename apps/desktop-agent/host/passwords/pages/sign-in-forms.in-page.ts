@@ -27,13 +27,13 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     return tokens.at(-1) ?? '';
   }
 
-  /** Also while the site shows what is typed there. */
+  /** Whether a field is for a password, also while the site shows what is typed there. */
   function isPassword(field: HTMLInputElement): boolean {
     const isMarked = ['current-password', 'new-password'].includes(purposeOf(field));
     return field.type === 'password' || (field.type === 'text' && isMarked);
   }
 
-  /** One that the person can type in. */
+  /** Whether the person can type in a field. */
   function visible(field: Element): field is HTMLInputElement {
     return (
       field instanceof HTMLInputElement && !field.matches(':disabled') && !field.readOnly && shown(field)
@@ -63,7 +63,7 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     return scope instanceof HTMLFormElement ? isOwn(memberOf(scope, 'action')) : scope.isConnected;
   }
 
-  /** The site or the field itself says that its value is wrong. That it is empty says nothing. */
+  /** Whether the site or the field itself says that its value is wrong. That it is empty says nothing. */
   function rejectedField(field: HTMLInputElement): boolean {
     const { valid, valueMissing } = field.validity;
     const messages = (field.getAttribute('aria-errormessage') ?? '').split(/\s+/);
@@ -112,7 +112,7 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     );
   }
 
-  /** As the form itself names its account, in fields that need not be visible: none, one, or several that differ. */
+  /** The accounts that a form names, in fields that need not be visible: none, one, or several that differ. */
   function namedAccounts(scope: FormScope): string[] {
     const names = fieldsOf(scope)
       .filter((field) => !isPassword(field) && purposeOf(field) === 'username')
@@ -160,7 +160,7 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     return others.length === 0 ? button : undefined;
   }
 
-  /** A button may send its form elsewhere. */
+  /** Whether a button sends its form to this site. It may send it elsewhere. */
   function sendsHere(control: Element): boolean {
     const isSubmitter = control instanceof HTMLButtonElement || control instanceof HTMLInputElement;
     return !isSubmitter || !control.hasAttribute('formaction') || isOwn(control.formAction);

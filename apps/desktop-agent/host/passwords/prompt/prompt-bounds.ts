@@ -62,7 +62,7 @@ export function passwordPromptPosition(
   };
 }
 
-/** The page names the place itself, so it may be any. */
+/** Whether the field lies in the page. The page names the place itself, so it may be any. */
 function isWithin(anchor: Bounds, page: Bounds, scale: number): boolean {
   const { x, y, width, height } = anchor;
   return (

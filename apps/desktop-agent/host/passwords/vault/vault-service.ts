@@ -327,7 +327,7 @@ const keyOf = ({ origin, username, draftId }: VaultAccount) => JSON.stringify([o
 
 const describe = ({ origin, username }: VaultAccount) => `${username} · ${origin}`;
 
-/** Nobody has touched the record since the person was asked about it. */
+/** Whether nobody has touched the record since the person was asked about it. */
 const isSame = (latest: SavedLogin | undefined, asked: SavedLogin | undefined) =>
   JSON.stringify(latest) === JSON.stringify(asked);
 

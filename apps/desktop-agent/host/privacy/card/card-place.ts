@@ -28,13 +28,15 @@ export function cookieToastBounds(
   };
 }
 
-/** The same card beside what lies next to the page, such as a conversation. */
+/** The place of a card beside what lies next to the page, such as a conversation. */
 export function overPage(card: Bounds, page: Bounds): Bounds {
   const furthest = page.x + page.width - card.width - WINDOW_INSET;
   return { ...card, x: Math.max(page.x, Math.min(card.x, furthest)) };
 }
 
-/** The same card, where it leaves the field free in which the person types. `width` and `height` are the room it has. */
+/**
+ * The place of a card that leaves the field free in which the person types. `width` and `height` are the room it has.
+ */
 export function besideField(
   card: Bounds,
   field: Bounds,

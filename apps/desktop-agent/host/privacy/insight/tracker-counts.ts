@@ -97,7 +97,10 @@ export function createTrackerCounts({
   return Object.freeze({ observeRequest, of, blockedCount: (view: PageView) => of(view)?.blocked ?? 0 });
 }
 
-/** For a site that is known to want encryption the engine tells of two requests, of which only the second is sent. */
+/**
+ * Whether a request only repeats one with encryption. For a site that is known to want that the engine tells of two
+ * requests, of which only the second is sent.
+ */
 function isUpgrade({ plain }: PageTrackerRecord, id: number, url: string, host: string): boolean {
   if (url.startsWith('https:')) return plain.get(id) === host && plain.delete(id);
   plain.set(id, host);

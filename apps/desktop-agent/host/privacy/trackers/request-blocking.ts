@@ -114,7 +114,7 @@ export function createRequestBlocking(parts: RequestBlockingParts) {
     if (view) stripped.set(view, { site, requestId: id });
   }
 
-  /** Only a navigation that had cookies withheld and then was refused tells of breakage. */
+  /** Notes how a request ended. Only a navigation that had cookies withheld and then was refused tells of breakage. */
   function settle(request: RequestInfo, reason: CookieBreakage | undefined): void {
     const { view, id, url } = request;
     const evidence = view && stripped.get(view);

@@ -148,7 +148,7 @@ export function createCredentialBroker(options: {
     };
   }
 
-  /** Whoever cannot sign in sends these words to support. */
+  /** What went wrong with the account, in the words that whoever cannot sign in sends to support. */
   async function accountReport(
     cause: unknown,
     error: string,

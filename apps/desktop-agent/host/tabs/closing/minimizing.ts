@@ -59,7 +59,10 @@ export function createTabMinimizing(parts: {
     }
   }
 
-  /** In one breath, so that nothing can come between the page's end and the record that stands for it. */
+  /**
+   * Puts a record in the place of a tab with its page, in one breath: nothing can come between the page's end and the
+   * record that stands for it.
+   */
   function replaceByRecord(tab: Tab): void {
     const record = minimizedPageRecord(tab, keptPageOf(tab));
     session.saveNow(record);

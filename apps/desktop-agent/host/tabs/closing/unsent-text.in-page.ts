@@ -50,7 +50,7 @@ export function noteUnsentText(
     return (isField(element) ? element.value : element.innerText).trim();
   }
 
-  /** The engine gives a slider or a colour a value that its markup doesn't name. */
+  /** The text with which a field began. The engine gives a slider or a colour a value that its markup doesn't name. */
   function firstTextIn(element: HTMLElement): string {
     if (!isField(element)) return '';
     const form = document.createElement('form');
@@ -60,7 +60,7 @@ export function noteUnsentText(
     return textIn(copy);
   }
 
-  /** Only writing is announced: a slider, a colour or a date just changes. */
+  /** Notes that the person has used a field. Only writing is announced: a slider, a colour or a date just changes. */
   function touched(event: Event): void {
     const [element] = event.composedPath();
     if (element instanceof HTMLInputElement) found.set(element, textIn(element));
@@ -88,7 +88,10 @@ export function noteUnsentText(
     return text || !shown ? text : newTextIn(shown.editor, shown.before);
   }
 
-  /** Nobody reads a text where there is no room for a letter or two: the editor shows it around the field. */
+  /**
+   * The editor around a field without room for a letter or two. Nobody reads a text there: the editor shows it around
+   * the field.
+   */
   function editorAround(field: HTMLElement): HTMLElement | undefined {
     const isNarrow = ({ offsetWidth }: HTMLElement) => offsetWidth < 20;
     let around = field.parentElement;

@@ -75,7 +75,7 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
   /** A page that nobody has used since doesn't bring itself back. */
   let deletedAt = 0;
 
-  /** History is no reason for a tab to fail. */
+  /** Notes a change of the history. That is no reason for a tab to fail. */
   function note(tab: Tab, change: (history: NavigationHistoryStore) => Promise<unknown>): void {
     if (store && tab.userVisible && !tab.incognito && !tab.internalDocument) change(store).catch(() => {});
   }

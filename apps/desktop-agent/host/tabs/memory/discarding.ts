@@ -65,7 +65,10 @@ export function createMemoryPressureReclaimer(parts: {
     return (pressure === 'critical' || tab.minimized) && !browserDiscardProtected(tab, use, pressure);
   }
 
-  /** While its page is being asked, the tab may be selected, go elsewhere or begin to play. */
+  /**
+   * Unloads a tab's page, if it still may. While that is being asked, the tab may be selected, go elsewhere or begin to
+   * play.
+   */
   async function reclaim(tab: Tab, pressure: MemoryPressure): Promise<boolean> {
     lastAttempts.set(tab, ++attempts);
     const describe = () => `${tab.navigationGeneration}:${tab.resourceDocumentEpoch} ${tab.currentUrl}`;

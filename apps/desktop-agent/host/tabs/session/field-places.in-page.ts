@@ -89,7 +89,9 @@ export function createFieldPlaces<Field extends FindableField>(
     return entries.filter((entry) => entry !== part && entry.matches(ENTRIES));
   }
 
-  /** Many lists show fields only in the entry that somebody is changing. */
+  /**
+   * The words that only this entry of its list has. Many lists show fields only in the one that somebody is changing.
+   */
   function wordsOfOnly(entry: Element): readonly string[] {
     const others = entriesBeside(entry);
     if (others.length === 0) return [...wordsOf(entry)];
@@ -124,7 +126,9 @@ export function createFieldPlaces<Field extends FindableField>(
     return { words, place: amongThese(fields, words).indexOf(field), alone: others.length === 0 };
   }
 
-  /** Its entry is still there, and isn't the one that this field stands in. */
+  /**
+   * Whether a field stands in another entry now. Its own is still there, and isn't the one that this field stands in.
+   */
   function isOfAnother(field: Field, words: FieldSurroundings['words']): boolean {
     const parts = partsAround(field);
     return words.some(({ up, words }) => {

@@ -71,9 +71,8 @@ export interface LeftPageWorld extends UnsentTextWorld {
 }
 
 /**
- * No engine keeps the state of a page that it has lost together with itself, so the page tells what the person filled
- * in and how far they have read. Fields for secrets are left out, and those that the site wants nobody to remember.
- * `typedInto` is what they wrote in, with the text before.
+ * Tells what the person filled in and how far they have read: no engine keeps the state of a page that it has lost
+ * together with itself. Fields for secrets are left out, and those that the site wants nobody to remember.
  */
 export function tellWhatIsLeft(
   host: PageConnection<LeftPageChannel>,
@@ -181,7 +180,7 @@ export function tellWhatIsLeft(
   const isTick = (field: Field) => /^(?:checkbox|radio)$/.test(field.type ?? '');
   const isChoice = (field: Field) =>
     field instanceof HTMLSelectElement || isTick(field) || replaced.has(field);
-  /** Nobody can choose or write anything there by hand. */
+  /** Whether nobody can choose or write anything in a field by hand. */
   const isOutOfReach = (field: Field) =>
     field.hidden || field.offsetWidth < NARROW || (field instanceof HTMLInputElement && field.readOnly);
   const isEditor = (element: HTMLElement): element is Editor =>
@@ -202,7 +201,10 @@ export function tellWhatIsLeft(
       (child) => child instanceof HTMLElement && getComputedStyle(child).display !== 'inline',
     ) as HTMLElement[];
 
-  /** As they are to be typed. Taken as one text, blocks have more blank lines between them than the person sees. */
+  /**
+   * The lines of an editor as they are to be typed. Taken as one text, blocks have more blank lines between them than
+   * the person sees.
+   */
   function linesIn(editor: Editor): string {
     // biome-ignore lint/performance/useDomNodeTextContent: the lines of an editor are elements.
     const shownIn = (element: HTMLElement) => element.innerText.replace(/\n$/, '').replaceAll('\uFEFF', '');
@@ -226,7 +228,7 @@ export function tellWhatIsLeft(
     return isTick(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
-  /** In plain elements, as another editor would get it by the clipboard. */
+  /** The content of an editor in plain elements, as another one would get it by the clipboard. */
   function markupOf(editor: Editor): string | undefined {
     if (!editor.querySelector(FORMATTED)) return undefined;
     const copy = document.createElement('div');
@@ -256,7 +258,7 @@ export function tellWhatIsLeft(
         changedFields.set(field, linesBefore.get(field)?.lines ?? before);
   }
 
-  /** Nothing has been written yet when the first event of a change comes. */
+  /** Notes the lines of an editor when the first event of a change comes: nothing has been written yet. */
   function noteLines(element: unknown): void {
     if (!(element instanceof HTMLElement) || !isEditor(element)) return;
     const before = typedInto.get(element);
@@ -407,7 +409,9 @@ export function tellWhatIsLeft(
     if (isTrusted) setTimeout(findChosenBeside);
   }
 
-  /** Many pages tell only their own scripts of what was chosen in place of a list. */
+  /**
+   * Finds what was chosen beside a field. Many pages tell only their own scripts of what was chosen in place of a list.
+   */
   function findChosenBeside(): void {
     isFresh = false;
     for (const field of hidden)
@@ -449,7 +453,7 @@ export function tellWhatIsLeft(
     if (field instanceof HTMLSelectElement) found.set(field, stateOf(field));
   }
 
-  /** The site has it, and shows it from now on, unless somebody changes it there. */
+  /** Notes that the site has a choice. It shows that from now on, unless somebody changes it there. */
   function choiceWasSent(field: Field): void {
     found.set(field, stateOf(field));
     chosen.delete(field);
@@ -528,7 +532,7 @@ export function tellWhatIsLeft(
 
   const isChanged = (field: Field) => (isChoice(field) ? chosen : typedInto).has(field);
 
-  /** The page has not filled it in by itself, and nobody else has written there. */
+  /** Whether a field is as it was: the page has not filled it in by itself, and nobody else has written there. */
   function isAsBefore(field: Field, { value, before }: LeftField): boolean {
     if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
     if (isEditor(field)) return linesIn(field).trimEnd() === before?.trimEnd();
@@ -540,7 +544,9 @@ export function tellWhatIsLeft(
     return named.length === 0 || named.every(({ selected }) => selected);
   }
 
-  /** With Back and Forward the engine chooses the same again, without any event. */
+  /**
+   * Whether the engine has brought a field back. With Back and Forward it chooses the same again, without any event.
+   */
   function isBroughtBack(field: Field, left: LeftField): boolean {
     const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
     const isBack = navigation?.type === 'back_forward';
@@ -559,7 +565,10 @@ export function tellWhatIsLeft(
     return wanted.every((option) => option !== undefined) ? wanted : undefined;
   }
 
-  /** For the person to see. Their next press tells the page. Some pages take back what they haven't heard of. */
+  /**
+   * Puts a value into a field for the person to see. Their next press tells the page. Some pages take back what they
+   * haven't heard of.
+   */
   function show(field: Field, value: string): boolean {
     const input = field as HTMLInputElement;
     if (shown.has(field)) return input.value === value;

@@ -71,7 +71,7 @@ export function createCookieAgent(parts: CookieAgentParts): CookieAgent {
     }
   }
 
-  /** A menu or a widget must not stay hidden. */
+  /** Shows again what turned out to be no consent prompt: a menu or a widget must not stay hidden. */
   function exempt(tab: Tab, id: string): void {
     if (quarantined.has(tab)) frames.act(tab.view, 'exempt', id).catch(() => {});
   }
@@ -85,7 +85,7 @@ export function createCookieAgent(parts: CookieAgentParts): CookieAgent {
     parts.onFinished(tab);
   }
 
-  /** Nothing more happens to the document; what a click began is still brought to its end. */
+  /** Ends the work on a tab's document. What a click began is still brought to its end. */
   function abandon(tab: Tab): void {
     const work = works.get(tab);
     works.delete(tab);

@@ -62,7 +62,10 @@ export function createDocumentWork(
     return answer;
   }
 
-  /** Right before anything is done to the page: the person may have changed their mind while the AI was thinking. */
+  /**
+   * Checks once more whether anything may be done to the page, right before it is: the person may have changed their
+   * mind while the AI was thinking.
+   */
   async function authorize(): Promise<void> {
     if ((await current(controls.decideConsent(url, { title }))) !== answer) throw SUPERSEDED;
   }
@@ -108,7 +111,7 @@ export function createDocumentWork(
     }
   }
 
-  /** An answer counts when the prompt is gone; otherwise the next visit tries again. */
+  /** Notes what came of an answer. It counts when the prompt is gone; otherwise the next visit tries again. */
   function settle(gone: boolean, outcome: RememberedAnswer, signature: string): void {
     if (gone) {
       records().remember(host, { answer: outcome, signature });

@@ -97,7 +97,10 @@ async function current(work: DocumentWork, { key }: SettingsView): Promise<Found
   return (await work.search())?.find((prompt) => promptKey(prompt) === key);
 }
 
-/** Only while the site's cookies are blocked: then nobody sees a banner, and nothing was agreed to. */
+/**
+ * Hides what is left of the prompt, only while the site's cookies are blocked: then nobody sees a banner, and nothing
+ * was agreed to.
+ */
 async function hideAll(work: DocumentWork, leftovers: readonly FoundPrompt[]): Promise<boolean> {
   if (!work.cookiesBlocked()) return false;
   const keys = leftovers.map(promptKey);

@@ -168,7 +168,10 @@ function readRecords({ records, hiddenRule }: ReturnType<typeof membersOf>): Map
   return new Map(readable);
 }
 
-/** Earlier versions took everything for an answer that was written during one, trackers included. */
+/**
+ * The cookies that hold the answer to a site. Those of earlier versions don't count: they took everything for one that
+ * was written meanwhile, trackers included.
+ */
 function readConsentCookies({
   version,
   consentCookies,

@@ -43,7 +43,7 @@ export function findPrompts(prefix: string): FoundPrompt[] | null {
     return false;
   }
 
-  /** A banner may still be sliding in, so neither its opacity nor its place counts. */
+  /** Whether an element can be seen. A banner may still be sliding in, so neither its opacity nor its place counts. */
   function isVisible(element: Element): boolean {
     const { width, height } = element.getBoundingClientRect();
     if (width < 2 || height < 2) return false;
@@ -51,7 +51,7 @@ export function findPrompts(prefix: string): FoundPrompt[] | null {
     return display !== 'none' && visibility !== 'hidden';
   }
 
-  /** In the order of reading, through open shadow roots. */
+  /** All elements below one in the order of reading, through open shadow roots. */
   function descendantsOf(element: Element, found: Element[] = []): Element[] {
     for (const child of [...(element.shadowRoot?.children ?? []), ...element.children]) {
       found.push(child);
@@ -85,7 +85,7 @@ export function findPrompts(prefix: string): FoundPrompt[] | null {
     return label.slice(0, 200);
   }
 
-  /** For a control that is only an icon. */
+  /** What tells of a control that is only an icon. */
   function hintOf(element: Element): string {
     const named = element.querySelector('svg title, img[alt]:not([alt=""]), [title]:not([title=""])');
     const name = named?.getAttribute('alt') || named?.getAttribute('title') || named?.textContent;

@@ -47,7 +47,7 @@ export function createConsentFrames(
     return isProtected(view.mainFrame) ? [] : scriptable(view).filter((frame) => !isProtected(frame));
   }
 
-  /** A busy frame must not hold up the page's own banner. */
+  /** How long a frame may take. A busy one must not hold up the page's own banner. */
   const limitOf = (frame: Frame) => (frame.parent ? { timeoutMs } : {});
 
   /** In one frame after the other; a child that fails is passed over. */

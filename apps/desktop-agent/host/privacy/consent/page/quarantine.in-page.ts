@@ -231,7 +231,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
     for (const element of root.children) scan(element);
   }
 
-  /** No mutation tells of a shadow root that an element gets later. */
+  /** Looks for new shadow roots: no mutation tells of one that an element gets later. */
   function findRoots(): void {
     for (const root of [...watched])
       for (const { shadowRoot } of elementsOf(root)) if (shadowRoot) watch(shadowRoot);
