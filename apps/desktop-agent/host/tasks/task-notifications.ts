@@ -62,7 +62,7 @@ export function createTaskNotifier(
     return { ok: true, placement: 'native' };
   }
 
-  /** Nobody is asked any more for what has been decided. */
+  /** Takes a notification back: nobody is asked any more for what has been decided. */
   function withdraw(approvalToken: string): void {
     notified.note(approvalToken);
     asking.get(approvalToken)?.close().catch(logFailure);

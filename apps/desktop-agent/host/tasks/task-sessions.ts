@@ -56,7 +56,7 @@ export function createTaskSessionStore(now = Date.now) {
     return { ok: true };
   }
 
-  /** Another window shows the task from now on; the source goes on running it. */
+  /** Hands a task to another window, which shows it from now on. The source goes on running it. */
   function handOff(taskId: string, from: string, to: string, interaction?: unknown): TaskSessionResult {
     const session = ensure(taskId);
     if (!session) return refused('invalid_owner');

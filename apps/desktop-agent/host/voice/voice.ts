@@ -208,7 +208,10 @@ export function createVoice(host: Host) {
     mainIpc.handle('orvan-wake-word:set-enabled', (_, enabled) => wakeWord.writeWakeWordEnabled(enabled));
   }
 
-  /** Nobody waits for any of it, and the application does without what this desktop doesn't have. */
+  /**
+   * Starts what voice needs of this desktop. Nobody waits for any of it, and the application does without what isn't
+   * there.
+   */
   async function start(): Promise<void> {
     wakeWord.reconcileWakeWordAvailability();
     areas.windows.listen({ opened: () => void wakeWord.reconcileWakeWordAvailability() });

@@ -40,7 +40,10 @@ export function answerWindowMethods(
   });
 }
 
-/** Not the current window: a task window never becomes that, and would close another one. */
+/**
+ * The window of the page that asks, and not the current one: a task window never becomes that, and would close another
+ * one.
+ */
 function ownWindowOf({ view }: Sender): ShellWindow | undefined {
   return view.window.page === view && !view.window.state.closed ? view.window : undefined;
 }

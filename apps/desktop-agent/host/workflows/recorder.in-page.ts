@@ -191,14 +191,20 @@ export function installWorkflowRecorder(
     if (field?.isConnected && !textIn(field).trim()) for (const step of steps) emit(step);
   }
 
-  /** In some editors each paragraph is a field of its own: Enter leaves its text there, and leads to the next. */
+  /**
+   * Notes that Enter has led to the next line. In some editors each paragraph is a field of its own, and the text stays
+   * in it.
+   */
   function noteNextLine(at: Element): void {
     const { step, field } = enter ?? {};
     if (step && field?.isConnected && textIn(field).trim() && fieldOf(at) !== field)
       emit({ ...step, nextLine: true });
   }
 
-  /** Many fields for amounts take each key themselves and write the text. The browser then tells of no input. */
+  /**
+   * Notes a text that a page has written itself. Many fields for amounts take each key themselves, and the browser then
+   * tells of no input.
+   */
   function noteWritten(): void {
     const { field, was } = unheard ?? {};
     unheard = null;
@@ -223,14 +229,17 @@ export function installWorkflowRecorder(
     unnamedClick = null;
   }
 
-  /** Sites keep what was switched on. Pressed once more at the next run, it would be off again. */
+  /** Notes how a switch stands. Sites keep that: pressed once more at the next run, it would be off again. */
   function noteSwitched(): void {
     const { step, target, was } = switched ?? {};
     switched = null;
     if (step && target?.isConnected && isOn(target) === !was) emit({ ...step, checked: !was });
   }
 
-  /** Many lists take an entry and close as soon as it is pressed or let go. No click follows then. */
+  /**
+   * Notes a press whose element has gone. Many lists take an entry and close as soon as it is pressed or let go, and no
+   * click follows then.
+   */
   function noteGone(): boolean {
     if (!awaitedClick || awaitedClick.at.isConnected) return false;
     const { step } = awaitedClick;

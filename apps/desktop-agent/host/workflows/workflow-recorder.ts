@@ -260,8 +260,8 @@ const wherePressed = ({ action, selector, frame, tab, label, pageUrl, scope, bes
   JSON.stringify([action, selector, frame, tab, label, pageUrl, scope?.label, beside?.words, held]);
 
 /**
- * Nobody has to sign in at each run, and no replay can send a password. So the recording begins on the page that the
- * person was let in to. Where a run is asked to sign in, it leaves that to them.
+ * The steps without those of a sign-in. Nobody has to sign in at each run, and no replay can send a password. So the
+ * recording begins on the page that the person was let in to. Where a run is asked to sign in, it leaves that to them.
  */
 function withoutSignIn(steps: readonly RecordedStep[]): readonly RecordedStep[] {
   const isSignIn = ({ control, pageUrl = '' }: RecordedStep) =>
@@ -285,7 +285,7 @@ function isStep(value: unknown): value is RecordedStep {
   return isRecord(value) && isOneOf(value.action, RECORDED_ACTIONS);
 }
 
-/** Typing in several bursts leaves one step. */
+/** Adds a step to a recording. Typing in several bursts leaves one. */
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: ReadonlySet<number>): void {
   if ([step.url, step.pageUrl].some(isProtectedAuthenticationUrl)) return;
   const reported = steps.findLastIndex(

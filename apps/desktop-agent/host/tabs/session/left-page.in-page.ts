@@ -610,7 +610,10 @@ export function tellWhatIsLeft(
     } else field.value = value;
   }
 
-  /** Until a field is left, some pages draw it anew without a text that they haven't heard of, or make another one. */
+  /**
+   * Puts a text back into its field until that is left. Some pages draw it anew without a text that they haven't heard
+   * of, or make another one.
+   */
   function keepEntered(): void {
     for (const [field, text] of entered) {
       if (!field.isConnected) {
@@ -623,7 +626,7 @@ export function tellWhatIsLeft(
     }
   }
 
-  /** Once, for a page that has set its own values or drawn the field anew. */
+  /** Looks once for what a page has taken back, which has set its own values or drawn the field anew. */
   function findTakenBack(): void {
     for (const [field, { left, former }] of chosenAgain) {
       if (field.isConnected && stateOf(field) !== former) continue;
@@ -749,7 +752,10 @@ export function tellWhatIsLeft(
     }
   }
 
-  /** Many editors bring what is written there into sight. The person was reading elsewhere. */
+  /**
+   * Notes where the person is reading, and gives what returns them there. Many editors bring what is written there into
+   * sight.
+   */
   function noteScrolled(editor: Editor, frame: Element | null): () => void {
     const scrolled = [editor, ...(frame ? [frame as Editor] : [])]
       .flatMap(places.partsAround)

@@ -218,7 +218,7 @@ export function createLeftPages(parts: {
     if (page) putInEarly(tab, page, maybe);
   }
 
-  /** The person may want whatever becomes of the page from now on. */
+  /** Notes that a tab is used: the person may want whatever becomes of the page from now on. */
   function use({ id }: Tab): void {
     const present = pagesOf.get(id)?.present;
     if (present) present.returns = 0;
@@ -302,7 +302,7 @@ export function createLeftPages(parts: {
     });
   }
 
-  /** The tab whose page may have changed something on its site with that. */
+  /** The tab whose page may have changed something on its site with a request. */
   function tabThatSent({ view, method, type, url }: RequestInfo): Tab | undefined {
     const mayChange = type === 'websocket' || /^(POST|PUT|PATCH|DELETE)$/.test(method);
     return view && mayChange && !isReportAddress(url) ? store.forView(view) : undefined;
@@ -538,7 +538,7 @@ function savedPage(id: string, { url, documents, unanswered }: LeftPage) {
   return { id, url, documents: Object.fromEntries(documents), unanswered };
 }
 
-/** Of what is to be saved, as much as there is room for. */
+/** As much of what is to be saved as there is room for. */
 function roomFor<Saved extends object>(all: readonly Saved[]): readonly Saved[] {
   let room = MOST_LETTERS;
   return all.filter((one) => {

@@ -132,7 +132,10 @@ export function createTabRestoring(parts: {
     return waiting.find(({ id }) => id === workspace.selectedPageIdOf(workspace.current)) ?? waiting[0];
   }
 
-  /** A tab whose page cannot be made stays in the list and in the session, and is tried again when it is shown. */
+  /**
+   * Makes the page of a restored tab. One whose page cannot be made stays in the list and in the session, and is tried
+   * again when it is shown.
+   */
   async function open(record: MinimizedTabRecord): Promise<void> {
     tried.add(record);
     try {

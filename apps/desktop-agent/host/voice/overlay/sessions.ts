@@ -236,7 +236,9 @@ export function createVoiceSessions(parts: SessionParts): VoiceSessions {
     await liveWindow()?.hide();
   }
 
-  /** Whoever clicks into another application while the panel is open wants to dictate there. */
+  /**
+   * Has the text go to the application that somebody clicks into while the panel is open: they want to dictate there.
+   */
   async function followFocus(): Promise<void> {
     if (!expanded || active) return;
     const found = await parts.captureVoiceOverlayTarget();

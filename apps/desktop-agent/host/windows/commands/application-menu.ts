@@ -38,7 +38,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
   const { toggleSidebar } = offered;
   const isMac = platform === 'darwin';
 
-  /** Nothing happens in a window without tabs. */
+  /** A command for the selected tab. Nothing happens in a window without tabs. */
   function onTab(command: ((tab: Tab) => unknown) | undefined): Action | undefined {
     if (!command) return undefined;
     return (from) => {
@@ -47,7 +47,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
       return tab && command(tab);
     };
   }
-  /** Grey while there is no page that it could act on. */
+  /** A menu item that is grey while there is no page that it could act on. */
   const ofTab = (command: MenuCommand | undefined): MenuCommand | undefined =>
     command && { ...command, enabled: () => parts.selectedIn(workspace.current) !== undefined };
   const edit = (label: string, accelerator: Accelerator | undefined, command: EditCommand) =>

@@ -144,7 +144,10 @@ function pageShortcuts({ platform, commands, tabs, offered }: ShortcutParts): Sh
     const { documentKind, committedTabId } = tabs.getBrowserSurfaceCoordinator(window).presentation;
     return documentKind === 'error' ? tabs.get(committedTabId) : undefined;
   }
-  /** These lead away from an error card, too. It stands in the place of its tab's page, so no tab is selected then. */
+  /**
+   * Commands that also lead away from an error card. It stands in the place of its tab's page, so no tab is selected
+   * then.
+   */
   function onFailedTab(chords: Chord[], command: (tab: Tab, press: KeyPress) => unknown): Shortcut[] {
     function run({ tab, window }: KeyOrigin, press: KeyPress): unknown {
       const shown = tab ?? failedTab(window);

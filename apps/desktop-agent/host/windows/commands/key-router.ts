@@ -139,7 +139,7 @@ export function createKeyRouter(parts: {
   });
 }
 
-/** Nobody would see what they type elsewhere while a page has the whole screen. */
+/** Ends the full screen of a page. Nobody would see what they type elsewhere while that has the whole screen. */
 const uncover = (page: PageView) => page.call(leaveFullscreen, []).catch(() => {});
 
 function inTabsAndShell({ place }: KeyOrigin): Take | undefined {

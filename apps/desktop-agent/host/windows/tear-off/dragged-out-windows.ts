@@ -65,7 +65,10 @@ export function createDraggedOutWindows(parts: {
     }
   }
 
-  /** On macOS a window in full screen is a desktop of its own, and the new one would open on another. */
+  /**
+   * Brings a new window to the desktop of the one in full screen. On macOS that is a desktop of its own, and the new
+   * one would open on another.
+   */
   function joinFullScreenSpace(window: ShellWindow): void {
     const filling = workspace.workspaceWindows.filter(({ state }) => state.fullScreen);
     if (filling.length === 0) return;

@@ -140,7 +140,10 @@ export async function mayMoveAll(
   });
 }
 
-/** Its page is not left but loaded again, so one that objects is not asked itself. */
+/**
+ * Whether a move would lose something of a page. It is not left but loaded again, so one that objects is not asked
+ * itself.
+ */
 async function wouldLose(tab: Tab): Promise<boolean> {
   return (await holdsTypedText(tab, 'moved')) || tab.view.objectsToLeaving({ toPerson: true });
 }

@@ -176,7 +176,7 @@ export function createDocsAdapter(parts: {
     hands.drop(view.id);
   }
 
-  /** Nobody waits for the answer any more. One that is going in already is seen to its end. */
+  /** Ends the waiting for an answer. A change that is going in already is seen to its end. */
   function release(viewId: number): void {
     const capture = awaited.get(viewId);
     awaited.delete(viewId);
@@ -434,7 +434,7 @@ function leadOf(subject: unknown): string {
   return isUsable ? `${subject.trim()}\n\n` : '';
 }
 
-/** Plain line breaks would be pasted as empty paragraphs. */
+/** A text as HTML. Plain line breaks would be pasted as empty paragraphs. */
 function htmlOf(text: string): string {
   if (!text.includes('\n')) return '';
   return `<meta charset="utf-8">${escapeHtml(text).replaceAll('\n', '<br>')}`;

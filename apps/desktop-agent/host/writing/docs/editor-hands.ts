@@ -152,7 +152,10 @@ export function createEditorHands(parts: {
     return undefined;
   }
 
-  /** From the caret's paragraph to about a page around it. False when it cannot be told where that lies. */
+  /**
+   * Widens the selection from the caret's paragraph to about a page around it. False when it cannot be told where that
+   * lies.
+   */
   async function widenToPage(
     view: PageView,
     document: string | undefined,
@@ -174,8 +177,8 @@ export function createEditorHands(parts: {
   }
 
   /**
-   * That nothing could be copied looks just like an empty selection, and pasting over one that nobody saw would erase
-   * it. So a neighbouring character has to be copied first.
+   * Makes sure that there is only a caret, and no selection. That nothing could be copied looks just like an empty one,
+   * and pasting over one that nobody saw would erase it. So a neighbouring character has to be copied first.
    */
   async function findCaret(
     view: PageView,

@@ -38,7 +38,7 @@ export function createEditPlans(
   const INLINE_FORMATS = 'a[href], b, strong, i, em, u, s, code';
   /** More would take longer than anybody waits. */
   const MOST_EDITS = 60;
-  /** Several paragraphs without blank lines between them. */
+  /** Whether lines are several paragraphs without blank lines between them. */
   const isClose = (lines: string) => lines.includes('\n') && !lines.includes('\n\n');
 
   /**

@@ -52,7 +52,10 @@ export function createFields() {
     return element.getClientRects().length > 0;
   }
 
-  /** Some editors draw their text elsewhere, and only catch the keys in a text area that they clip to nothing. */
+  /**
+   * Whether an element only catches the keys. Some editors draw their text elsewhere, and clip the text area to
+   * nothing.
+   */
   function isClippedAway({ kind, element }: FieldHandle): boolean {
     if (kind !== 'textarea') return false;
     for (let around = element.parentElement; around; around = around.parentElement)
@@ -102,7 +105,7 @@ export function createFields() {
       .some((password) => (form && password.form === form) || hasBox(password));
   }
 
-  /** In the pixels of the top page, through all frames around the field. */
+  /** Where an element lies, in the pixels of the top page, through all frames around it. */
   function geometry(element: Element): FieldRect {
     let { left, top, width, height } = element.getBoundingClientRect();
     for (let place: Window = window; place !== place.top; place = place.parent) {

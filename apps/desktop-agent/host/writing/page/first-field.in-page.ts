@@ -45,7 +45,7 @@ export function awaitFirstField(host: PageConnection, request: string, entry: st
       .finally(() => (isAsked = false));
   }
 
-  /** A frame is served only where it and everything around it are of one origin. */
+  /** Whether a frame is served: only where it and everything around it are of one origin. */
   function isOwnPage(): boolean {
     try {
       for (let frame: Window = window; frame !== frame.top; frame = frame.parent)

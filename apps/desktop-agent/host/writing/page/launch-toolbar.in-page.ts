@@ -144,7 +144,7 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     return svg;
   }
 
-  /** AI Write's mark, as on its panel. A website cannot load it from there. */
+  /** AI Write's mark, drawn here: a website cannot load it from the panel. */
   function pencil(): Element {
     const svg = drawing('M3 21l1.4-5.6L16.2 3.6a2.4 2.4 0 0 1 3.4 0l.8.8a2.4 2.4 0 0 1 0 3.4L8.6 19.6Z');
     const place = { x1: '3', y1: '21', x2: '20', y2: '4', gradientUnits: 'userSpaceOnUse' };
@@ -274,7 +274,7 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     });
   }
 
-  /** Light or dark as the editor really is: a light one can stand in a dark page. */
+  /** Makes the toolbar light or dark as the editor really is: a light one can stand in a dark page. */
   function matchSurface(element: HTMLElement, host: HTMLElement): void {
     const scheme = getComputedStyle(element).colorScheme.split(' ');
     const isDarkCanvas =

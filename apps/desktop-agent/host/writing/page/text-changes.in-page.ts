@@ -251,7 +251,7 @@ export function createTextChanges(
     return isFewer || (after.lines < before.lines && after.plainLines > before.plainLines);
   }
 
-  /** A new text begins a paragraph of its own. */
+  /** What parts a new text from the one before it: it begins a paragraph of its own. */
   function gapAfter(before: string): string {
     if (!before.trim() || before.endsWith('\n\n')) return '';
     return before.endsWith('\n') ? '\n' : '\n\n';
@@ -272,7 +272,10 @@ export function createTextChanges(
     return isUsable ? found : undefined;
   }
 
-  /** In this world no page can have put a setter of its own before the element's. */
+  /**
+   * Sets the value of a field and tells the page. In this world that can't have put a setter of its own before the
+   * element's.
+   */
   function setValue(field: HTMLInputElement, value: string): void {
     field.value = value;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));

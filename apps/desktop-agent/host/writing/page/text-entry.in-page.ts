@@ -120,7 +120,9 @@ export function createTextEntry(
     // Editors that take a text in by themselves let no event of the browser's follow.
     (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field.element);
     return besidePerson(field, async (person) => {
-      /** Some editors leave it before a text that came in while the keyboard was elsewhere. */
+      /**
+       * Puts the caret behind a text. Some editors leave it before one that came in while the keyboard was elsewhere.
+       */
       function placeCaret(after: string): void {
         if (keepsCaret && !selection) return;
         const caret =

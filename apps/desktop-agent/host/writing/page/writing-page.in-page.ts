@@ -128,7 +128,10 @@ export function runWritingPage(
     ).join('');
   }
 
-  /** The same again after a reload, when the panel gives back what was typed into it for this field. */
+  /**
+   * The id of an editor. It is the same again after a reload, when the panel gives back what was typed into it for this
+   * field.
+   */
   function editorIdOf(element: Element): string {
     const known = editorIds.get(element);
     if (known) return known;

@@ -101,7 +101,10 @@ export function createWritingPanelHost(parts: {
     ]);
   }
 
-  /** Hidden with the keyboard, it would leave that to the window's page for a moment, in the midst of a word. */
+  /**
+   * Hides the panel once the keyboard has left it. Hidden before, it would leave that to the window's page for a
+   * moment, in the midst of a word.
+   */
   async function hide(panel: PageView): Promise<void> {
     for (const end = performance.now() + HAND_OVER_LIMIT_MS; panel.state.focused && performance.now() < end; )
       await pause(HAND_OVER_STEP_MS);

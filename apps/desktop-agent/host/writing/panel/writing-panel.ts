@@ -416,7 +416,7 @@ function zoomOf({ state: { zoom } }: PageView): number {
   return zoom >= 0.25 && zoom <= 5 ? zoom : 1;
 }
 
-/** An editor's answer is the word of its page. */
+/** What an editor says of its text, cleaned: it is the word of its page. */
 function cleanSummary(answer: JsonRecord, adapter: WritingEditorAdapter): WritingScopeSummary {
   const { mode, words, chars, preview } = answer;
   const counted = (value: unknown, most: number) =>

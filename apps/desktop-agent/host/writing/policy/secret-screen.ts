@@ -46,7 +46,7 @@ function looksLikeOpaqueToken(piece: string): boolean {
   return classes >= 2 && new Set(piece).size >= 10;
 }
 
-/** The card's number may stand among others, such as its code. */
+/** Whether these hold the number of a card. It may stand among others, such as its code. */
 function holdsCardNumber(numbers: readonly string[]): boolean {
   return numbers.some((_, start) => {
     let digits = '';

@@ -146,7 +146,7 @@ export function createWritingPolicy(parts: {
     return value;
   }
 
-  /** It is gone after the first try, whatever comes of that. */
+  /** Uses up a grant. It is gone after the first try, whatever comes of that. */
   function useGrant(value: string, purpose: GrantPurpose): boolean {
     dropExpired();
     const grant = grants.get(value);

@@ -20,7 +20,7 @@ const GROUPS = [...new Set(profileFieldCatalog.map(({ group }) => group))];
 const NOT_LOADED = "Couldn't load personal details. Try again.";
 const NOT_SAVED = "Couldn't save personal details. Try again.";
 
-/** Enter saves from any field of a long form. */
+/** Scrolls to what came of saving: Enter saves from any field of a long form. */
 const bringIntoView = (outcome: HTMLElement | null) => outcome?.scrollIntoView?.({ block: 'nearest' });
 
 /** The form with everything that a person keeps for website forms. */

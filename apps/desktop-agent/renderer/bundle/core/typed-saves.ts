@@ -33,7 +33,7 @@ export function saveTypedLater(save: () => unknown, delayMs: number): TypedSave 
   return typedSave;
 }
 
-/** The host asks again until nothing is on its way any more. */
+/** Saves at once what was typed. The host asks again until nothing is on its way any more. */
 function saveNow(event: Event): void {
   for (const typedSave of [...waiting]) typedSave.now();
   if (underway.size > 0) event.preventDefault();

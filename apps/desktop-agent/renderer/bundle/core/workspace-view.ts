@@ -46,7 +46,7 @@ function subscribe(listener: () => void): () => void {
   };
 }
 
-/** No island may show a state older than the last change. */
+/** Tells the islands of a change. None may show a state older than the last one. */
 function notify(): void {
   flushSync(() => {
     for (const listener of [...listeners]) listener();

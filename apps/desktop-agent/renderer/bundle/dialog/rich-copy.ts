@@ -72,7 +72,7 @@ function copySelectedPart(body: Element, selected: Range): Element | null {
   return block;
 }
 
-/** A formula is drawn twice, for the eye and for the ear. What others can read is how it was written. */
+/** A formula as it was written, which others can read. It is drawn twice, for the eye and for the ear. */
 function formulaSource(formula: Element): string {
   const source = formula.querySelector('annotation')?.textContent;
   if (!source) return formula.querySelector('.katex-html')?.textContent ?? '';
@@ -98,7 +98,7 @@ function keepLineBreaks(copied: HTMLElement): void {
   }
 }
 
-/** Only what is laid out has its text as it reads. */
+/** The text of what was copied, as it reads. Only what is laid out has that. */
 function renderedText(copied: HTMLElement): string {
   const place = copied.ownerDocument.createElement('div');
   place.style.cssText = 'position: fixed; left: -100000px; inline-size: 60rem;';

@@ -31,7 +31,7 @@ export function createHomeSuggestionsLoader(sources: HomeSuggestionsSources): Ho
     }
   }
 
-  /** Only a retry that the user asked for may lead to a question about secure storage. */
+  /** Loads the suggestions. Only a retry that the user asked for may lead to a question about secure storage. */
   async function load(retry: boolean, isCurrent: () => boolean): Promise<HomeSuggestions | null> {
     const answer = await sources.load({ retry });
     if (!answer?.ok) return null;

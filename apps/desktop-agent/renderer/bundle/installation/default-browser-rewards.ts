@@ -18,7 +18,7 @@ const store = createObservableStore<DefaultBrowserRewardsSnapshot>({
   homePopup: null,
 });
 
-/** A slow answer must not replace a newer state that was pushed meanwhile. */
+/** Takes over a newer state. A slow answer must not replace one that was pushed meanwhile. */
 function apply(next: DefaultBrowserRewardsSnapshot | undefined): void {
   const { observerId, nativeRevision } = store.snapshot();
   if (next && (next.observerId !== observerId || next.nativeRevision >= nativeRevision)) store.replace(next);

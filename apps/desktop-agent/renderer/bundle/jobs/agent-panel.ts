@@ -133,7 +133,7 @@ function scheduleOf({ state }: JobSearchView): AgentPanelSchedule {
   };
 }
 
-/** A saved time is kept when only the cadence changes. */
+/** The time that was saved, which stays when only the cadence changes. */
 function savedTiming(schedule: JobSearchSchedule | null | undefined): JobSearchTiming | undefined {
   if (!schedule?.time) return undefined;
   const { time, timeZone, weekday } = schedule;

@@ -86,12 +86,12 @@ const store = createObservableStore<MeetingNotesState>({
 const api = () => window.OrvanApi;
 const host = () => window.orvanBrowser;
 const tell = (status: string): void => void store.patch({ status });
-/** For whoever doesn't see the panel. */
+/** Tells news to whoever doesn't see the panel. */
 const announce = (news: string): void => {
   if (!store.snapshot().isOpen) feature('toast').show(news);
 };
 
-/** The panel would lie over the question, so it steps aside for it. */
+/** Asks the person. The panel would lie over the question, so it steps aside for it. */
 async function ask(question: Parameters<typeof askPerson>[0]): Promise<boolean> {
   const { isOpen } = store.snapshot();
   store.patch({ isOpen: false });
@@ -124,7 +124,7 @@ async function reload(selectedId = store.snapshot().selectedId): Promise<void> {
 
 type MeetingPage = Pick<MeetingInspection, 'id' | 'url' | 'title'>;
 
-/** Of the tab on screen, unless another one is named. */
+/** Looks at the meeting of the tab on screen, unless another one is named. */
 const inspect = async (pageId = '') =>
   host()
     ?.inspectMeeting?.(pageId)

@@ -146,7 +146,7 @@ export function createAskDock(page: PageParts) {
       session.threads.patch(session.viewId(), { threadId: '', startedAt: '', messages: [], task: null });
   }
 
-  /** Opening a review grants nothing: only its own button does. */
+  /** Opens the task. Opening a review grants nothing: only its own button does. */
   async function openTask(): Promise<unknown> {
     const task = currentTask();
     if (task?.result?.execution?.reason !== 'approval_expired') return task && promote(task);

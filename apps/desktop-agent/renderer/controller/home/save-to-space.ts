@@ -21,7 +21,7 @@ function isSignInPage(address: string, title: string): boolean {
   );
 }
 
-/** The page is there, and no card stands in its place. */
+/** Whether a page is there, and no card stands in its place. */
 function isLoaded({ url, loading, loadState, incognito }: PageListEntry): boolean {
   const isWell = loadState?.recoveryRequired === false && ['ready', 'stopped'].includes(loadState.phase);
   return !incognito && !loading && isWell && isWebUrl(url);

@@ -45,7 +45,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
   const activeId = () => workspace.snapshot().activeSpaceId;
   const find = (spaceId: string) => list.available().find(({ id }) => id === spaceId);
 
-  /** The posts take turns, so that the runtime ends on the last choice. */
+  /** Saves which Space is active. The posts take turns, so that the runtime ends on the last choice. */
   function persistActiveSpace(spaceId: string | null): Promise<unknown> {
     pendingPosts += 1;
     return postInTurn(() =>
@@ -60,8 +60,8 @@ export function createSpaces(page: PageParts): SpaceOperations {
   }
 
   /**
-   * Without a tab on screen a window begins in the Space that it was left in, a new one in that used last. From then on
-   * only its own user moves it.
+   * Loads the Spaces. Without a tab on screen a window begins in the Space that it was left in, a new one in that used
+   * last. From then on only its own user moves it.
    */
   async function loadSpaces(): Promise<void> {
     const { activeSpaceId: lastUsedId } = await list.load();

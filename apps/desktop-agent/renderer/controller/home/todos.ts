@@ -38,7 +38,7 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     return page.browser.openTaskDocument(taskId, { historyEntry: true });
   }
 
-  /** It may have been deleted since. */
+  /** Whether a conversation is there. It may have been deleted since. */
   async function hasConversation(taskId: string | null | undefined): Promise<boolean> {
     if (!taskId || tabs.get(taskId)?.snapshot) return Boolean(taskId);
     const entry = window.OrvanApi.json(`/api/task-history/${encodeURIComponent(taskId)}`);

@@ -63,7 +63,7 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     return true;
   };
 
-  /** The last tab is gone, or a guide begins: whatever filled the workspace must go first. */
+  /** Clears the workspace, because the last tab is gone or a guide begins. */
   function makeRoom(): void {
     const { workspaceNavigationEpoch } = browser.snapshot();
     browser.patch({ workspaceNavigationEpoch: workspaceNavigationEpoch + 1 });

@@ -44,7 +44,7 @@ export function createTypingInTask({ lifetime, stores: { task } }: Pick<PagePart
     );
   }
 
-  /** The card or the panel may have been drawn anew since. */
+  /** The field of this name, after its card or panel was drawn anew. */
   function drawnAnew(name: string): CardField | undefined {
     return [...document.querySelectorAll<CardField>(`.task-chat ${CARD_FIELDS}, ${PANEL_FIELDS}`)].findLast(
       (field) => nameOf(field) === name && takesFocus(field),
@@ -62,7 +62,7 @@ export function createTypingInTask({ lifetime, stores: { task } }: Pick<PagePart
     });
   }
 
-  /** In that field if it is still there, else in the composer. */
+  /** Goes on typing in that field if it is still there, else in the composer. */
   function goOnTyping(): boolean {
     const { field: left, name = '', isInPanel } = leftFields.get(task.snapshot().currentTaskId ?? '') ?? {};
     const isHeld = left?.isConnected && takesFocus(left);

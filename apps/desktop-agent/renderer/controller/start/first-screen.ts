@@ -84,7 +84,10 @@ function firstTabIsShown({ lifetime, stores: { workspace } }: PageParts): Promis
 /** What the host shows, still that of the page before when this one was loaded again. */
 const shownSurface = async () => window.orvanBrowser?.getSurfacePresentation?.().catch(() => null);
 
-/** They lie over the tab, which must not get the keyboard first. No other screen of the workspace stays. */
+/**
+ * Brings the tasks back. They lie over the tab, which must not get the keyboard first. No other screen of the workspace
+ * stays.
+ */
 async function returnToTasks({ stores: { workspace }, todos }: PageParts): Promise<boolean> {
   const surface = await shownSurface();
   if (surface?.documentKind !== 'workspace') return false;

@@ -58,7 +58,10 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): () => void
     else isPressedByEnter = true;
   }
 
-  /** "Copy" and a closed dialog's button keep the keyboard, but the next words are a message. */
+  /**
+   * Gives a letter to the message field. "Copy" and a closed dialog's button keep the keyboard, but the next words are
+   * a message.
+   */
   function takeLetter(event: KeyboardEvent): void {
     const { key, target, ctrlKey, metaKey, altKey, defaultPrevented } = event;
     const isLetter = key.length === 1 && !ctrlKey && !metaKey && !altKey;

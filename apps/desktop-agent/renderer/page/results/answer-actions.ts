@@ -285,7 +285,7 @@ function suggestedActions({ source, nextActions, followUpSuggestions }: Executio
     .map((text) => ({ label: text, command: text }));
 }
 
-/** Outside services may suggest what only reads, leads somewhere or drafts. */
+/** The buttons that an outside service suggests: only what reads, leads somewhere or drafts. */
 function providerResultActions(actions: unknown): readonly MessageAction[] {
   return listOf(actions)
     .filter(isRecord)

@@ -183,7 +183,10 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     return isFound ? setAside(viewId, thread) : takeBackAll(viewId, thread);
   }
 
-  /** Text and files wait until their conversation, or a new chat on that site, is opened. Gives what stays in the field. */
+  /**
+   * Puts text and files aside until their conversation, or a new chat on that site, is opened. Gives what stays in the
+   * field.
+   */
   function setAside(viewId: string, thread: AskThread): string {
     const draft = takeBackAll(viewId, thread);
     const files = attachments()?.files(viewId) ?? [];
@@ -225,7 +228,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     return text || files.length > 0 ? [unsent] : [];
   }
 
-  /** The window may go, and the application end, before the tabs are reopened. */
+  /** What was not sent beside closed tabs. The window may go, and the application end, before they are reopened. */
   function unsentInClosed(): WithAttachments<TextBesidePage>[] {
     return recentlyClosed.flatMap(({ url, thread, pageId }) =>
       allUnsent(pageId, thread).map((unsent) => ({
@@ -287,7 +290,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     leaveText(goneId);
   }
 
-  /** Text and files of a page that is gone, before what stands beside this one already. */
+  /** Puts text and files of a page that is gone before what stands beside this one already. */
   function putBefore(pageId: string, earlier: string, goneId: string): void {
     const files = attachments();
     if (files?.hasAttachments(pageId)) files.putBack(files.files(goneId), pageId);
@@ -295,7 +298,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     threads.patch(pageId, { draft: [earlier, threads.get(pageId).draft].filter(Boolean).join('\n\n') });
   }
 
-  /** For a conversation that is opened again by itself, and not with the tab that was closed. */
+  /** Takes what was written in a conversation that is opened again by itself, and not with the tab that was closed. */
   function takeTextOfClosed(pageId: string, threadId: string, url: string): void {
     if (view.isPrivate(pageId)) return;
     const chatKey = threadKeyForUrl(url);
@@ -319,7 +322,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     }
   }
 
-  /** To the conversation that the page is to show; to a new chat without one. */
+  /** Binds a page to the conversation that it is to show; to a new chat without one. */
   function bind(pageId: string, threadId: string): void {
     void (threadId ? bindings.set(pageId, threadId) : bindings.startNew(pageId));
   }

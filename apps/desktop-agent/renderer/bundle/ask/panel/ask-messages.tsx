@@ -67,7 +67,10 @@ export function createAskMessages(page: Document): AskPanelFeature {
   const listening = new AbortController();
   const { signal } = listening;
 
-  /** The page's own click handling would take these for a task's, and doesn't hear a floating panel. */
+  /**
+   * Follows a link to sign in. The page's own click handling would take these for a task's, and doesn't hear a floating
+   * panel.
+   */
   function followSignIn(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>(
       '[data-authorization-url], [data-continuation]',
@@ -95,7 +98,7 @@ export function createAskMessages(page: Document): AskPanelFeature {
     area.scrollTop = placeLeft;
     placeLeft = undefined;
   }
-  /** Down to the end, but no further than the beginning of an answer that is still being written. */
+  /** Scrolls down to the end, but no further than the beginning of an answer that is still being written. */
   function followEnd(): void {
     returnToPlace();
     // What is being selected or pressed must not move away from the pointer.
@@ -294,7 +297,7 @@ function Author({ name, route }: { readonly name: string; readonly route?: strin
   );
 }
 
-/** The settled answer takes over its elements, with whatever the person has selected in them. */
+/** The answer at work. The settled one takes over its elements, with whatever the person has selected in them. */
 function workingAnswer(task: AskTask, view: AskPanelView) {
   const { streamingText, browserState, activePageContext } = task;
   const owner = { taskId: task.id, turnId: task.lastTurnId, viewId: view.viewId };

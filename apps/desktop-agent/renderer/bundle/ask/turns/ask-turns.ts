@@ -98,7 +98,7 @@ export function createAskTurns(
     return { task, viewId, startedAt, message, displayText, options, earlierMessages, messages };
   }
 
-  /** No window may approve what these words may change. */
+  /** Tells the runtime that words are on their way: no window may approve what these may change. */
   function expectWords(viewId: string, isOneSent = false): void {
     const { threadId } = threads.get(viewId);
     const isOfTask = () => threads.get(viewId).threadId === threadId;

@@ -64,7 +64,7 @@ export const homeActivity: HomeActivityFeature = {
   },
 };
 
-/** A page may be denied its storage; its own memory must do then. */
+/** Where the page keeps something. It may be denied its storage; its own memory must do then. */
 function usableStorage(page: Window) {
   return {
     read(): string | null {

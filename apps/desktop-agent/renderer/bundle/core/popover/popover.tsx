@@ -175,7 +175,7 @@ async function place(
 const explainsPopovers = (target: EventTarget) =>
   target instanceof HTMLElement && target.dataset.explainsPopovers !== undefined;
 
-/** One popover is open at a time, with those inside it. Escape closes the topmost and does nothing else. */
+/** Closes popovers. One is open at a time, with those inside it. Escape closes the topmost and does nothing else. */
 function listenForDismissal(
   popover: OpenPopover,
   anchor: () => HTMLElement | null,

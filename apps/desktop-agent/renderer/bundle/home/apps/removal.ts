@@ -97,7 +97,10 @@ export async function removeSavedAppAccountFromRail(
   tellOtherWindows();
 }
 
-/** Another window may have put the app into a Space meanwhile, and a plan that overlooks this deletes it. */
+/**
+ * Looks again before an app is deleted: another window may have put it into a Space meanwhile, and a plan that
+ * overlooks this deletes it.
+ */
 async function lookAgain(spaceId: string, item: SavedAppRailItem) {
   const [, hasApps] = await Promise.all([spaceList.load(), loadSavedApps()]);
   if (!hasApps) throw new Error('Could not update Apps.');

@@ -116,7 +116,7 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
   };
 }
 
-/** The row goes where the mark is, also when it was let go beside the list. */
+/** Puts the row where the mark is, also when it was let go beside the list. */
 function finishDrag(list: RowList): void {
   const { source, mark } = rowDrag.snapshot();
   clearRowDrag();

@@ -71,7 +71,7 @@ export const launchArrival: SpacesFeature['launchArrival'] = ({ from, color, ini
   return Object.freeze({ land: (spaceId: string) => Promise.race([fly(spaceId), ended.promise]), cancel });
 };
 
-/** In the dock the Spaces have one button between them. */
+/** The badge of a Space. In the dock the Spaces have one button between them. */
 function badgeOf(spaceId: string): HTMLElement | undefined {
   const own = `.sidebar-space-quick-button[data-open-space="${CSS.escape(spaceId)}"] > .space-badge`;
   const badges = document.querySelectorAll<HTMLElement>(`${own}, #sidebar-spaces-compact > .space-badge`);

@@ -35,7 +35,9 @@ interface SavedPlace {
   readonly account: SavedAccount | null;
 }
 
-/** No Space takes a site of this computer or of the local network, whose name has no dot. */
+/**
+ * Whether a Space can take a page. None takes a site of this computer or of the local network, whose name has no dot.
+ */
 const canSave = ({ url, incognito }: CurrentPage) =>
   !incognito && isWebUrl(url) && URL.parse(url)?.hostname.includes('.') === true;
 const isEligible = (page: CurrentPage) => canSave(page) && !sidebarUtilityOwnsUrl(page.url);

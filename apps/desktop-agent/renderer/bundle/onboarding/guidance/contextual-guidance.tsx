@@ -59,7 +59,10 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
     nextLook ??= setTimeout(evaluate, LOOK_MS);
   }
 
-  /** The page stands still while a look reads preferences from the host, so a burst of changes gets only one. */
+  /**
+   * Looks soon whether a hint is due. The page stands still while that reads preferences from the host, so a burst of
+   * changes gets only one look.
+   */
   function evaluateSoon(): void {
     keepLooking();
     settling ??= setTimeout(() => {

@@ -86,7 +86,7 @@ function createGuidedTour(options: TourOptions): GuidedTour {
     if (!(await options.openSurface('spaces'))) setSurfaceOpen(SPACES_MENU, false);
   }
 
-  /** The place is not there. Without the Spaces there is no tour. */
+  /** Passes over a place that is not there. Without the Spaces there is no tour. */
   function passOver(): void {
     if (step()?.id !== 'spaces') {
       goOn();

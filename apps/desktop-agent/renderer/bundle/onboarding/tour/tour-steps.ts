@@ -67,7 +67,7 @@ export function findStop(step: TourStep, isInSpacesMenu: boolean): TourStop | nu
   return element?.checkVisibility() ? { ...step, element, anchor: element } : null;
 }
 
-/** Another Space to switch to, or the way to make one. */
+/** Where the tour points in the menu of Spaces: at another one to switch to, or at the way to make one. */
 function findSpace(menu: HTMLElement): TourStop | null {
   const other = menu.querySelector<HTMLElement>('[role="menuitemradio"][aria-checked="false"]');
   if (other) {

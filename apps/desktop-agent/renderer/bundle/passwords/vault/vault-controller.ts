@@ -171,7 +171,7 @@ export function createVaultController(api: PasswordVaultApi) {
     patch({ settings, importProfile: isListed ? importProfile : suggested });
   }
 
-  /** After a change: what is shown is always what the host has. */
+  /** Loads the records anew after a change: what is shown is always what the host has. */
   async function reload(text: string): Promise<void> {
     patch({ reused: null });
     await refresh();

@@ -167,7 +167,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     if (isSettled) return days.prefetch(otherDay);
 
     const load = (forceRefresh: boolean) => days.fetchDay(day, { forceRefresh, rich: trackUsage });
-    /** The session may only have needed a visit. */
+    /** Visits the calendar and asks again: the session may only have needed that. */
     const probeAndRefetch = async () =>
       !days.usesGrant() && (await checkSession()) ? load(true).catch(() => null) : null;
     try {
@@ -231,7 +231,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     if (await loadConnection({ verifySession: true })) await runWidget({ refreshInBackground: true });
   }
 
-  /** The sidebar tells what is next, so it goes back to today when the popover closes. */
+  /** Goes back to today when the popover closes: the sidebar tells what is next. */
   function followPopover(): void {
     const isConnected = controls.get('calendar-connect-state').hidden === true;
     if (!isOpen() && shownDay !== 0 && isConnected) void runWidget({ day: 0, trackUsage: false });
@@ -242,7 +242,10 @@ export function createCalendar(sources: CalendarSources): Calendar {
     showMeetings(agenda, day, refreshing);
   }
 
-  /** A meeting ends, and so does the day, while nobody touches anything: what is next is so only for a while. */
+  /**
+   * Looks again as time goes on. A meeting ends, and so does the day, while nobody touches anything: what is next is so
+   * only for a while.
+   */
   function followClock(): void {
     if (!told || isOpen() || controls.get('calendar-refresh')['aria-busy'] === 'true') return;
     const { agenda, date } = told;

@@ -122,7 +122,10 @@ function isGranted({ connected, permissions }: GoogleStatus, wish: Authorization
   );
 }
 
-/** Google's sign-ins end one another. What comes of a newer one, begun elsewhere, says nothing of this wish. */
+/**
+ * Whether a newer sign-in has ended this one. Google's end one another, and what comes of one begun elsewhere says
+ * nothing of this wish.
+ */
 function isOvertakenAtGoogle(status: GoogleStatus, wish: AuthorizationWish): boolean {
   const { permissions: asked } = status.authorization ?? {};
   return (

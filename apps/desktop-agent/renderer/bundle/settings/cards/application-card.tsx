@@ -131,7 +131,10 @@ function confirmDeletion() {
   });
 }
 
-/** The device's credential is the only way to the account, and goes with the data. */
+/**
+ * Asks before the data is deleted though the account could not be. The device's credential is the only way to that, and
+ * goes with the data.
+ */
 function confirmLeavingAccount() {
   return askPerson({
     title: 'Your account could not be deleted',

@@ -127,7 +127,7 @@ function close(): void {
   flushSync(() => feedbackForm.patch({ open: false }));
 }
 
-/** Asked afresh for every step: the limits may change at any moment. */
+/** Gets the limits for feedback, afresh for every step: they may change at any moment. */
 async function fetchPolicy(): Promise<FeedbackPolicy> {
   await requestPolicy();
   const answer = await window.OrvanApi.json('/api/config/product-policy/taskFeedback').catch(() => null);

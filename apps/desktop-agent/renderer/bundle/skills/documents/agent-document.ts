@@ -116,7 +116,7 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
   return { open, activate, isBeginning };
 }
 
-/** The runtime must have prepared what the agent says it is begun with. */
+/** Whether an agent can be begun: the runtime must have prepared what it says it is begun with. */
 function isUsable({ agent, workflow, nativeAction }: ResolvedAgent, agentId: string): boolean {
   const { entrypoint } = agent;
   if (agent.id !== agentId || !entrypoint) return false;

@@ -89,7 +89,10 @@ function BrowserAskButton(ask: Ask) {
   );
 }
 
-/** Over the sidebar it hides nothing of the page that the person has come to read. */
+/**
+ * Whether the introduction has room beside the page. Over the sidebar it hides nothing of what the person has come to
+ * read.
+ */
 function hasRoomBeside(): boolean {
   const button = document.getElementById('browser-ask-orvan');
   return (button?.getBoundingClientRect().left ?? 0) >= INTRODUCTION_ROOM;

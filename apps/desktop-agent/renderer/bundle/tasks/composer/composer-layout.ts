@@ -54,7 +54,10 @@ export const composerLayout: ComposerLayoutFeature = {
   },
 };
 
-/** It measures by one text that changes: a node taken out of the page would end the typing that one undo takes back. */
+/**
+ * Measures a text as the composer would show it, by one text that changes: a node taken out of the page would end the
+ * typing that one undo takes back.
+ */
 function createMirror() {
   const area = document.createElement('div');
   area.dataset.composerMeasure = 'true';
@@ -125,10 +128,10 @@ function fitHeight(field: HTMLTextAreaElement, isMultiline: boolean, maximumHeig
   field.style.height = `${Math.min(Math.max(field.scrollHeight, oneLine), limit)}px`;
 }
 
-/** In the lengths of the composer's own styles, however much the page is enlarged. */
+/** The width of an element in the lengths of the composer's own styles, however much the page is enlarged. */
 const widthOf = (element: Element) => element.getBoundingClientRect().width / element.currentCSSZoom;
 
-/** Words such as "normal" and "none" count as nothing. */
+/** A length in pixels. Words such as "normal" and "none" count as nothing. */
 const pixels = (length: string) => Number.parseFloat(length) || 0;
 
 function horizontalEdges(styles: CSSStyleDeclaration): number {

@@ -4,8 +4,8 @@ import { focusWhenUsable } from '../../core/keep-focus.ts';
 const MESSAGE_FIELDS = '#start-command, #command, #browser-assistant-command';
 
 /**
- * Files dropped anywhere on the page are attached to the message; without this the engine would open them. So are those
- * pasted into it, such as a screenshot.
+ * Attaches files that are dropped anywhere on the page to the message; without this the engine would open them. So are
+ * those pasted into it, such as a screenshot.
  */
 export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFeature): () => void {
   const listening = new AbortController();

@@ -45,14 +45,14 @@ export function createConversation(
     for (const listener of listeners) listener();
   }
 
-  /** At once, so that the caller can measure what it added. */
+  /** Draws the conversation at once, so that the caller can measure what it added. */
   function draw(): void {
     cancelFrame();
     notify();
     drawList();
   }
 
-  /** Streamed text comes faster than the screen shows it. */
+  /** Draws the conversation with the next frame: streamed text comes faster than the screen shows it. */
   function drawWithNextFrame(): void {
     notify();
     pendingFrame ||= requestAnimationFrame(() => {
@@ -61,7 +61,7 @@ export function createConversation(
     });
   }
 
-  /** The draft goes just before the answer comes. */
+  /** Gives the place of a draft to its answer: the one goes just before the other comes. */
   function handOnPlace(before: readonly ConversationMessage[]): void {
     const isIn = (list: readonly ConversationMessage[], { id }: ConversationMessage) =>
       list.some((message) => message.id === id);
@@ -121,7 +121,7 @@ export function createConversation(
     return host?.querySelectorAll('article.message.assistant') ?? [];
   }
 
-  /** The page opens job applications itself, so that it knows which task they came from. */
+  /** Opens a job application. The page does that itself, so that it knows which task it came from. */
   function openJob(event: MouseEvent): void {
     // The conversation may stand in another window, whose classes are not those of this one.
     const link = (event.target as Element).closest<HTMLAnchorElement>('.message a[data-job-apply]');

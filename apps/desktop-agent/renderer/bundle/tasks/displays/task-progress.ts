@@ -50,7 +50,7 @@ export function createTaskProgress({ runtime, task, view }: TaskProgressSources)
     stepTimer = undefined;
   }
 
-  /** Until the runtime reports something, time itself moves the steps on. */
+  /** Moves the steps on with time itself, until the runtime reports something. */
   function startWorkingActivity(rows: readonly ActivityRow[], options?: ActivityOptions): void {
     stopSteps();
     if (isDisposed || rows.length === 0) return;
@@ -124,7 +124,7 @@ function statusAt(index: number, step: number): string {
   return index < step ? 'done' : 'pending';
 }
 
-/** Percent; never so little or so much that nothing seems to happen any more. */
+/** How far a task is, in percent; never so little or so much that nothing seems to happen any more. */
 function progressOf(items: readonly ActivityItem[]): number {
   const done = items.filter(({ status }) => status === 'done').length;
   const percent = Math.min(Math.round((done / Math.max(items.length, 1)) * 100), MOST_PROGRESS);

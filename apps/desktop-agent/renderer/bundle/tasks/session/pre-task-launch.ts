@@ -22,7 +22,7 @@ export function finishPreTaskLaunch(
   return true;
 }
 
-/** A reset ends every launch but the one that asked for it. */
+/** Ends the launch that has no task yet, unless it is the one that asks for this. */
 export function releaseForeignPreTaskLaunch(
   session: TaskSessionState,
   lease: LaunchLease | null = null,

@@ -201,7 +201,7 @@ export function createTaskInteractions(
   return Object.freeze(interactions);
 }
 
-/** Without functions, which do not travel between windows. */
+/** A question's options without functions, which do not travel between windows. */
 function plainOptions(options: InlineApprovalOptions): InlineApprovalOptions {
   return JSON.parse(JSON.stringify(options)) as InlineApprovalOptions;
 }

@@ -73,7 +73,7 @@ export function createAskConversation(
     panel.open({ newSession: true, anchor: composer });
   }
 
-  /** The user has gone elsewhere. The agent may have led them to another tab. */
+  /** Whether the user has gone elsewhere. The agent may have led them to another tab. */
   function isLeft(): boolean {
     if (ownView === undefined) return false;
     const isOwn =

@@ -18,7 +18,7 @@ export function createSpeech() {
     controls.patch('voice-mode-stop-audio', { hidden: !isSpeaking });
   }
 
-  /** Nobody hears any more how the utterance has ended. */
+  /** Stops speaking. Nobody hears any more how the utterance has ended. */
   function stop(): void {
     clearTimeout(reading);
     if (utterance) {

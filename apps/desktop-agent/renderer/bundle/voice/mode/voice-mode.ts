@@ -54,7 +54,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
 
   const panelElement = () => document.getElementById('voice-mode-panel');
   const isHidden = () => controls.get('voice-mode-panel').hidden !== false;
-  /** The product's own documents, such as Preferences, are pages of the host like any website. */
+  /** Whether a page of the host is in front: a website, or one of the product's own documents, such as Preferences. */
   const isOverPage = () =>
     isOneOf(stores.workspace.snapshot().selectedTabDocumentKind, ['web', 'internal']) &&
     stores.browser.isBrowserPanelVisible();
@@ -88,7 +88,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     if (element && isOverPage() && !ask.isHere()) feature('pageCover').openAt(element);
   }
 
-  /** Minimized, the conversation goes on in the dock. */
+  /** Minimizes the panel. The conversation goes on in the dock. */
   function hide(): void {
     takeAway();
     shell.patch('assistant-dock', { hidden: state === 'idle' });
@@ -150,7 +150,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
   /** The panel would lie down on what is being written. */
   const isTypedBelow = () => !isHidden() && layout.anchor()?.contains(document.activeElement) === true;
 
-  /** Back to how it was before anybody spoke. Only the place over the composer is kept. */
+  /** Goes back to how it was before anybody spoke. Only the place over the composer is kept. */
   function reset(): void {
     conversation.forget();
     automatic = false;

@@ -56,7 +56,7 @@ export function WorkflowBuilder({ onDescribe, onClose, onSaved }: BuilderProps) 
     setError('');
   }
 
-  /** Whoever only closes the builder goes on later. */
+  /** Closes the builder and forgets what is in it. Whoever only closes it goes on later. */
   function cancel(): void {
     forgetUnsaved();
     onClose();

@@ -141,7 +141,7 @@ export function startFloatingAsk(page: PageParts): void {
     page.askPanel.render();
   }
 
-  /** The floating page is gone. Ask closes with it, instead of coming back beside the page. */
+  /** Closes Ask when the floating page is gone, instead of bringing it back beside the page. */
   function lose(lost: Floating): void {
     if (floating !== lost) return;
     const wasShown = moved.length > 0;

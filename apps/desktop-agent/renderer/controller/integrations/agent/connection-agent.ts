@@ -224,7 +224,10 @@ export async function runConnectionAgent(
     return server.oauthClientSetup ? setUpOAuthClient(endpoint, label, connecting) : connecting;
   }
 
-  /** One of them may be connected elsewhere, such as on its card above the conversation. That answers the question. */
+  /**
+   * Watches whether one of the servers is connected elsewhere, such as on its card above the conversation. That answers
+   * the question.
+   */
   function watchForConnection(servers: readonly FoundMcpServer[]) {
     const listConnected = async () => {
       const { connections } = await json('/api/mcp/connections/list', { method: 'POST', body: {} });
@@ -264,7 +267,7 @@ export async function runConnectionAgent(
       say(reply?.answer ?? 'I couldn’t answer that question. Your connection choices are still available.');
   }
 
-  /** Some providers let in only an OAuth client that the user has registered with them. */
+  /** Has the user register an OAuth client, without which some providers let nobody in. */
   async function setUpOAuthClient(endpoint: string, label: string, then: AgentState): Next {
     const client = await request(
       json('/api/mcp/connections/oauth-client-status', { method: 'POST', body: { endpoint } }),

@@ -41,10 +41,13 @@ export function createKeyboard(page: PageParts): Keyboard {
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
   const isWithWebPage = () => belongsToWebPage && showsWebPage();
 
-  /** On a control, or nowhere: no key that is pressed now could be meant for this page. In an open list one could. */
+  /**
+   * Whether no key that is pressed now could be meant for this page: the keyboard is on a control, or nowhere. In an
+   * open list one could.
+   */
   const isAtRest = () => document.activeElement?.matches(`:is(body, ${CONTROLS}):not(.ui-popover *)`) ?? true;
 
-  /** The next key would press it unseen when this page has the keyboard again. */
+  /** Takes the focus from a control. The next key would press it unseen when this page has the keyboard again. */
   function leaveControl(): void {
     if (isAtRest() && document.activeElement instanceof HTMLElement) document.activeElement.blur();
   }
@@ -68,7 +71,10 @@ export function createKeyboard(page: PageParts): Keyboard {
     page.forgetMessageField();
   }
 
-  /** Else the password after it would go into whatever is next here, and Enter would send it to the agent. */
+  /**
+   * Keeps the Tab key from moving on here while a tab is awaited. Else the password after it would go into whatever is
+   * next, and Enter would send it to the agent.
+   */
   function keepTabKey(event: KeyboardEvent): void {
     const { key, ctrlKey, altKey, metaKey } = event;
     const isWaiting = awaitsTab && isFocusLost(document);
@@ -91,7 +97,10 @@ export function createKeyboard(page: PageParts): Keyboard {
     return (await host?.focusShell?.(pageId ? { pageId } : undefined).catch(() => null)) ?? null;
   }
 
-  /** A click or a drag takes the keyboard along, and whoever reads or writes in the web page goes on doing so. */
+  /**
+   * Gives the keyboard back after a click or a drag, which takes it along: whoever reads or writes in the web page goes
+   * on doing so.
+   */
   async function giveBackAfterMouse({ target, type, detail }: MouseEvent): Promise<void> {
     // A control that was pressed with a key keeps the keyboard, and so does text that may be about to be copied.
     const givesBack = belongsToWebPage ? `${BROWSER_BARS}, ${CONTROLS}` : BROWSER_BARS;
@@ -105,7 +114,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (isLatest() && isAtRest() && !isChoosingTab && !document.querySelector(OPENED)) void toWebPage();
   }
 
-  /** Whoever closes a tab while writing here goes on writing, also after "Stay". */
+  /** Keeps the keyboard in the field when somebody closes a tab while writing here, also after "Stay". */
   function keepField(event: MouseEvent): void {
     const isOnTab = event.target instanceof Element && event.target.closest(TAB_BUTTONS);
     if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();

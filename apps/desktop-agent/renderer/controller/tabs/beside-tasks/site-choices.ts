@@ -13,7 +13,9 @@ export function siteChoice(preferences: PreferenceOperations, url: string): bool
   return typeof choice === 'boolean' ? choice : undefined;
 }
 
-/** When they no longer fit, the sites that were chosen for longest ago are forgotten. */
+/**
+ * Saves what was chosen for a site. When they no longer fit, the sites that were chosen for longest ago are forgotten.
+ */
 export function saveSiteChoice(preferences: PreferenceOperations, url: string, open: boolean): void {
   const site = siteKey(url);
   if (!site) return;

@@ -77,7 +77,7 @@ export function createAddressBox(page: PageParts) {
     if (pressed.enter && picked) chooseAddressSuggestion(picked, pressed.enter).catch(reportError);
   }
 
-  /** So many rows further down, or up. */
+  /** Moves the choice so many rows further down, or up. */
   function pickRow(steps: number): void {
     const from = list.selectedIndex();
     picked = rows[list.select((steps > 0 ? from : Math.max(from, 0)) + steps)];
@@ -126,7 +126,7 @@ export function createAddressBox(page: PageParts) {
     list.clear();
   }
 
-  /** While another tab is on its way, what is typed is for that one. */
+  /** The tab that is typed for: another one while it is on its way. */
   function tabInUse(): string {
     const { browserSurface: surface } = page;
     const coming = surface.isPending() ? surface.transition?.tabId : undefined;
@@ -143,7 +143,7 @@ export function createAddressBox(page: PageParts) {
     if (typedAddresses.has(shownTabId(page))) await typingPlace.returnToTyping();
   }
 
-  /** The text is being opened or given up, and doesn't come back with its tab. */
+  /** Ends the typing. The text is being opened or given up, and doesn't come back with its tab. */
   function endTyping(): void {
     typedAddresses.delete(tabInUse());
     close();
@@ -160,7 +160,7 @@ export function createAddressBox(page: PageParts) {
     box.value = url === BLANK_URL ? '' : url;
   }
 
-  /** To open what the tab shows already is to load it anew. */
+  /** Whether the tab shows an address already. To open that is to load it anew. */
   function isShown(url: string): boolean {
     const isAskedFor = workspace.snapshot().browserReturnSurface === 'task';
     return !isAskedFor && parseWebUrl(url)?.href === shownUrl();
@@ -270,14 +270,17 @@ export function createAddressBox(page: PageParts) {
     void window.orvanBrowser?.offerTypedSignIn?.(origin, username, password).catch(() => null);
   }
 
-  /** Whoever leaves a blank tab that was opened to add an app has changed their mind: the next site is only visited. */
+  /**
+   * Gives up adding an app. Whoever leaves a blank tab that was opened for it has changed their mind: the next site is
+   * only visited.
+   */
   function callOffApp(): void {
     const { currentBrowserUrl, activeBrowserViewId } = browser.snapshot();
     if (currentBrowserUrl !== BLANK_URL || !activeBrowserViewId) return;
     if (browser.resources.pendingAppSaveIntents.delete(activeBrowserViewId)) feature('toast').dismiss();
   }
 
-  /** With what is on screen: the web page, or else the field of Home or of the task. */
+  /** Gives the keyboard to what is on screen: the web page, or else the field of Home or of the task. */
   function goOnBelow(): void {
     if (page.keyboard.showsWebPage()) return void page.keyboard.toWebPage();
     const fields = document.querySelectorAll<HTMLElement>('#start-command, #command');
@@ -339,7 +342,7 @@ export function createAddressBox(page: PageParts) {
     document.execCommand('insertText', false, isWrapped ? first + others.join('') : first);
   }
 
-  /** The engine would put it into the middle of the address on screen. */
+  /** Opens a link that is dropped on the address box. The engine would put it into the middle of the address there. */
   function openDroppedLink(event: DragEvent): void {
     const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
     if (!url) return;

@@ -110,7 +110,10 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
     else if (!cover.isClaimed()) void resume();
   }
 
-  /** Another page came on screen: the picture is of the wrong one, and what floats must not end up beneath it. */
+  /**
+   * Takes a new picture when another page comes on screen: the old one is of the wrong page, and what floats must not
+   * end up beneath it.
+   */
   function followPresentedPage(): void {
     if (!snapshot.shows(presentedPage())) snapshot.remove();
     if (cover.isClaimed()) void suspendOnce();

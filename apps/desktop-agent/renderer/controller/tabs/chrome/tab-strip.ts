@@ -230,7 +230,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     tabWindow.afterRender();
   }
 
-  /** The host takes only an order of all its pages, those in no strip too. */
+  /** Tells the host the order of tabs. It takes only one of all its pages, those in no strip too. */
   async function pushTabOrder(): Promise<void> {
     const { openBrowserPageState, browserTabOrder } = browser.snapshot();
     const pageIds = reorderSubset(

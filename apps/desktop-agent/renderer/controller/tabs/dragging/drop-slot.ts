@@ -10,7 +10,9 @@ export function receiveTabs({ tabStrip, lifetime, schedulePageTimeout }: PagePar
   let slot: HTMLElement | undefined;
   const tabs = () => [...list.querySelectorAll<HTMLElement>('.browser-tab:not(.is-dragging)')];
 
-  /** Tabs are measured where they rest, not where the gap has pushed them. */
+  /**
+   * The place for a tab that is dropped at `x`. Tabs are measured where they rest, not where the gap has pushed them.
+   */
   function slotAt(x: number) {
     const resting = tabs().map((tab) => {
       const { left, top, width, height } = tab.getBoundingClientRect();

@@ -96,7 +96,9 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     return place?.dataset.openSpace;
   }
 
-  /** Released at once where it was: the person has pressed the tab, and goes on typing there. */
+  /**
+   * Whether a drag was none: released at once where it began, the person has pressed the tab, and goes on typing there.
+   */
   function isSlip(event: DragEvent, tabId: string): boolean {
     const isInPlace = placeAt(event.clientX, tabId) === browser.snapshot().browserTabOrder.indexOf(tabId);
     const isQuick = event.timeStamp - draggedSince < SLIP_ENDS_WITHIN_MS;

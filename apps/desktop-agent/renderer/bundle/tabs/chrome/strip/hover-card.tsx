@@ -96,7 +96,7 @@ export function createHoverCard(list: HTMLElement, strip: () => TabStripRenderSt
   });
 }
 
-/** Narrow tabs, whose titles are cut, get their card sooner. */
+/** How long a tab's card waits. Narrow tabs, whose titles are cut, get theirs sooner. */
 function hoverCardDelay(width: number, { min, max }: TabWidths): number {
   if (width <= min) return 300;
   const share = Math.min(1, Math.log(width - min + 1) / Math.log(Math.max(1, max - min) + 1));

@@ -60,7 +60,10 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     }
   }
 
-  /** Tabs on their way to a new width say nothing of whether they will fit. Their arrival is waited for. */
+  /**
+   * Whether tabs are on their way to a new width. They say nothing of whether they will fit, so their arrival is waited
+   * for.
+   */
   function isResizing(): boolean {
     const motions = scroller.getAnimations?.({ subtree: true }) ?? [];
     return motions.some((motion) => 'transitionProperty' in motion && motion.transitionProperty === 'width');

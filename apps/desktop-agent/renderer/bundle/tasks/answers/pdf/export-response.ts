@@ -52,7 +52,10 @@ export async function exportTaskResponsePdf(
   }
 }
 
-/** Paper is light, and its margins take the colour of the window's theme: so that changes while it prints. */
+/**
+ * Prints in the light theme. Paper is light, and its margins take the colour of the window's theme: so that changes
+ * while it prints.
+ */
 function printLight({ defaultView, documentElement: { style } }: Document): () => void {
   const theme = style.colorScheme;
   const printing = new AbortController();

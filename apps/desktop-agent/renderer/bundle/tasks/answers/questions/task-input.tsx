@@ -63,7 +63,10 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     host.scrollIntoView?.({ block: 'nearest' });
   }
 
-  /** The message box must not ask for what it would refuse. Afterwards it says again what it said before. */
+  /**
+   * Has the message box invite to type, or not: it must not ask for what it would refuse. Afterwards it says again what
+   * it said before.
+   */
   function inviteTyping(isTaken: boolean): void {
     const composer = surfaceState('taskComposer');
     const { placeholder = brandText('Message {{BRAND_NAME}}…') } = composer.get('command');

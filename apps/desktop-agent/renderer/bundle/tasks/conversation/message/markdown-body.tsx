@@ -90,7 +90,10 @@ function commonLength(one: string, other: string): number {
   return length;
 }
 
-/** Models begin at any heading level and skip some. Screen readers get an outline without gaps, below the title. */
+/**
+ * Brings headings into levels without gaps, below the title, for the outline of screen readers. Models begin at any
+ * level and skip some.
+ */
 function levelHeadings(nodes: readonly Node[]): void {
   const headings = nodes
     .filter((node): node is Element => node.nodeType === Node.ELEMENT_NODE)

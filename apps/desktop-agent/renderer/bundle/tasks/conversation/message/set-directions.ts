@@ -2,7 +2,7 @@
 const LEFT_TO_RIGHT = 'pre, code, eq, eqn';
 const IS_ADDRESS = /^(?:https?:|www\.)/;
 
-/** Each block of an answer begins where its language does. What stands within a list or a quotation goes with it. */
+/** Has each block of an answer begin where its language does. What stands within a list or a quotation goes with it. */
 export function setDirections(nodes: Iterable<Node>): void {
   for (const node of nodes) {
     if (node.nodeType !== Node.ELEMENT_NODE) continue;

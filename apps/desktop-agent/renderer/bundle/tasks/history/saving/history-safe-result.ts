@@ -37,7 +37,7 @@ function withoutUnkept(name: string, value: unknown): unknown {
   return NEVER_KEPT.includes(name) ? undefined : value;
 }
 
-/** Nobody may approve a proposal of which only a part is left. */
+/** A result whose proposal is whole, or marked as lost: nobody may approve one of which only a part is left. */
 function withWholePreview({ execution }: TaskResult, kept: JsonRecord): TaskResult {
   const preview = execution?.approvalPreview;
   if (execution?.reason !== 'permission_required' || !preview) return kept;

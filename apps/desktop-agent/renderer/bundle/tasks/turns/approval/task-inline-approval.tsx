@@ -20,7 +20,7 @@ export function createTaskInlineApproval(host: HTMLElement | null): TaskInlineAp
   } satisfies TaskInlineApprovalFeature);
 }
 
-/** Whoever reads further up in an answer while it is written keeps their place. */
+/** Whether an answer is written below what the person reads. Whoever reads further up keeps their place. */
 function isGrowingBelowView(host: HTMLElement): boolean {
   const isGrowing = host.previousElementSibling?.querySelector('.is-live-streaming');
   return Boolean(isGrowing) && host.getBoundingClientRect().top > window.innerHeight;
