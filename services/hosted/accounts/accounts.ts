@@ -155,12 +155,12 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
     state.devices = state.devices.filter(({ accountId }) => accountId !== account.id);
   }
 
-  /** Every access token given out so far is refused from now on; refresh tokens go on working. */
+  /** Refuses every access token given out so far; refresh tokens go on working. */
   function endAccess(): void {
     for (const session of state.devices.flatMap(({ sessions }) => sessions)) session.accessEnded = true;
   }
 
-  /** No device gets in any more until it recovers its account. */
+  /** Lets no device in any more until it recovers its account. */
   function revokeDevices(): void {
     for (const device of state.devices) device.revoked = true;
   }

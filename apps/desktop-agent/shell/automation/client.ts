@@ -253,7 +253,7 @@ export function createClient(parts: ClientParts): Client {
   });
 }
 
-/** Pages ask us things through the engine's own dialogs; nobody else may answer those. */
+/** Whether a dialog of the engine is one by which pages ask us things. Nobody else may answer those. */
 function isOwnQuestion(event: string, { message }: Params): boolean {
   return event === 'Page.javascriptDialogOpening' && String(message).startsWith(names.askMark);
 }

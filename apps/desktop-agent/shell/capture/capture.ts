@@ -116,7 +116,7 @@ export function createDisplayCapture(parts: CaptureParts): DisplayCapture {
     };
   }
 
-  /** Nobody gets pictures that were granted to another document. */
+  /** The capture of a document. Nobody gets pictures that were granted to another one. */
   function find({ frame }: Sender, id: unknown): Running | undefined {
     const one = running.get(String(id));
     return one?.frame === frame ? one : undefined;

@@ -22,7 +22,7 @@ export function createState<Value extends object>(initial: Value): State<Value> 
   });
 }
 
-/** Small records such as bounds count as the same when they say the same. */
+/** Whether two values say the same, also small records such as bounds. */
 function same(one: unknown, other: unknown): boolean {
   return Object.is(one, other) || (typeof one === 'object' && JSON.stringify(one) === JSON.stringify(other));
 }

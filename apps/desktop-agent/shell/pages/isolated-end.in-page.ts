@@ -53,7 +53,10 @@ export function createIsolatedEnd(
   const documentId = Math.random().toString(36).slice(2);
   let lastId = 0;
 
-  /** Long texts go in pieces, which is much quicker. `+` says that more will come, `.` that this is the last one. */
+  /**
+   * Sends a text to the host. Long ones go in pieces, which is much quicker. `+` says that more will come, `.` that
+   * this is the last one.
+   */
   function tellHost(text: string): void {
     let start = 0;
     for (; text.length - start > settings.pieceLength; start += settings.pieceLength)

@@ -80,7 +80,7 @@ export function watchKeys(
     return { index: -1, key: keyOf(event) };
   }
 
-  /** Everything that is neither typing nor editing. */
+  /** Whether the engine has a use of its own for a key: all that is neither typing nor editing. */
   function engineWouldAct(event: KeyboardEvent): boolean {
     const key = keyOf(event);
     if (modifier.test(key) || event.getModifierState('AltGraph')) return false;
@@ -115,7 +115,7 @@ export function watchKeys(
 
   const report = (press: ReportedKey) => end.send(channel, press);
 
-  /** The host wants this key. What follows one that leads to another view is kept for that. */
+  /** Gives a key to the host, which wants it. What follows one that leads to another view is kept for that. */
   function give(press: ReportedKey): void {
     const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
     if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };

@@ -9,7 +9,7 @@ export function markPastPasswords(end: IsolatedEnd, mark: string): void {
   const watch = (root: Node) =>
     observer.observe(root, { subtree: true, attributeFilter: ['type'], attributeOldValue: true });
   watch(document);
-  /** A web component's changes are only seen from within. */
+  /** Watches inside a web component: its changes are only seen from within. */
   function watchRoot(event: Event): void {
     const [field] = event.composedPath();
     if (!(field instanceof HTMLInputElement) || field.type !== 'password') return;

@@ -21,7 +21,10 @@ export function createClipboard({ framePages, options }: Internals): Clipboard {
     await withKeyboard((page) => page.call(writeForms, forms));
   }
 
-  /** Only a document that has the keyboard may use the clipboard, and ours has lent it to a view. */
+  /**
+   * Does something in a document that has the keyboard: only that may use the clipboard, and ours has lent it to a
+   * view.
+   */
   function withKeyboard<Result>(work: (page: FramePage) => Promise<Result>): Promise<Result> {
     return inTurn(async () => {
       const page = framePages.any();

@@ -24,7 +24,10 @@ export function launchCommand(): string[] {
   return [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
 }
 
-/** Only where it is needed: the simplest of the desktops' openers takes the quotes for part of the word. */
+/**
+ * A word between quotes, only where it needs them: the simplest of the desktops' openers takes them for part of the
+ * word.
+ */
 function quote(word: string): string {
   if (/^[\w/.,:=@+-]+$/.test(word)) return word;
   return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;

@@ -56,7 +56,7 @@ export function createDialogs(panels: Panels): Dialogs {
   return Object.freeze({ ...createFileChoice(panels, message), message, error });
 }
 
-/** Closing a question must never do what it asks about. */
+/** The button that closing a question presses: never the one that does what it asks about. */
 function cancelButton({ buttons, cancelButton }: MessageBoxOptions): number {
   if (cancelButton !== undefined) return cancelButton;
   const named = buttons.findIndex((label) => /^(cancel|no|close|not now)$/i.test(label));

@@ -122,7 +122,7 @@ export function createFileChoice(panels: Panels, ask: Dialogs['message']): FileD
   };
 }
 
-/** The folder proposed need not be there: a new person has no Downloads yet. */
+/** The folder in which a choice begins. The one proposed need not be there: a new person has no Downloads yet. */
 async function startingPoint(path = homedir(), purpose: Choice['purpose']) {
   const whole = resolve(homedir(), path);
   if (await isFolder(whole)) return { folder: whole, name: '' };

@@ -46,7 +46,7 @@ export const takeInstanceLock: TakeInstanceLock = async ({ folder, launch }) => 
   throw new Error('It runs already, but does not answer. Log out and in again, then try again.');
 };
 
-/** The database's own file lock ends with the process, however that ends; Node has no other. */
+/** Locks a file by the database's own lock, which ends with the process, however that ends; Node has no other. */
 async function lockFile(path: string): Promise<(() => void) | undefined> {
   const { DatabaseSync } = await import('node:sqlite');
   const database = new DatabaseSync(path);
@@ -105,7 +105,7 @@ function listen(server: Server, socketPath: string): Promise<void> {
   });
 }
 
-/** False when nobody took it. */
+/** Hands a launch to the application that runs. False when nobody took it. */
 async function handOver(socketPath: string, launch: Launch): Promise<boolean> {
   const socket = connect(socketPath);
   // One that hangs would keep us for ever.

@@ -61,7 +61,10 @@ export function createMenus({ panels, keys, screens }: MenuParts): Menus {
   return Object.freeze({ popup, setApplicationMenu });
 }
 
-/** Hidden items keep their place, so that the place that is answered means the same on both sides. */
+/**
+ * An item as the page draws it. A hidden one is null and keeps its place, so that the place that is answered means the
+ * same on both sides.
+ */
 function describe(item: MenuItem): ShownItem | null {
   if (item.kind === 'separator') return item;
   if (item.hidden) return null;

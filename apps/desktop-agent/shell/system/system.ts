@@ -78,7 +78,7 @@ async function readIdleState(): Promise<boolean> {
   return scope.idleDetector.userState === 'idle';
 }
 
-/** A cable or a radio link is there; whether it leads anywhere shows only when something is asked. */
+/** Whether a cable or a radio link is there. Whether it leads anywhere shows only when something is asked. */
 function isOnline(): boolean {
   return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
 }

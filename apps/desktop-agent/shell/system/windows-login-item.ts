@@ -6,7 +6,7 @@ const RUN = `${WINDOWS}\\Run`;
 /** Where the system notes what the person has switched off in its list of startup apps. */
 const APPROVED = `${WINDOWS}\\Explorer\\StartupApproved\\Run`;
 
-/** Windows starts what its registry lists under the person's `Run` key. */
+/** Starts the application at login on Windows, which starts what its registry lists under the person's `Run` key. */
 export function createWindowsLoginItem(
   name: string,
   command: readonly string[],

@@ -222,7 +222,7 @@ export function createFrameFind(): void {
     bringIntoView(match[0]);
   }
 
-  /** Closed sections are searched, too. */
+  /** Opens closed sections around a match: they are searched, too. */
   function openAround(node: Node): void {
     for (let inner = node, box = outerOf(node); box; inner = box, box = outerOf(box)) {
       const isInTitle = inner === box.querySelector(':scope > summary');
@@ -233,7 +233,10 @@ export function createFrameFind(): void {
     }
   }
 
-  /** Its element may be far longer than the screen, so every box that scrolls is moved to the match itself. */
+  /**
+   * Scrolls to a match. Its element may be far longer than the screen, so every box that scrolls is moved to the match
+   * itself.
+   */
   function bringIntoView(range: Range): void {
     const parent = outerOf(range.startContainer);
     parent?.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });

@@ -88,7 +88,10 @@ export function createFind(live: LiveView): Find {
   return { find, stopFind };
 }
 
-/** The engine's own, whose frames hold buttons and the file's name, and the document only as a picture. */
+/**
+ * Whether a frame is of the engine's own viewer of PDFs, whose frames hold buttons and the file's name, and the
+ * document only as a picture.
+ */
 function isPdfViewer({ url }: Frame): boolean {
   return url.startsWith('chrome-extension:');
 }

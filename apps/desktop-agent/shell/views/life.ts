@@ -108,7 +108,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (redirectResponse) tell(() => events.emit('redirected', { ...document, from: redirectResponse.url }));
     tell(() => events.emit('document-requested', { ...document, method: request.method }));
   });
-  /** From the server's answer until a moment after the new document is there, keys reach no page. */
+  /**
+   * Notes that a page changes its document. From the server's answer until a moment after the new one is there, keys
+   * reach no page.
+   */
   function changesDocument(frameId: string): void {
     if (isMain(frameId) && state.current.focused) live.own.escapedKeys.unwatched();
   }

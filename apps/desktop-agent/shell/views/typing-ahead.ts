@@ -124,7 +124,7 @@ export function followKeyboardTo(live: LiveView): void {
   if (isForNext && !receiver && live.view !== own.window.page) receiveTyping(live).catch(ignoreGone);
 }
 
-/** An accent whose letter was typed in another page goes onto it. */
+/** The next of the kept keys. An accent whose letter was typed in another page goes onto it. */
 function takeNext(strokes: StrayKey[]): StrayKey | undefined {
   const next = strokes.shift();
   if (!next || !ACCENT.test(next.key)) return next;
@@ -139,7 +139,7 @@ function insertInOrder(strokes: StrayKey[], stroke: StrayKey): void {
   strokes.splice(before + 1, 0, stroke);
 }
 
-/** The engine has lost the keyboard on its way to this view, and would never bring it there by itself. */
+/** Presses a key once more that the engine has lost on its way to this view, and would never bring there by itself. */
 function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): void {
   const typing = underWay.get(live.own);
   if (!typing || typing.misses++ > MOST_MISSES) return;
@@ -321,7 +321,7 @@ async function untilComposed(typing: TypingAhead): Promise<void> {
     await sleep(LOOK_AGAIN_MS);
 }
 
-/** False when its page has kept more keys than are known here. */
+/** Lets a page's kept keys go. False when it has kept more than are known here. */
 async function release(
   { keepers }: TypingAhead,
   live: LiveView,

@@ -273,7 +273,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     document.querySelector('meta[name=theme-color]')?.setAttribute('content', color);
   }
 
-  /** The shell's own dialogs and menus need typing and editing, and no more than that. */
+  /** Whether a key is for the shell's own dialogs and menus. They need typing and editing, and no more than that. */
   function isForPanel(event: KeyboardEvent): boolean {
     const { target, key, ctrlKey, metaKey } = event;
     if (!(target instanceof Element && target.shadowRoot) || /^F\d/.test(key)) return false;
@@ -298,7 +298,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     };
   }
 
-  /** Without a dialog there is nothing to type here, so the keyboard belongs to a view. */
+  /** Gives the keyboard to a view. Without a dialog there is nothing to type here. */
   function returnKeyboard(): void {
     if (!document.activeElement?.shadowRoot) heir()?.focus();
   }

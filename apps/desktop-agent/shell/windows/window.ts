@@ -216,7 +216,7 @@ export function createShellWindow({
     if (special(before) && !special(now)) events.emit('restored', undefined);
   }
 
-  /** The engine lets such windows have any size; what the host asked for is put right afterwards. */
+  /** Puts the size right that the host asked for. The engine lets such windows have any. */
   function keepSize(bounds: Bounds, native: NativeState): void {
     if (native !== 'normal') return;
     givenSize ??= bounds;
@@ -438,8 +438,8 @@ export function createShellWindow({
   }
 
   /**
-   * The engine opens a window maximized when the last one was, whatever bounds it is given. That suits the first
-   * window of a session, which is left as the person had it, and no other.
+   * Gives a window its ordinary size. The engine opens it maximized when the last one was, whatever bounds it is given.
+   * That suits the first window of a session, which is left as the person had it, and no other.
    */
   async function becomeOrdinary(): Promise<void> {
     if (isFirst || !state.current.maximized) return;
@@ -559,7 +559,10 @@ function difference(outer: Size, inner: Size): Size {
   return { width: outer.width - inner.width, height: outer.height - inner.height };
 }
 
-/** The engine puts the application's name before every title that does not begin with it. */
+/**
+ * The window's title as the engine shows it, which puts the application's name before every one that does not begin
+ * with it.
+ */
 function nativeTitle(name: string, title: string): string {
   // A part of the name, as the name of a test build has it, says no more.
   if (!title || `${name} `.startsWith(`${title} `)) return name;

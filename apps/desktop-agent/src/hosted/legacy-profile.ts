@@ -45,7 +45,10 @@ function migrationFile(baseRootDir: string): string {
   return join(baseRootDir, 'local-profile-migration.json');
 }
 
-/** The copy gets its name only when it is whole, so that a crash leaves no half of one to be taken for it. */
+/**
+ * Copies a file that isn't there yet. The copy gets its name only when it is whole, so that a crash leaves no half of
+ * one to be taken for it.
+ */
 async function copyIfMissing(source: string, target: string): Promise<void> {
   if ((await exists(target)) || !(await exists(source))) return;
   const partial = `${target}.partial`;

@@ -63,7 +63,7 @@ export function createSupportFeedback(
   }
 }
 
-/** Nothing came back that tells whether the message arrived. */
+/** The error when nothing came back that tells whether the message arrived. */
 function deliveryError(error: unknown): SupportFeedbackError {
   if (['TimeoutError', 'AbortError'].includes(failureFacts(error).name)) {
     return feedbackError(

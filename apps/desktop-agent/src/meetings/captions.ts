@@ -38,7 +38,7 @@ export function addCaptions(
 
 const isSound = ({ speaker }: MeetingCaption) => speaker === MEETING_SOUND;
 
-/** Silence may be written down as the same words again and again. */
+/** The captions with what was heard. Silence may be written down as the same words again and again. */
 function addSound(captions: readonly MeetingCaption[], added: MeetingCaption): readonly MeetingCaption[] {
   return captions.findLast(isSound)?.text === added.text ? captions : addInTime(captions, added);
 }

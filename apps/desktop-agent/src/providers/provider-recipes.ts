@@ -23,7 +23,7 @@ export interface ProviderRecipe extends JsonRecord {
   readonly steps: readonly RecipeStep[];
 }
 
-/** One recipe that is no good refuses the whole list. */
+/** Checks a list of recipes. One that is no good refuses all. */
 export function validateProviderRecipes(
   recipes: unknown,
   publicKey: string,

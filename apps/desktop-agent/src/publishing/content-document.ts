@@ -76,7 +76,7 @@ interface DocumentRecord {
   readonly createdAt: string;
 }
 
-/** Every save is a new draft, so nothing changes what somebody has reviewed. */
+/** Saves a draft. Every save is a new one, so nothing changes what somebody has reviewed. */
 export async function saveContentDocument(
   rootDir: string,
   input: GivenDocument,
@@ -126,7 +126,7 @@ export async function loadContentDocument(rootDir: string, id: string): Promise<
   return { ...(await normalizeContentDocument({ title, excerpt, format, body })), id, path };
 }
 
-/** Blank lines part paragraphs; other line breaks stay. */
+/** A text as paragraphs. Blank lines part them; other line breaks stay. */
 function paragraphs(text: string): string {
   return text
     .split(/\r?\n\s*\r?\n/)

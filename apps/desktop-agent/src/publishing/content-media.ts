@@ -130,7 +130,10 @@ export async function loadContentImage(
 
 const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
-/** The file's place tells its bytes, so one that holds others was damaged, and is written anew. */
+/**
+ * Writes an image unless it is there. The file's place tells its bytes, so one that holds others was damaged, and is
+ * written anew.
+ */
 async function writeOnce(file: string, bytes: Buffer): Promise<void> {
   const stored = await readFile(file).catch((error: unknown) => {
     if (errorCode(error) !== 'ENOENT') throw error;

@@ -187,7 +187,7 @@ export function providerMediaFeedback(call: ContentCall): PlannerFeedback | null
   return null;
 }
 
-/** Of a call that uploads one of our images: which one. */
+/** Which of our images a call uploads, if it does. */
 function uploadedImage(call: ContentCall): (MediaCall & { readonly id: string }) | null {
   const media = mediaCall(call);
   const id =

@@ -89,7 +89,7 @@ export function createWordpressConnections(
     return another ? undefined : blog;
   };
 
-  /** Null when the blog, or the secret for it, is gone. */
+  /** A blog with the secret for it. Null when either is gone. */
   async function open(named: string): Promise<OpenedBlog | null> {
     const descriptor = await find(named);
     const credential =

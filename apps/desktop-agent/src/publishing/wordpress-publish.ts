@@ -404,7 +404,10 @@ function unfinished(reason: Reason, message: string, rest: JsonRecord = {}): Tas
   };
 }
 
-/** For an author WordPress writes a text anew, such as `&amp;` for `&`, and drops the last semicolon of a style. */
+/**
+ * Whether a saved text is the one that was sent. For an author WordPress writes it anew, such as `&amp;` for `&`, and
+ * drops the last semicolon of a style.
+ */
 async function meansTheSame(saved: unknown, sent: string): Promise<boolean> {
   const { default: sanitize } = await import('sanitize-html');
   return sameForm(sanitize, textOf(saved)) === sameForm(sanitize, sent);

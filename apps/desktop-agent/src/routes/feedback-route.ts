@@ -25,7 +25,7 @@ export function createFeedbackRoute({
   });
 }
 
-/** Files cross the bridge as bytes, and support takes them as base64. */
+/** The message with its files in base64, as support takes them. They cross the bridge as bytes. */
 function withEncodedFiles(payload: BodyOf<'POST /api/feedback'>): BodyOf<'POST /api/feedback'> {
   if (!Array.isArray(payload.attachments)) return payload;
   const attachments = payload.attachments.map((file) => {

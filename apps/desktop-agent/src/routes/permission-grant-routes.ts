@@ -11,7 +11,7 @@ import { validateThreadId } from '../turns/thread/thread-id.ts';
 
 /** The user's word on a step that waits for it: yes, no, or yes with changes. */
 export const createPermissionGrantRoutes: RouteFactory = (services) => {
-  /** Too late. What has become of it says why, and whether to ask anew. */
+  /** Answers who decides too late. What has become of the step says why, and whether to ask anew. */
   async function answerDecided(reply: RouteReply, approvalToken: string): Promise<void> {
     const error = 'Approval request is invalid or expired.';
     const proposal = await services.proposals.standing(approvalToken);

@@ -69,7 +69,10 @@ export function sendNotReady(reply: RouteReply, snapshot: RuntimeStartupSnapshot
   sendJson(reply, 503, { ok: false, code: 'RUNTIME_NOT_READY', state, stage, retryable, message });
 }
 
-/** Start-up is watched before there is a session, and authorisation comes back from a browser that has none. */
+/**
+ * Whether a route is open to all. Start-up is watched before there is a session, and authorisation comes back from a
+ * browser that has none.
+ */
 function isPublic(request: RouteRequest): boolean {
   return (
     isGet(request, '/api/health') ||

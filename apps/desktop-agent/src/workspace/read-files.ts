@@ -71,7 +71,7 @@ export function listWorkspaceDirectory(
   });
 }
 
-/** Depth first, and never through a link. */
+/** Goes through a folder, depth first, and never through a link. */
 async function* walk(
   folder: string,
   prefix: string,

@@ -109,7 +109,7 @@ export async function askForLeave(
   };
 }
 
-/** The agent's own folder lies where nobody looks, under a long name. */
+/** A folder in words. The agent's own lies where nobody looks, under a long name. */
 function folderInWords(rootDir: string, folder: string): string {
   const own = resolve(rootDir, 'workspace');
   if (!isWithin(own, folder)) return folder;

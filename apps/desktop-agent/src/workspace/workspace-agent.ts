@@ -159,7 +159,10 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     const message = `The workspace task reached the ${budget}-step safety limit before it could verify completion.`;
     return toldWithChanges(failed('workspace_step_limit', message));
 
-    /** The planner may say "I changed it" without having done so, and "I could not" behind a change that was approved. */
+    /**
+     * A result that tells what was changed. The planner may say "I changed it" without having done so, and "I could
+     * not" behind a change that was approved.
+     */
     function toldWithChanges(result: ToolResult): ToolResult {
       const changed = transcript.flatMap(({ tool, result: { ok, path } }) =>
         ok && TOOLS.get(tool)?.effect === 'state_change' ? [basename(textOf(path))] : [],

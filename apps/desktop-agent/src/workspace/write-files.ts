@@ -36,7 +36,10 @@ export async function createWorkspaceFile(workspace: Workspace, parameters: Tool
   return { ...(await inTurn(workspace, own, create)), action };
 }
 
-/** Each change to a file sees what the last one has left there, so that two that come at once don't overwrite each other. */
+/**
+ * Changes a file after all earlier changes, so that each sees what the last one has left there and two that come at
+ * once don't overwrite each other.
+ */
 async function inTurn(
   workspace: Workspace,
   parameters: ToolInputs,
@@ -46,7 +49,10 @@ async function inTurn(
   return place ? changes.run(place.path, change) : change();
 }
 
-/** Models put a table, a program or a whole document into a code block, which is no part of the file. */
+/**
+ * A file's text without a code block around it. Models put a table, a program or a whole document into one, which is no
+ * part of the file.
+ */
 function withoutCodeFence(text: string, path: string): string {
   const [first = '', ...rest] = text.trim().split('\n');
   const isFenced =
@@ -155,7 +161,7 @@ async function writeTextFile(
   });
 }
 
-/** Null for a file that is too large or no text. */
+/** The text of a file; null for one that is too large or no text. */
 async function textOfFile(path: string): Promise<string | null> {
   if ((await lstat(path)).size > MAX_FILE_BYTES) return null;
   const bytes = await readFile(path);

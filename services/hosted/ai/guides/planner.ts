@@ -102,7 +102,10 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
   });
 }
 
-/** The planner sees neither page, screen nor files, so with one of them at hand it cannot answer by itself. */
+/**
+ * Whether the planner may answer by itself. It sees neither page, screen nor files, so with one of them at hand it
+ * cannot.
+ */
 function mayAnswer({ activePageContext, screenContext, availableAttachments }: Facts): boolean {
   return !activePageContext && !screenContext && listOf(availableAttachments).length === 0;
 }
@@ -526,7 +529,10 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   }
 }
 
-/** Nothing works with the page that this plan reads, so it is read to answer: of a long one, the parts that matter. */
+/**
+ * A plan that answers from a page. Nothing else works with what this one reads, so it is read to answer: of a long one,
+ * the parts that matter.
+ */
 function withAnswerFromPage(plan: Plan): Plan {
   const [first, ...others] = plan.steps ?? [];
   const isRead = first?.action === READ_PAGE && others.length < 2;
@@ -535,7 +541,10 @@ function withAnswerFromPage(plan: Plan): Plan {
     : plan;
 }
 
-/** Many models open a page, fill in its form and press its button in steps of their own. That is one visit. */
+/**
+ * The steps with those on one page put together. Many models open a page, fill in its form and press its button in
+ * steps of their own. That is one visit.
+ */
 function asOneVisit(steps: readonly Step[], facts: Facts): readonly Step[] {
   const visits: Step[] = [];
   const names = new Map<string, string>();
@@ -627,7 +636,7 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
   );
 }
 
-/** "Tell Carol, too" makes several mails of the one that waits. */
+/** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
 const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
 /** What is still to be done of the longer task that the plan takes the place of. */
@@ -658,7 +667,7 @@ function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input };
 }
 
-/** "Invite Eva, too" makes many models name only Eva. */
+/** The guests that a plan has left out. "Invite Eva, too" makes many models name only Eva. */
 function guestsLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
   const isInvite = ({ action }: { readonly action?: unknown }) => action === INVITE;
   const guestsOf = (input?: TaskInputs): string[] =>
@@ -668,7 +677,9 @@ function guestsLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
   return now.length > 0 ? before.filter((guest) => !now.includes(guest)) : [];
 }
 
-/** Many models tell only the change of work that waits, and the work itself would be forgotten. */
+/**
+ * A step with the work that waits. Many models tell only the change of that, and the work itself would be forgotten.
+ */
 function withWaitingWork(step: Step, plan: Plan, facts: Facts): Step {
   const change = textOf(step.input?.description);
   const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => action === BROWSE);

@@ -78,7 +78,7 @@ async function runTurn(page: PageParts, message: string, options: TaskTurnOption
   return result;
 }
 
-/** No window may approve what these words may change. */
+/** Tells the runtime of the messages that wait: no window may approve what their words may change. */
 function expectWords({ waiting }: Pick<FollowUpQueue, 'waiting'>, taskId: string, isOneSent = false): void {
   // What itself waits for the decision has been understood, and changes nothing there.
   const count = () => waiting(taskId).filter(({ awaitsDecision }) => !awaitsDecision).length;

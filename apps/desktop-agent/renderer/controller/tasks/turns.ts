@@ -74,7 +74,7 @@ export function createTurns(
   return page.document.isInternal ? Object.freeze({ ...turns, startNewTask: relayNewTask }) : turns;
 }
 
-/** An internal document has no tasks of its own: the window around it starts them. */
+/** Has the window start a task, for an internal document has none of its own. */
 async function relayNewTask(command: string, contextUrl = '', launch: TaskLaunchOptions = {}): Promise<null> {
   const options = withoutAbsent(pick({ ...launch }, RELAYED_OPTIONS));
   await window.orvanBrowser?.internalAction?.({ type: 'start-task', command, contextUrl, options });

@@ -134,7 +134,10 @@ export function createUnsentText(page: PageParts): UnsentText {
     else files.fetchAll(texts, hasArrived).then(putBack).then(putBackOnHome).catch(reportError);
   }
 
-  /** The application may have ended after the runtime had the question, and before this was known here. */
+  /**
+   * Whether a question has reached the runtime. The application may have ended after that, and before it was known
+   * here.
+   */
   async function hasArrived(unsent: Unsent): Promise<boolean> {
     const sent = sentTurnOf(unsent);
     if (!sent) return false;
@@ -143,7 +146,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     return saved?.task.lastTurnId === sent.turnId;
   }
 
-  /** Each goes before what its place has already: that was written later. */
+  /** Puts texts back into their places. Each goes before what is there already: that was written later. */
   function putBack(texts: readonly WithAttachments<Unsent>[]): void {
     for (const unsent of texts.toReversed()) {
       if (isBesidePage(unsent)) askSession.putBackText(unsent);
@@ -155,7 +158,10 @@ export function createUnsentText(page: PageParts): UnsentText {
     keep();
   }
 
-  /** The runtime may have ended before it had the task: then its question is back on Home, and the rest follows. */
+  /**
+   * Leaves a task that the runtime never had, because it ended before: its question is back on Home, and the rest
+   * follows.
+   */
   async function leaveLostTask(taskId: string): Promise<void> {
     const { status } = await window.OrvanApi.request(`/api/task-history/${encodeURIComponent(taskId)}`);
     if (status !== 404 || tabs.get(taskId)?.snapshot) return;

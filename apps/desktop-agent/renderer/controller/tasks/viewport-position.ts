@@ -41,8 +41,8 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores, li
 }
 
 /**
- * A queued message, a file or a further line makes the composer higher. Whoever saw the end of the conversation still
- * sees it then, and finds it when they come back to the task.
+ * Keeps the end of a conversation in sight. A queued message, a file or a further line makes the composer higher.
+ * Whoever saw the end still sees it then, and finds it when they come back to the task.
  */
 function keepEndAbove(composer: HTMLElement, scroller: Element, lifetime: PageLifetime): void {
   let height = composer.offsetHeight;

@@ -35,7 +35,7 @@ export function offerDictation(page: PageParts): void {
   });
 }
 
-/** Such a document goes with its tab, and with it what is being said: the person is asked first. */
+/** Asks before a document goes that is listening: it goes with its tab, and with it what is being said. */
 function keepRecording(event: BeforeUnloadEvent, { voiceInput }: PageParts): void {
   if (voiceInput.isActive()) event.preventDefault();
 }

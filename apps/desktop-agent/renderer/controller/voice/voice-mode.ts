@@ -85,7 +85,7 @@ export function offerVoiceMode(page: PageParts): void {
     if (!besideTask && !page.voiceMode.getBrowserAssistantVoiceSessionActive()) page.voiceMode.stepAside();
   }
 
-  /** The composer below the panel takes no keys. What is typed is meant for it all the same. */
+  /** Gives what is typed to the composer below the panel, which takes no keys: it is meant for it all the same. */
   function typeBelow(event: KeyboardEvent): void {
     const { key, defaultPrevented } = event;
     const target = event.target as HTMLElement;

@@ -55,7 +55,7 @@ function nameSides({ tokens }: StateCore): void {
   }
 }
 
-/** A table's cell has no other way to say that a line ends. */
+/** Breaks the line in a table's cell, which has no other way to say that one ends. */
 function breakLine(state: StateInline, silent: boolean): boolean {
   const [found] = /^<br *\/?>/i.exec(state.src.slice(state.pos, state.pos + 8)) ?? [];
   if (!found) return false;
@@ -70,7 +70,7 @@ function isWebAddress(address: string): boolean {
   );
 }
 
-/** The page's own headings stand above those of an answer. */
+/** The level of a heading in an answer. The page's own headings stand above it. */
 function headingTag(token: Token | undefined): string {
   return `h${Math.min(Number(token?.tag.slice(1)) + 2, 6)}`;
 }

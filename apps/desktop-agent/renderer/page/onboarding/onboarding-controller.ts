@@ -45,7 +45,7 @@ export function createOnboardingController(
     if (wasOpen) options.onClose?.(state);
   }
 
-  /** The dialogs must be closable even where nothing can be kept. */
+  /** Remembers how the first run ended. The dialogs must be closable even where nothing can be kept. */
   function remember(state: FirstRunEnd): void {
     try {
       storage.setItem(STATE_KEY, state);

@@ -160,7 +160,10 @@ function write(text: string, composer = firstField()): void {
   typeAtEnd(composer, gap + text.trimStart(), isOwn);
 }
 
-/** Behind a text that is there already, which is sent with it. Where it isn't there yet, that has to wait. */
+/**
+ * Puts typed letters behind a text that is there already, which is sent with it. Where it isn't there yet, that has to
+ * wait.
+ */
 function goOnWith(text: string): void {
   const field = firstField();
   if (field && text) typeAtEnd(field, text, field.value !== '');
@@ -181,7 +184,9 @@ function pressEnter(field: Element): void {
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
 }
 
-/** As if it were typed now: the page hears of it, and the person can take it back. */
+/**
+ * Writes a text at the end of a field as if it were typed now: the page hears of it, and the person can take it back.
+ */
 function insertAtEnd(field: HTMLElement, text: string): void {
   if (!text) return;
   focusBehindText(field, { preventScroll: true });

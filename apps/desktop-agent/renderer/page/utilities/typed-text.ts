@@ -159,7 +159,7 @@ function sortBareText(typed: string, isAddressBox: boolean): TypedText {
   return isMachine && URL.canParse(`http://${text}`) ? { kind: 'page', url: `http://${text}` } : WORDS;
 }
 
-/** From an address or a plain path, in which every character is the file's own. */
+/** A local file, named by an address or a plain path, in which every character is the file's own. */
 function localFile(text: string): TypedText {
   const path = text.replace(/[%?#]/g, encodeURIComponent);
   const address = /^file:/i.test(text) ? text : `file://${path.startsWith('/') ? '' : '/'}${path}`;
@@ -196,12 +196,12 @@ function addressWithoutScheme(typed: string): string {
   return URL.canParse(url) ? url : '';
 }
 
-/** "fe80::1". A time has fewer parts, and "std::abs" no digit. */
+/** Whether a text is a bare IPv6 address: "fe80::1". A time has fewer parts, and "std::abs" no digit. */
 function isBareIpv6(text: string): boolean {
   return /^(?=.*\d)[\da-f:.]*:[\da-f:.]*$/i.test(text) && URL.canParse(`http://[${text}]`);
 }
 
-/** Japanese and Chinese keyboards write "１９２．１６８．０．１" and "example。com". */
+/** A host in plain letters. Japanese and Chinese keyboards write "１９２．１６８．０．１" and "example。com". */
 function inPlainWidth(host: string): string {
   return host.normalize('NFKC').replace(/(?<=[a-z\d])。(?=[a-z\d])/gi, '.');
 }

@@ -78,7 +78,7 @@ export function normalizeBrowserUrl(value: unknown): string {
   return sorted.kind === 'private' ? sorted.text : webSearchUrl(text);
 }
 
-/** Files and addresses are none of a search engine's business. */
+/** Whether a search engine may get what was typed. Files and addresses are none of its business. */
 export function maySearchFor(typed: string): boolean {
   return typed !== 'about:blank' && sortTypedText(typed, { isAddressBox: true }).kind !== 'private';
 }

@@ -59,7 +59,7 @@ const NAMES: Partial<Record<string, PermissionName>> = {
   pointerLock: 'pointer-lock',
 };
 
-/** One place for what the pages of every partition may do. */
+/** Decides what the pages of every partition may do. */
 export function createPermissionDesk({ internals, messages, dialogs }: PermissionParts): PermissionDesk {
   const { engine, framePages, sessions } = internals;
   const partitions = new Map<string, Posts>();

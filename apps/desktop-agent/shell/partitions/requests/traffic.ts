@@ -135,7 +135,10 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     }
   }
 
-  /** Only documents are looked at: other requests, and other names for the same port, the servers refuse themselves. */
+  /**
+   * Whether a page asks for a document of ours that is not for it. Other requests, and other names for the same port,
+   * the servers refuse themselves.
+   */
   function isTrespassing({ url, type, view }: RequestInfo): boolean {
     if (type !== 'main-frame' && type !== 'sub-frame') return false;
     if (view && reservation?.partitions.includes(view.partition)) return false;
@@ -275,7 +278,10 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   });
 }
 
-/** The engine puts back the cookies that somebody took away, unless it is given empty ones. */
+/**
+ * The headers with which a request goes on. The engine puts back the cookies that somebody took away, unless it is
+ * given empty ones.
+ */
 function withoutCookies(headers: HeaderList, before: Paused['request']): HeaderList {
   const hasCookies = headers.some(([name]) => name.toLowerCase() === 'cookie');
   return hasCookies || !before.headers.Cookie ? headers : [...headers, ['Cookie', '']];

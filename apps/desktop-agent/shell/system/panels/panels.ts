@@ -86,7 +86,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     }
   }
 
-  /** For questions that come while there is nothing to put them on. */
+  /** Opens a window for questions that come while there is nothing to put them on. */
   function openOwnWindow(title: string): Promise<ShellWindow> {
     const bounds = { width: 560, height: 320 };
     return windows.open({ title, bounds, show: 'focused', page: { partition: 'shell-panels' } });

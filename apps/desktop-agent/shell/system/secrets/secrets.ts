@@ -17,7 +17,7 @@ export function createSecrets(keepers: readonly KeyKeeper[]): Omit<Secrets, 'una
     return undefined;
   }
 
-  /** Asked for once while it works, so that the person is not asked again for every secret. */
+  /** The key of a keeper, asked for once while it works, so that the person is not asked again for every secret. */
   function keyOf(keeper: KeyKeeper): Promise<Outcome<Buffer>> {
     const known = keys.get(keeper);
     if (known) return known;

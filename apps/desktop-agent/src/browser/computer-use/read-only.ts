@@ -215,7 +215,7 @@ export async function runReadOnlyComputerUse(
     await lease?.release();
   }
 
-  /** A failure after a write must never invite a second try: the write would be made twice. */
+  /** The end of a run. A failure after a write must never invite a second try: the write would be made twice. */
   function ending(ok: boolean) {
     const isUnknown = !ok && run.mayHaveWritten;
     const journal = trace.map((entry): BrowserJournalEntry => ({ ...entry, op: entry.type }));

@@ -82,5 +82,5 @@ function secureLinks(list: Answer['data']['recommendations']) {
     .filter(({ url }) => /^https:\/\//i.test(url));
 }
 
-/** A title is a page's own word: it must not end the link and begin another. */
+/** A link in an answer. A title is a page's own word: it must not end the link and begin another. */
 const linkTo = (url: string, title: string) => `[${title.replace(/[[\]\\]/g, '\\$&')}](${url})`;

@@ -133,7 +133,7 @@ async function showsProtectedField(frame: Frame, mayShowSignIn: boolean): Promis
   return fields.evaluateAll(withHelper(canBeSeen, showsSecrets), mayShowSignIn);
 }
 
-/** Every frame element that the frame lies in is visible. */
+/** Whether a frame can be seen: every frame element that it lies in is visible. */
 export async function isFrameRendered(frame: Frame): Promise<boolean> {
   const parent = frame.parentFrame();
   if (!parent) return !frame.isDetached();

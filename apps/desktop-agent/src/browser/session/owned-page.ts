@@ -208,7 +208,7 @@ async function placeBeyondCentre(from: Locator, to: Locator) {
 
 const TWELVE_HOURS = /^\s*(\d{1,2})[:.](\d\d)\s*([ap])\.?m\.?\s*$/i;
 
-/** A time field takes only "14:37", however it shows it. */
+/** A time as its field takes it, such as "14:37", however it shows it. */
 function inTwentyFourHours(time: string): string {
   const [, hours, minutes, half = ''] = TWELVE_HOURS.exec(time) ?? [];
   const hour = (Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0);
@@ -272,7 +272,10 @@ async function clickWhenReady(locator: Locator, call: ToolCall, options: ClickOp
   }
 }
 
-/** A click is done once the page has it, however long the site then takes to answer: the next look waits for that. */
+/**
+ * Passes on every error but that of a slow site. A click is done once the page has it, however long the site then takes
+ * to answer: the next look waits for that.
+ */
 function forgiveSlowSite(error: unknown): void {
   if (!errorMessage(error).includes('waiting for scheduled navigations to finish')) throw error;
 }

@@ -44,7 +44,10 @@ async function sensitiveValues(page: Page): Promise<string[]> {
   return (await Promise.all(reads)).flat();
 }
 
-/** Not inside a longer word, so that a security code leaves the reference "e123" alone. */
+/**
+ * Finds a text where it stands alone, not inside a longer word, so that a security code leaves the reference "e123"
+ * alone.
+ */
 function standingAlone(text: string): RegExp {
   return new RegExp(`(?<!\\w)${RegExp.escape(text)}(?!\\w)`, 'g');
 }

@@ -133,7 +133,7 @@ export function readSurroundings(): FrameSurroundings {
       .slice(0, 120);
   }
 
-  /** Higher for what a person would rather press. Zero for mere decoration. */
+  /** How likely it is that a person wants to press an element; zero for mere decoration. */
   function promiseOf(element: Element): number {
     const { width, height } = element.getBoundingClientRect();
     if (

@@ -187,7 +187,10 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
   };
 }
 
-/** Then nothing is left for the person to complete before a retry. The fields are often in a frame of the payment service. */
+/**
+ * Whether a card is filled in: then nothing is left for the person to complete before a retry. The fields are often in
+ * a frame of the payment service.
+ */
 async function isCardFilledIn(page: Page): Promise<boolean> {
   const frames = await Promise.all(
     page.frames().map((frame) => {

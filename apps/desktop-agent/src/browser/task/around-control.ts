@@ -283,7 +283,9 @@ function isCounter({ role, text, above }: Part): boolean {
   return /^\d{1,4}$/.test(text?.trim() ?? '') && role !== 'cell' && above?.inside.some(holdsButton) === true;
 }
 
-/** A counter has a value, a message says something: "Saved.", "Showing 1 to 10 of 40 entries". */
+/**
+ * Whether a text is a counter's. That has a value, a message says something: "Saved.", "Showing 1 to 10 of 40 entries".
+ */
 const isCount = (text: string): boolean => !/[.!?…。]\s*$/.test(text) && text.trim().split(/\s+/).length < 6;
 
 /** The words before those who get a letter. */
@@ -332,7 +334,10 @@ function isAboutOther({ role, above }: Part): boolean {
   return role === 'button' && above?.inside.some((one) => one.role !== 'button' && one.text) === true;
 }
 
-/** Somebody or something that was put into a field, with a button beside it that takes it out: "Remove Ada". */
+/**
+ * Whether a part is somebody or something that was put into a field, with a button beside it that takes it out: "Remove
+ * Ada".
+ */
 function isRemovable(part: Part): boolean {
   const { role, text, above } = part;
   const own = text?.trim();

@@ -226,7 +226,7 @@ function shownValue(
   return shortened((selected?.join(', ') || text).trim());
 }
 
-/** Nobody should take the beginning of a long text for all of it. */
+/** The beginning of a long text, marked as such: nobody should take it for all of it. */
 function shortened(text: string): string {
   return text.length > LONGEST_VALUE ? `${text.slice(0, LONGEST_VALUE)}… (and more)` : text;
 }

@@ -157,7 +157,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   }
 }
 
-/** Nobody may read that it was sent when nothing has left. */
+/** Sends the held request of a step. Nobody may read that it was sent when nothing has left. */
 async function sendHeld({ hold, page, observation }: BrowserRun): Promise<void> {
   const sender = await hold.barrier.awaitSent();
   if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');

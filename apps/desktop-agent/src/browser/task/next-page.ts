@@ -81,7 +81,10 @@ const firstTargetOf = ({ target, firstTarget = target }: FieldStateEntry) => fir
 const textsByTarget = ({ fieldState }: Observation): ReadonlyMap<string, string> =>
   new Map(fieldState.map((field) => [firstTargetOf(field), field.value]));
 
-/** Many scripts draw a part that they refuse anew, with what was written there in new fields. */
+/**
+ * Finds the texts of a form in its new fields. Many scripts draw a part that they refuse anew, with what was written
+ * there.
+ */
 function findAgain({ texts }: SentPage, made: FieldState): void {
   const found = [...texts.values()].flatMap((text) => {
     const field = made.find(({ value }) => value === text);

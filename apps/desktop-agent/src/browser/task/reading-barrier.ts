@@ -222,7 +222,7 @@ function createBarrier(page: Page): ReadingBarrier {
     return !answers.includes(true);
   }
 
-  /** Any other kind of failure would put an error page in place of the user's. */
+  /** Refuses a request. Any other kind of failure would put an error page in place of the user's. */
   const refuse = (route: Route) => route.abort('aborted');
 
   /** A form of the page may lead to another site. */
@@ -504,7 +504,10 @@ function carried(request: Request, texts: ReadonlySet<string>): string[] {
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;
 
-/** Many sites send everything to one address, and say in the body what it is. Numbers and times may differ. */
+/**
+ * What tells requests of one kind. Many sites send everything to one address, and say in the body what it is. Numbers
+ * and times may differ.
+ */
 function habitOf(request: Request): string {
   const [address, query = ''] = request.url().split('#', 1)[0]!.split('?');
   return `${request.method()} ${address} ${`${query} ${request.postData() ?? ''}`.replace(/\d+/g, '0')}`;

@@ -273,7 +273,9 @@ async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: Br
 const UNNAMED =
   'The control has no name on the page, so nobody can tell what it does. Find the same action under a control with a name.';
 
-/** Nobody can approve a press on something that only the planner's words describe. */
+/**
+ * Whether the page says what a press does. Nobody can approve one on something that only the planner's words describe.
+ */
 function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: Step): boolean {
   const node = findNode(snapshot, args.target);
   const isTold = () =>
@@ -357,7 +359,7 @@ function heldStepFor(
   return isReplaced ? { ...held, step: { ...step, args: { ...step.args, target: textOf(again) } } } : null;
 }
 
-/** Only the person can want that. */
+/** Asks the person whether to send what was held: only they can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const { step, requests, message } = held;
   const again = (await undoByLoading(run, held)) ?? {

@@ -281,7 +281,7 @@ function isRevocation(error: unknown): boolean {
   return status === 401 || status === 403 || code === 'AUTH_SESSION_REVOKED';
 }
 
-/** The service is overloaded or out of reach. */
+/** Whether the service is overloaded or out of reach. */
 function isTransient(error: unknown): boolean {
   const { status } = failureFacts(error);
   if (isRevocation(error)) return false;

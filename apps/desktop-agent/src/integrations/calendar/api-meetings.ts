@@ -198,8 +198,8 @@ function failedRead(failure: GoogleReply | AccessFailure): CalendarMeetingsResul
 }
 
 /**
- * For this person, on this day. Google takes the days of a calendar in its own time zone, and so gives all-day events
- * of the day before or after, too.
+ * Whether a meeting takes place for this person, on this day. Google takes the days of a calendar in its own time zone,
+ * and so gives all-day events of the day before or after, too.
  */
 function takesPlace(event: CalendarEvent, { date }: DayBounds, accountEmail: string | null): boolean {
   const { status, eventType, start, end } = event;

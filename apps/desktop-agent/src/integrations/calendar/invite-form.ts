@@ -72,7 +72,7 @@ export const addCalendarInviteGuests: RunPlanStep = async ({ emails = [] }, { pa
   }
 };
 
-/** Enter is pressed on the field and never on the page, where it could meet Save or Discard. */
+/** Adds a guest. Enter is pressed on the field and never on the page, where it could meet Save or Discard. */
 async function addCalendarInviteGuest(page: Page, email: string): Promise<void> {
   const inspect = () => guestState(page, [email]);
   const isIn = ({ guests }: CalendarGuestState) => guests[0]?.committed === true;

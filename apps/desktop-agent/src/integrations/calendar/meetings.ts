@@ -108,14 +108,17 @@ const dayLabel = (date: string) =>
     day: 'numeric',
   });
 
-/** Without its place, which may be a link that lets anybody in: the text may go to others. */
+/**
+ * A meeting in a line of the agenda, without its place, which may be a link that lets anybody in: the text may go to
+ * others.
+ */
 function agendaLine({ time, startMinutes, endMinutes, title }: CalendarMeeting): string {
   const isSpan = /^\d/.test(time) && endMinutes !== null && endMinutes !== startMinutes;
   const span = isSpan ? `${time} – ${clockLabel(endMinutes)}` : time || 'All day';
   return `- ${span}: ${title}`;
 }
 
-/** As a sentence goes on with it: " at 9:30 AM", " until 12:30 AM", " all day". */
+/** The time of a meeting as a sentence goes on with it: " at 9:30 AM", " until 12:30 AM", " all day". */
 function momentOf({ time }: CalendarMeeting): string {
   if (!time) return '';
   return /^\d/.test(time) ? ` at ${time}` : ` ${time.replace('All', 'all')}`;

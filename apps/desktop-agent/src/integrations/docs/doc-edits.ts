@@ -64,7 +64,7 @@ export function validateGoogleDocEdits(proposal: unknown, documentText = ''): Ed
   return { edits, reason: null, editIndex: null };
 }
 
-/** The edit, or why it is none. */
+/** An edit that can be reviewed, or why it is none. */
 function reviewableEdit(proposed: ProposedEdit, documentText: string): DocumentEdit | string {
   const { edit_type, find_text, description } = proposed;
   if (!isOneOf(edit_type, EDIT_TYPES)) return 'unsupported_edit_type';

@@ -239,7 +239,10 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
   return Object.freeze({ prepareGmailSend, runGmailSendPlan });
 }
 
-/** Whoever asks for the whole batch again mails people twice, so only the messages that were not sent are offered. */
+/**
+ * The result when a batch stopped halfway. Whoever asks for all of it again mails people twice, so only the messages
+ * that were not sent are offered.
+ */
 function stoppedHalfway(
   { url: _signIn, ...outcome }: TaskExecution,
   messages: readonly EmailMessage[],
@@ -304,7 +307,7 @@ function uncertain(reason: Reason, advice: string): TaskExecution {
   return { ok: false, reason, outcomeUnknown: true, retryable: false, needsUserInput: true, message };
 }
 
-/** Gmail adds the sender and the date. */
+/** A mail as Gmail takes it, which adds the sender and the date. */
 function rawMessage({
   recipient,
   subject,

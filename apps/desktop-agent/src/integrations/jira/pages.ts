@@ -201,7 +201,7 @@ async function signInOr(page: Page, isThere: Promise<unknown>): Promise<void> {
   await Promise.race([isLedAway.catch(ignore), isThere]);
 }
 
-/** Atlassian's pages are drawn by their scripts, long after the document is there. */
+/** Waits for a text. Atlassian's pages are drawn by their scripts, long after the document is there. */
 async function waitForText(page: Page, timeoutMs: number): Promise<void> {
   const deadline = Date.now() + timeoutMs;
   while (Date.now() < deadline && (await textOfPage(page, 1000)).trim().length <= 100) await pause(250);

@@ -49,7 +49,9 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
   const { directory, client, siteStore, sites, apis, credentials, catalog, google, blogs } = options;
   const history = createDisconnectedApps(options.rootDir);
 
-  /** When one source fails, so does the whole: a partial list would hide access that exists. */
+  /**
+   * All access that exists, from every source. When one fails, so does the whole: a partial list would hide some of it.
+   */
   async function gather(): Promise<Entry[]> {
     const [siteRecords, downloaded, secrets, savedApis, savedBlogs, workspace, googleStatus, jira, past] =
       await Promise.all([

@@ -28,7 +28,10 @@ export function createGenericApiConnections(
   const lock = createKeyedLock();
   const listGenericApiConnections = async () => Object.values(await store.all());
 
-  /** Descriptor and key are two writes. Whoever came between them would send one API's key to another. */
+  /**
+   * Lets one piece of work at a time change an API. Descriptor and key are two writes: whoever came between them would
+   * send one API's key to another.
+   */
   async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
     const release = await lock.acquire();
     return work().finally(release);

@@ -89,7 +89,7 @@ function inWords(item: unknown): unknown {
     : { type: 'text', text: name ? `${name}\n\n${text}` : text };
 }
 
-/** Some servers send all files alike, also those that are texts. */
+/** The text in a file. Some servers send all alike, also those that are texts. */
 function decodedText({ mimeType, blob }: JsonRecord): string | null {
   if (!/^text\/|[/+](?:json|xml|ya?ml)\b/i.test(textOf(mimeType)) || !isFilledText(blob)) return null;
   try {

@@ -185,7 +185,7 @@ export function createSessions({
     return jar;
   }
 
-  /** The saved session and the cookies stay. */
+  /** Closes a live session. The saved one and the cookies stay. */
   function close(
     { connectionId }: { readonly connectionId: string },
     session = sessions.get(connectionId),

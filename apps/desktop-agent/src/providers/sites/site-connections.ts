@@ -77,7 +77,7 @@ export function createSiteMcpConnections(
     return entryOf(await store.siteMcpConnections(), serverId);
   }
 
-  /** A reviewed endpoint is a site of its own: its host may have no registered domain. */
+  /** The domain of a connection. A reviewed endpoint is a site of its own: its host may have no registered domain. */
   function connectionDomain(origin: string): string | null {
     return directory.bundledProviderConnectionForEndpoint(origin)
       ? new URL(origin).hostname
@@ -220,7 +220,7 @@ export function createSiteMcpConnections(
     return status.state === 'awaiting_login' ? { ...status, authorizationUrl } : status;
   }
 
-  /** The endpoint stays remembered, so that it can be connected again without discovery. */
+  /** Disconnects a server. The endpoint stays remembered, so that it can be connected again without discovery. */
   async function disconnect(record: SiteMcpConnection): Promise<Status> {
     const outcome = await client.disconnectProviderConnection(record);
     if (!outcome.ok) throw codedError(CONNECTION_REFUSED, outcome.message);

@@ -104,7 +104,7 @@ function verificationKey(env: EnvironmentVariables): KeyObject {
   }
 }
 
-/** A package may teach the browser something, but never widen what the desktop does. */
+/** Refuses a package that would widen what the desktop does. It may only teach the browser something. */
 function requireDownloadable({ id, action, risk }: SkillManifest): void {
   if (isInstalledSkillIdentity(id)) throw new Error('A downloaded package cannot replace a bundled skill.');
   if (actionDefinition(action)?.executor !== 'browser') {

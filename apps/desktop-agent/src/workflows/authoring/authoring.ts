@@ -181,7 +181,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
   });
 }
 
-/** Pinning or running an automation is no change of what it does. */
+/** A digest of what an automation does. Pinning or running it is no change of that. */
 function contentDigest(workflow: WorkflowDefinition | null): string {
   const { pinned: _pinned, runCount: _runs, lastRunAt: _last, updatedAt: _at, ...content } = workflow ?? {};
   return digest(workflow && content);

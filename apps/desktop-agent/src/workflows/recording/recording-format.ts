@@ -217,7 +217,7 @@ export function isSensitiveRecordedStep(step: GivenStep): boolean {
 
 const allSelectors = ({ selectors, selector }: GivenStep) => [...listOf(selectors), selector];
 const cut = (value: unknown, longest: number) => textOf(value).trim().slice(0, longest);
-/** Without a login, and without what makes whoever opens it signed in. */
+/** An address without a login, and without what makes whoever opens it signed in. */
 function webAddress(value: unknown): string | undefined {
   const url = parseWebUrl(value);
   if (!url) return undefined;

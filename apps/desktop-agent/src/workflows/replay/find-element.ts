@@ -108,7 +108,10 @@ async function toldApart(frame: Frame, { beside, control, selectors = [] }: Want
   return path ? frame.locator(path) : null;
 }
 
-/** Each row of a list may have its "Edit". The one that leads where it led is for the same entry, wherever that stands. */
+/**
+ * The link that leads where the recorded one led. Each row of a list may have its "Edit": this one is for the same
+ * entry, wherever that stands.
+ */
 async function linkTo(frame: Frame, { role, label, leadsTo }: Wanted): Promise<Locator | null> {
   if (role !== 'link' || !label || !leadsTo) return null;
   const all = frame.locator('a[href]');

@@ -52,7 +52,7 @@ export async function executeRecordedBrowserAction(
   }
 }
 
-/** With Shift a list ticks all boxes from the last one on. */
+/** Ticks a box or not. With Shift a list ticks all boxes from the last one on. */
 async function tick(box: Locator, { checked = false, held }: RecordedStep): Promise<void> {
   const options = within(15_000);
   if (!held) return box.setChecked(checked, options);
@@ -208,14 +208,17 @@ async function clickRecordedElement(target: Locator, step: RecordedStep): Promis
   }
 }
 
-/** "Are you sure?" is for the person to answer. Until then the page stands still, and with it the click that made it ask. */
+/**
+ * Whether the page has asked something: "Are you sure?" is for the person to answer. Until then the page stands still,
+ * and with it the click that made it ask.
+ */
 async function hasAsked(page: Page): Promise<boolean> {
   const answers = (timeoutMs: number) =>
     readBrowserContext(() => page.evaluate(() => true).catch(() => true), { timeoutMs });
   return !(await answers(1000)) && (await answers(LONGEST_QUESTION_MS)) === true;
 }
 
-/** Both ends are checked before the pointer goes down: half a drag may drop something anywhere. */
+/** Drags an element. Both ends are checked before the pointer goes down: half a drag may drop something anywhere. */
 async function drag(page: Page, step: RecordedStep, source: Locator): Promise<void> {
   const { destination: end, pageUrl } = step;
   if (!end || (pageUrl && end.pageUrl && pageUrl !== end.pageUrl))

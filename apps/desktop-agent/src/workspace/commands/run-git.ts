@@ -162,7 +162,7 @@ function revisionsOf(args: readonly string[]): string[] {
 /** A tag may stand for a single file. */
 const EVERY_REFERENCE = ['--all', '--tags', '--branches', '--remotes'];
 
-/** Of a repository that begins above the opened folder, only the folder's own files are told. */
+/** A command of git for the opened folder's own files only, where the repository begins above that. */
 function withinFolder([subcommand = '', ...args]: readonly string[]): string[] {
   if (['log', 'show', 'diff'].includes(subcommand)) {
     // Followed to where it was before, a file that was moved here would show what it said there. And only while it looks

@@ -70,7 +70,7 @@ function goOnInTask({ keyboard, taskView }: PageParts): void {
   if (isLeft && !keyboard.showsWebPage()) taskView.goOnTyping();
 }
 
-/** Its conversation is still drawn, behind the browser. */
+/** Shows a task whose conversation is still drawn, behind the browser. */
 async function showHeldTask(page: PageParts, tab: TaskTabRecord, scrollTop: number): Promise<boolean> {
   const { browser, task, workspace } = page.stores;
   const { taskId } = tab;
@@ -215,7 +215,7 @@ async function showOwnPage(
   return true;
 }
 
-/** A conversation about a website goes on beside that page, and needs no tab. */
+/** Takes away the tab of a conversation about a website: it goes on beside that page. */
 function dropTaskTab(page: PageParts, taskId: string): void {
   page.stores.tabs.close(taskId);
   page.stores.task.deletePresentation(taskId);

@@ -21,7 +21,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   const { browser } = page.stores;
   const takeTaskState = createTaskStates(page);
 
-  /** Nobody waits for a command, so its failure is told here. */
+  /** Runs a command of the host. Nobody waits for it, so its failure is told here. */
   function run<Given extends unknown[]>(command: (...given: Given) => unknown) {
     return async (...given: Given) => {
       try {
@@ -114,7 +114,7 @@ function clearTheWay({ overlays, browser }: PageParts): void {
   browser.closeSpaceTabs();
 }
 
-/** In the Space where it was: a task that is opened elsewhere moves there. */
+/** Shows the tab that was left on screen, in the Space where it was: a task that is opened elsewhere moves there. */
 async function showTabLeftOnScreen(page: PageParts): Promise<unknown> {
   const { tabs } = page.stores;
   const tabId = page.tabStrip.tabLeftOnScreen();
@@ -123,7 +123,7 @@ async function showTabLeftOnScreen(page: PageParts): Promise<unknown> {
   return page.browser.openExistingBrowserPage(tabId);
 }
 
-/** In its own Space. The screen is that of the person, who may have gone on to another one. */
+/** Opens a closed tab again in its own Space. The screen is that of the person, who may have gone on to another one. */
 async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
   const { tabs } = page.stores;
   const target = tabs.reopenTarget(closed);

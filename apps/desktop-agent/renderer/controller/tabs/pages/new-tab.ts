@@ -181,7 +181,10 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     }
   }
 
-  /** From Home or a task, a blank tab that this Space has already serves as the new one, unless Ask is to stand there. */
+  /**
+   * The blank tab that serves as a new one: from Home or a task one that this Space has already, unless Ask is to stand
+   * there.
+   */
   function spareBlankPage(options: NewTabOptions): string | undefined {
     const { taskContext, incognito, openAssistant } = options;
     const { activeBrowserViewId, openBrowserPageState, openingBrowserPage } = browser.snapshot();

@@ -191,7 +191,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     return browser.isPageShown(shown.id);
   }
 
-  /** Open, while the person has gone on to another tab, which may be on its way. */
+  /** Whether a tab is open while the person has gone on to another one, which may be on its way. */
   function isLeftBehind(pageId: string | null): boolean {
     const { activeBrowserViewId, pendingAddressEntry } = browser.snapshot();
     const { pendingTabId } = workspace.snapshot();
@@ -418,7 +418,7 @@ async function closeInAppBrowser(page: PageParts, options: BrowserCloseOptions):
   return true;
 }
 
-/** An internal document has no tabs of its own. */
+/** Has the window open an address, for an internal document has no tabs of its own. */
 async function askWindowToOpen(url: string, title: string, given: BrowserOpenOptions): Promise<boolean> {
   if (!isWebUrl(url)) return false;
   const options = {

@@ -194,7 +194,10 @@ function hasRecovered({ stores: { browser } }: PageParts, { id, loading, loadSta
   return failure.kind === 'load' || !loading;
 }
 
-/** The page gets the keyboard back from its card, but not from somebody who has begun to type elsewhere. */
+/**
+ * Shows the page again in the place of its card. It gets the keyboard back from that, but not from somebody who has
+ * begun to type elsewhere.
+ */
 async function bringPageBack(page: PageParts, state: PageState): Promise<void> {
   const { browserSurface: surface, stores } = page;
   const transition = await surface.begin(surfaceOfPage(page, state)).catch(() => null);

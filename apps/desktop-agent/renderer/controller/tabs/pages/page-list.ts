@@ -130,7 +130,7 @@ export function createPageList(page: PageParts): PageList {
     page.browser.showPageTrouble(native);
   }
 
-  /** A page may close itself, or be closed from elsewhere, while it is on screen. */
+  /** Whether the page on screen is gone. It may close itself, or be closed from elsewhere. */
   function isActivePageGone(): boolean {
     const { activeBrowserViewId: pageId } = browser.snapshot();
     if (!pageId || browser.resources.closingBrowserTabIds.has(pageId)) return false;
@@ -162,7 +162,7 @@ export function createPageList(page: PageParts): PageList {
       page.browserEvents.tell('sourceReturned', fromPageId);
   }
 
-  /** A sign-in pop-up is a tab here, and has done its work for the page that opened it. */
+  /** The tab that opened another. A sign-in pop-up is a tab here, and has done its work for the page that opened it. */
   function openerOf(pageId: string): string | undefined {
     const openerId = browser.listedPage(pageId)?.openerId ?? browser.resources.linkedPageOpeners.get(pageId);
     return listed.find(({ id, minimized }) => id === openerId && !minimized)?.id;

@@ -39,7 +39,7 @@ export function showApprovedWork(
   };
 }
 
-/** It holds the task like a turn, and can be stopped like one. */
+/** Shows that an approved step is at work. It holds the task like a turn, and can be stopped like one. */
 function showAtWork(page: PageParts, taskId: string, turnId: string, isShown: () => boolean): () => void {
   const { scopes, tabs, task } = page.stores;
   const { agentName } = membersOf(tabs.get(taskId)?.snapshot?.result?.execution);

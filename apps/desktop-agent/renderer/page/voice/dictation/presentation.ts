@@ -65,7 +65,7 @@ export function createPairPresentation(
 
   const isNotice = () => shown?.phase === 'ready' || shown?.phase === 'error';
 
-  /** A form is not sent while its text is still being spoken. */
+  /** Keeps a form from being sent while its text is still being spoken. */
   function holdSubmit(pair: Pair): void {
     const submit = submitOf(pair);
     if (!submit || pair.voiceWasDisabled !== undefined) return;
@@ -169,7 +169,7 @@ export function createPairPresentation(
 const submitOf = ({ field }: Pair) =>
   field.form?.querySelector<HTMLButtonElement | HTMLInputElement>('[type="submit"]') ?? null;
 
-/** 75 seconds are 1:15. */
+/** A time as a clock shows it: 75 seconds are 1:15. */
 function clockTime(ms: number): string {
   const seconds = Math.floor(ms / 1000);
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;

@@ -328,7 +328,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     isPublishing = false;
   }
 
-  /** The text is complete. Whoever hears of it may listen again at once. */
+  /** Tells that the text is complete. Whoever hears of it may listen again at once. */
   function deliver(capture: Capture): void {
     const { field } = capture.pair;
     current = undefined;
@@ -486,12 +486,12 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   });
 }
 
-/** Words come behind what stands there. */
+/** A text with the spoken words behind it. */
 function withWords(before: string, words: string): string {
   return before + (/\S$/.test(before) ? ' ' : '') + words.trim();
 }
 
-/** Speech that belongs to no field is written into this one, which nobody sees or reaches. */
+/** A field that nobody sees or reaches, for speech that belongs to none. */
 function createSilentField(): HTMLTextAreaElement {
   const form = document.createElement('form');
   const field = document.createElement('textarea');

@@ -263,7 +263,9 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   const tellOthers = () => otherListeners.postMessage('listens' satisfies MicrophoneNews);
 
-  /** Somebody speaks to a window now. Only what was dictated until then has a place to go to. */
+  /**
+   * Stops listening, because somebody speaks to a window now. Only what was dictated until then has a place to go to.
+   */
   function fallSilent(): void {
     const attempt = activeCapture;
     if (attempt?.recorder?.state !== 'recording') return;
@@ -659,7 +661,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     view.label(view.pause, isPausing ? RESUME : PAUSE);
   }
 
-  /** The whole recording becomes a question, with what was dictated before. */
+  /** Makes a question of the whole recording, with what was dictated before. */
   function switchShortcutToAsk(): void {
     const attempt = activeCapture;
     if (shortcut !== 'dictate' || !attempt || !isRecording()) return;

@@ -90,7 +90,7 @@ export function createCapabilityCall({ hostedSession, isOnline }: CapabilityCall
     return hostedSession.fetchBrokerRequest(broker, `${broker.baseURL}${path}`, options);
   }
 
-  /** Whoever stopped the call need not hear what became of it. */
+  /** Why a call failed. Whoever stopped it need not hear what became of it. */
   async function explainFailure(error: unknown, cancellation: AbortSignal | null): Promise<unknown> {
     throwIfRequestCancelled(cancellation);
     const classified = await classifyAIConnectivityError(error, isOnline);
