@@ -11,6 +11,7 @@ import type {
   GoogleCloudUnavailable,
 } from './google-cloud.ts';
 import type { JiraDisplayFormat } from './jira-format.ts';
+import type { ProviderPlan } from './plan.ts';
 import type {
   FoundMcpServer,
   GenericApiConnection,
@@ -135,7 +136,7 @@ export interface ProvidersContract extends AreaContract {
   execution: {
     provider?: string;
     providerLabel?: string;
-    providerPlan?: JsonRecord | null;
+    providerPlan?: ProviderPlan | null;
     /** How far the app's tools have come, while the task waits. */
     providerSequence?: unknown;
     inputChoices?: InputChoices;

@@ -1,4 +1,3 @@
-import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Ok } from '../contracts/area-contract.ts';
 
 /** A blog to which content can be uploaded. */
@@ -42,7 +41,7 @@ export interface PublishingContract extends AreaContract {
     'DELETE /api/publishing/wordpress/connections': { body: { id: string }; result: Ok<object> };
   };
   execution: {
-    wordpressPlan?: JsonRecord | null;
+    wordpressPlan?: WordpressPlan | null;
   };
   task: {
     /** Whether it is published or kept as a draft. */
@@ -85,6 +84,12 @@ export interface PreparedPost {
   /** The part of it about one that had arrived. Empty without one: if one arrives before the approval, it is asked anew. */
   readonly toldOf: string;
 }
+
+/** What of it is published once it is approved. */
+export type WordpressPlan = Pick<
+  PreparedPost,
+  'documentId' | 'revision' | 'connectionId' | 'connectionRevision' | 'status' | 'toldOf'
+>;
 
 /** A text that is to be published or put into an app, as a plan, an answer or a page gives it. */
 export interface WrittenSource {

@@ -1,4 +1,3 @@
-import type { JsonRecord } from '../checks.ts';
 import type { AreaContract } from '../contracts/area-contract.ts';
 import type { TurnOwner } from '../turns/execution.ts';
 
@@ -8,7 +7,7 @@ export interface WorkspaceContract extends AreaContract {
     path?: string;
     bytes?: number;
     overwritten?: boolean;
-    codexPlan?: JsonRecord | null;
+    codexPlan?: CodexPlan | null;
     codexHandoff?: { taskId?: string; threadId?: string; [extra: string]: unknown };
     codexRepository?: { owner?: TurnOwner; [extra: string]: unknown };
     nativeSetup?: { owner?: TurnOwner; [extra: string]: unknown };
@@ -19,4 +18,12 @@ export interface WorkspaceContract extends AreaContract {
     /** The folder that the user chose to work in. */
     cwd?: unknown;
   };
+}
+
+/** What Codex is to do in which folder. */
+export interface CodexPlan {
+  readonly description: string;
+  readonly source: unknown;
+  readonly enforcedRisk: 'read_only' | 'state_change';
+  readonly cwd: string;
 }

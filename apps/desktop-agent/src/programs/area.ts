@@ -4,7 +4,7 @@ import { createProgramExecutors } from './executors.ts';
 import { executeDynamicApiGoal } from './goals/execute-goal.ts';
 import { builtInProvider } from './requests/providers.ts';
 import { runApprovedPlan } from './runs/run-plan.ts';
-import type { DynamicApiPlan, ProgramTools } from './runs/types.ts';
+import type { ProgramTools } from './runs/types.ts';
 
 export function create({ rootDir, ai, productPolicy, credentials, areas }: Runtime): RuntimeArea<Programs> {
   const tools: ProgramTools = {
@@ -15,9 +15,7 @@ export function create({ rootDir, ai, productPolicy, credentials, areas }: Runti
     google: () => areas.integrations.google,
   };
   const dynamicPrograms: DynamicPrograms = {
-    // The plan comes back from the approval store, where this area put it.
-    runApprovedDynamicApiPlan: (plan, connection) =>
-      runApprovedPlan(tools, plan as DynamicApiPlan, connection),
+    runApprovedDynamicApiPlan: (plan, connection) => runApprovedPlan(tools, plan, connection),
   };
   return {
     service: {

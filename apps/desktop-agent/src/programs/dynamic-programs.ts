@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { DynamicApiPlan, SuppliedApi } from '#shared/programs/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
@@ -6,7 +7,10 @@ import type { BrowserPage } from '../runtime/browser-runtimes.ts';
 /** What a turn needs of programs. */
 export interface DynamicPrograms {
   /** Runs the program only when it still writes what the user reviewed. */
-  runApprovedDynamicApiPlan(plan: JsonRecord, connection: JsonRecord): Promise<TaskExecution>;
+  runApprovedDynamicApiPlan(
+    plan: DynamicApiPlan,
+    connection: SuppliedApi & { readonly redirectUri: string },
+  ): Promise<TaskExecution>;
 }
 
 /** What other areas get as `areas.programs`. */

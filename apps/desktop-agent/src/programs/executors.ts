@@ -1,5 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { SuppliedApi } from '#shared/programs/contract.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
@@ -17,7 +18,7 @@ import type { InlineExecutionContext } from '../turns/redaction/inline-secrets.t
 import { executeDynamicApiGoal } from './goals/execute-goal.ts';
 import { validateInlineApiConnectionPlan } from './goals/inline-connection.ts';
 import { builtInProvider } from './requests/providers.ts';
-import type { Connection, ProgramTools } from './runs/types.ts';
+import type { ProgramTools } from './runs/types.ts';
 
 type Unconnected = TaskExecution & { readonly reason: Reason };
 
@@ -85,7 +86,7 @@ export function createProgramExecutors(
     service: string,
     activeUrl: string | null | undefined,
     typed: InlineExecutionContext | null | undefined,
-  ): Promise<Connection | Unconnected> {
+  ): Promise<SuppliedApi | Unconnected> {
     if (builtInProvider(service, tools.productPolicy)) return {};
     if (typed?.credential && typed.apiUrl) return typedConnection(service, typed);
     const saved = await savedApis().findGenericApiConnection(service, activeUrl);
@@ -95,7 +96,7 @@ export function createProgramExecutors(
   async function typedConnection(
     service: string,
     typed: InlineExecutionContext,
-  ): Promise<Connection | Unconnected> {
+  ): Promise<SuppliedApi | Unconnected> {
     const known = /github/i.test(service) && resolveWellKnownApiConnection(typed);
     if (known) return known;
     const { redactedMessage: message, urls: suppliedUrls, credential } = typed;

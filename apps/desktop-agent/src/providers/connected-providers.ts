@@ -1,8 +1,9 @@
 import type { ConnectedApp } from '#shared/ai/facts/told.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import type { ProviderPlan } from '#shared/providers/plan.ts';
+import type { GenericApiConnection, ServiceAccessGuide } from '#shared/providers/site-access.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import type { ProviderTurn } from './tasks/types.ts';
+import type { ProviderTurn, ProviderTurnContext } from './tasks/types.ts';
 
 export type { ProviderTurn };
 
@@ -10,15 +11,12 @@ export type { ProviderTurn };
 export interface ConnectedProviders {
   /** Null when no connected app is meant, or none can do it. */
   resolveConnectedProviderTurn(turn: ProviderTurn): Promise<AgentTurnResult | null>;
-  runApprovedProviderPlan(
-    plan: JsonRecord,
-    options: { readonly redirectUrl: string },
-  ): Promise<TaskExecution>;
-  listGenericApiConnections(): Promise<readonly JsonRecord[]>;
+  runApprovedProviderPlan(plan: ProviderPlan, context: ProviderTurnContext): Promise<TaskExecution>;
+  listGenericApiConnections(): Promise<readonly GenericApiConnection[]>;
   /** The apps whose own tools can be used now. */
   listConnectedApps(): Promise<readonly ConnectedApp[]>;
   /** The reviewed providers that a service may mean, the likeliest first. */
   bundledProviderConnectionsForSearch(service: string): readonly { readonly websiteUrl?: string | null }[];
   /** How to get to the service's website, where the hosted service knows. */
-  lookupServiceAccessGuidance(service: string): Promise<JsonRecord | null>;
+  lookupServiceAccessGuidance(service: string): Promise<ServiceAccessGuide | null>;
 }

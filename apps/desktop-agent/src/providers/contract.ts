@@ -29,5 +29,5 @@ export {
   prepareProviderSource,
   providerSourceIsCurrent,
 } from './tasks/tools/source-bindings.ts';
-export type { PlannerFeedback, Transcript } from './tasks/types.ts';
+export type { PlannerFeedback } from './tasks/types.ts';
 export type * from './types.ts';

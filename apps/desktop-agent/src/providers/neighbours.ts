@@ -2,6 +2,7 @@
 
 import type { JsonRecord, UnreadMembers } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProviderCall, Transcript } from '#shared/providers/plan.ts';
 import type { GenericApiConnection, NativeAction } from '#shared/providers/site-access.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { ContentImageAsset } from '#shared/publishing/contract.ts';
@@ -9,7 +10,7 @@ import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { ApprovalPreview } from '#shared/turns/proposal.ts';
-import type { PlannerFeedback, ProviderCall, ProviderTurnContext, Transcript } from './tasks/types.ts';
+import type { PlannerFeedback, ProviderTurnContext } from './tasks/types.ts';
 import type { ProviderCallOptions } from './types.ts';
 
 /** An outcome as Google's server gave it: the client cleans its tools and its result. */

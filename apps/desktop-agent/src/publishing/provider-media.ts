@@ -13,6 +13,7 @@ import {
 import { parseJson } from '#shared/parse-json.ts';
 import type { MediaUpload } from '#shared/policy/execution/content-writes.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { ContentImageAsset, WrittenSource } from '#shared/publishing/contract.ts';
 import {
@@ -22,7 +23,6 @@ import {
   dataOfEntry,
   type PlannerFeedback,
   prepareProviderSource,
-  type Transcript,
 } from '../providers/contract.ts';
 
 const REFERENCE = /^orvan-media:([\da-f]{64})$/;

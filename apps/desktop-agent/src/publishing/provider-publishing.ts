@@ -3,6 +3,7 @@
 import { isRecord, type JsonRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ContentPublishing as PublishingRule } from '#shared/policy/execution/content-writes.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import {
@@ -11,7 +12,6 @@ import {
   isErrorEntry,
   type PlannerFeedback,
   providerInputChoices,
-  type Transcript,
 } from '../providers/contract.ts';
 import { invalidArguments } from './provider-media.ts';
 

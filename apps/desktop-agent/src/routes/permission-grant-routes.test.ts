@@ -10,6 +10,11 @@ import { noAgentsAndSkills } from '../testing/vacant-areas.ts';
 
 const BROWSER_PLAN = { goal: 'Send', page_url: 'https://a.test/', risk: 'state_change', steps: [] } as const;
 
+const POST = {
+  ...{ documentId: 'notes', revision: '1', connectionId: 'blog', connectionRevision: '1' },
+  ...{ status: 'publish', toldOf: '' },
+};
+
 const permission = {
   action: 'publish_wordpress_document',
   risk: 'state_change',
@@ -41,7 +46,7 @@ test('an approved step runs once, whatever is sent again', async () => {
     body: { ok: true, grant: null, command: 'Do it', execution: { ok: true, message: 'Published.' } },
   });
   expect(again).toMatchObject(expired);
-  expect(published).toEqual([{ title: 'Notes' }]);
+  expect(published).toEqual([POST]);
   // Opened again, the task doesn't ask again.
   const { result } = (await services.taskHistory.getTaskHistory(threadId)) ?? {};
   expect(result).toMatchObject({ status: 'completed', assistantMessage: 'Published.' });
@@ -209,7 +214,7 @@ async function openTurnThatAsks(
     ok: false,
     reason: 'permission_required',
     permission,
-    wordpressPlan: { title: 'Notes' },
+    wordpressPlan: POST,
     ...asking,
   };
   const turn = await openTestTurn(

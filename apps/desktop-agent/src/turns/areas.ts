@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import type { WordpressPlan } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserAutomation } from '../browser/browser-automation.ts';
 import type { BrowserWork } from '../browser/types.ts';
@@ -25,7 +25,10 @@ export interface TurnAreas {
   readonly chatDocuments: ChatDocuments;
   readonly publishing: {
     /** Publishes only what the user saw. */
-    executeWordpressPublish(plan: JsonRecord, options: { readonly approved: true }): Promise<TaskExecution>;
+    executeWordpressPublish(
+      plan: WordpressPlan,
+      options: { readonly approved: true },
+    ): Promise<TaskExecution>;
   };
   readonly userPlaces: UserPlaces;
   readonly todoTurns: TodoTurns;

@@ -4,6 +4,7 @@ import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import type { DynamicApiPlan } from '#shared/programs/contract.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
@@ -14,7 +15,7 @@ import type { ApiGoal, GoalOptions } from '../dynamic-programs.ts';
 import { REQUEST_LIMIT } from '../runs/request-handler.ts';
 import { hasQuantitativeOutcome } from '../runs/results.ts';
 import { previewPlan, requestLimit } from '../runs/run-plan.ts';
-import type { DynamicApiPlan, ProgramResult, ProgramTools } from '../runs/types.ts';
+import type { ProgramResult, ProgramTools } from '../runs/types.ts';
 import { executableSource, validateDynamicCode } from '../sandbox/validate-program.ts';
 import {
   dynamicApiExecutionFailure,

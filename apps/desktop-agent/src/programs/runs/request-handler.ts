@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import type { WriteRecord } from '#shared/programs/contract.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { withExecutionIdentity } from '../../execution/scope.ts';
 import { DRIVE_UPLOAD_PATH, driveFolderIds } from '../requests/google-documents.ts';
@@ -14,7 +15,7 @@ import {
   performProviderRequest,
 } from '../requests/provider-request.ts';
 import type { ProviderSession } from '../requests/providers.ts';
-import type { ReadRecord, WriteRecord } from './types.ts';
+import type { ReadRecord } from './types.ts';
 
 export const REQUEST_LIMIT = 'DYNAMIC_API_REQUEST_LIMIT';
 

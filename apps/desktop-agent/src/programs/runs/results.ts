@@ -1,11 +1,12 @@
 // What the user is told of a run: what it proposes, what it found, or how far its writes came.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
+import type { DynamicApiPlan, WriteRecord } from '#shared/programs/contract.ts';
 import { recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { ProviderSession } from '../requests/providers.ts';
 import type { AttemptedWrite } from './request-handler.ts';
-import { type DynamicApiPlan, PROGRAM_RESULT, type ProgramResult, type WriteRecord } from './types.ts';
+import { PROGRAM_RESULT, type ProgramResult } from './types.ts';
 
 const plural = (count: number, word: string) => (count === 1 ? word : `${word}s`);
 

@@ -2,6 +2,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import { isRecord, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
+import type { DynamicApiPlan, SuppliedApi } from '#shared/programs/contract.ts';
 import type { ProgramAnswer } from '#shared/programs/program-answer.ts';
 import { calculateWorkflowScores, scorecardMarkdown } from '../../workflows/contract.ts';
 import {
@@ -20,17 +21,11 @@ import {
   resultMessage,
   writeEvidence,
 } from './results.ts';
-import {
-  type Connection,
-  type DynamicApiPlan,
-  PROGRAM_RESULT,
-  type ProgramResult,
-  type ProgramTools,
-} from './types.ts';
+import { PROGRAM_RESULT, type ProgramResult, type ProgramTools } from './types.ts';
 
 const MOST_REQUESTS = 60;
 
-export type RunOptions = Connection & { readonly readOnly?: boolean };
+export type RunOptions = SuppliedApi & { readonly readOnly?: boolean };
 
 type Run = Omit<HandlerOptions, 'approved'>;
 
@@ -125,7 +120,7 @@ async function prepareRun(
 }
 
 /** A definition that was supplied comes first: its secret must never go to a built-in provider of the same name. */
-function definitionOf({ provider }: DynamicApiPlan, { providerDefinition }: Connection): ProviderDefinition {
+function definitionOf({ provider }: DynamicApiPlan, { providerDefinition }: SuppliedApi): ProviderDefinition {
   const definition = providerDefinition
     ? normalizeEphemeralProviderDefinition(providerDefinition)
     : PROVIDERS.find(({ id }) => id === provider);

@@ -1,4 +1,5 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { membersOf } from '#shared/checks.ts';
+import type { ProviderPlan } from '#shared/providers/plan.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -20,12 +21,12 @@ import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequenc
 import type { ProviderTaskTools } from './task-tools.ts';
 import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
-import type { ProviderPlan, ProviderTurnContext } from './types.ts';
+import type { ProviderTurnContext } from './types.ts';
 
 /** Sends the call that the user approved, once, and goes on with the sequence in which it came up. */
 export function runApprovedProviderPlan(
   tools: ProviderTaskTools,
-  held: JsonRecord,
+  held: ProviderPlan,
   context: ProviderTurnContext,
 ): Promise<TaskExecution> {
   return tools.billConnectedTask(async () => {
@@ -39,7 +40,7 @@ export function runApprovedProviderPlan(
 }
 
 /** A plan never leaves the runtime, so a look at its outline is enough. */
-function isProviderPlan(plan: JsonRecord): plan is ProviderPlan {
+function isProviderPlan(plan: ProviderPlan): boolean {
   return plan.version === 1 && Boolean(plan.connection) && Boolean(membersOf(plan.tool).name);
 }
 

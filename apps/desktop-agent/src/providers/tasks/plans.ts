@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { cutWords } from '#shared/ai/told-words.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import type { ProviderCall, ProviderPlan } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -33,7 +34,7 @@ import {
   refusalInWords,
 } from './tools/results.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
-import type { ProviderCall, ProviderPlan, ProviderTask } from './types.ts';
+import type { ProviderTask } from './types.ts';
 
 export interface PlanOutcome {
   readonly execution: TaskExecution;

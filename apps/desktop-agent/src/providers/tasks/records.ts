@@ -1,9 +1,9 @@
 // What a task in a connected app answers with.
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
+import type { ProviderPlan } from '#shared/providers/plan.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -137,8 +137,8 @@ export function providerPendingTask(
   };
 }
 
-function proposedCall(service: string, plan: JsonRecord): ProposedCall {
-  return { service, tool: textOf(membersOf(plan.tool).name), arguments: membersOf(plan.arguments) };
+function proposedCall(service: string, plan: ProviderPlan): ProposedCall {
+  return { service, tool: plan.tool.name, arguments: plan.arguments };
 }
 
 /** Says of a read that gave nothing what is known of the reason. */

@@ -1,11 +1,11 @@
 // What the parts of a task in a connected app hand each other.
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
-import type { PlannedGoal, PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 
 /** A planned task that a connected app may carry out. */
@@ -41,15 +41,6 @@ export interface ProviderTask extends ProviderTurn {
   readonly requestedSiteOrigin?: string | null;
 }
 
-export interface ProviderTranscriptEntry {
-  readonly tool: string;
-  readonly arguments: JsonRecord | null;
-  readonly result: unknown;
-  readonly approval?: { readonly status: 'approved' };
-}
-
-export type Transcript = readonly ProviderTranscriptEntry[];
-
 /** What the planner is told of its last step, or that nothing can be published. */
 export type PlannerFeedback = ProviderFeedback | { readonly kind: ContentFault };
 
@@ -67,31 +58,3 @@ export interface ProviderSequenceCheckpoint {
   /** After a partial answer: the count of calls at which the next batch of reads begins. */
   readonly readBatchStartCount?: number;
 }
-
-export type ProviderRisk = 'read_only' | 'state_change' | 'financial' | 'manual_only';
-
-/** One call of one tool. */
-export type ProviderCall = {
-  readonly connection: ProviderConnection;
-  readonly tool: ProviderToolDescriptor;
-  readonly arguments: JsonRecord;
-};
-
-/** A call with all that it takes to run it later, once the user has approved it. */
-export type ProviderPlan = ProviderCall & {
-  readonly version: 1;
-  readonly summary: string;
-  readonly risk: ProviderRisk;
-  readonly request: string;
-  readonly userRequest?: string;
-  readonly goal: PlannedGoal | null;
-  readonly source: unknown;
-  readonly aboutApp?: string;
-  /** For Google's servers: the account that the user was shown. */
-  readonly accountEmail?: string | null;
-  /** The tool's schema could not be read, so only the provider judges the arguments. */
-  readonly unchecked?: boolean;
-  /** Of a call that came up in a sequence, which goes on afterwards. */
-  readonly sequence?: Pick<ProviderSequenceCheckpoint, 'transcript' | 'toolCallCount'> &
-    Pick<ProviderTask, 'tools' | 'requestedSiteOrigin'>;
-};

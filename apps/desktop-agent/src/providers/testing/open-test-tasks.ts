@@ -114,7 +114,7 @@ export async function openTestTasks(options: TestTasksOptions) {
     run,
     execute: async (...args: Parameters<typeof run>) => (await run(...args))?.execution as TaskExecution,
     approve: ({ providerPlan }: TaskExecution, context: ProviderTurnContext = {}) =>
-      runApprovedProviderPlan(tools, providerPlan ?? {}, context),
+      runApprovedProviderPlan(tools, providerPlan!, context),
   };
 }
 

@@ -1,12 +1,15 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import type { JsonRecord } from '#shared/checks.ts';
 import type { InvitationPlan, MailPlan } from '#shared/integrations/contract.ts';
+import type { DynamicApiPlan, SuppliedApi } from '#shared/programs/contract.ts';
+import type { ProviderPlan } from '#shared/providers/plan.ts';
+import type { WordpressPlan } from '#shared/publishing/contract.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
+import type { CodexPlan } from '#shared/workspace/contract.ts';
 import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
@@ -24,16 +27,16 @@ export const HIDDEN_PLANS = [
 
 /** What runs once the user has approved it. A step has one plan, and perhaps more steps after it. */
 export interface StepPlans {
-  readonly providerPlan: JsonRecord | null;
-  readonly codexPlan: JsonRecord | null;
-  readonly wordpressPlan: JsonRecord | null;
+  readonly providerPlan: ProviderPlan | null;
+  readonly codexPlan: CodexPlan | null;
+  readonly wordpressPlan: WordpressPlan | null;
   readonly calendarApiPlan: InvitationPlan | null;
   readonly gmailApiPlan: MailPlan | null;
-  readonly dynamicApiPlan: JsonRecord | null;
+  readonly dynamicApiPlan: DynamicApiPlan | null;
   readonly sandboxPlan: SandboxBrowserPlan | null;
   /** The action that asked for leave, for a step without a plan of its own. */
   readonly approvedStep: ApprovedStep | null;
-  readonly inlineApiApprovalContext: JsonRecord | null;
+  readonly inlineApiApprovalContext: SuppliedApi | null;
   readonly taskPlanContinuation: TaskInputs | null;
 }
 

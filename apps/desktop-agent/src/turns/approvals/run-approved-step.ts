@@ -115,28 +115,26 @@ async function runApprovedPlan(
   approval: ProposedStep,
   services: RuntimeServices,
 ): Promise<TaskExecution | null> {
-  const { plans } = approval;
   const { agentTurnCore, publishing, connectedProviders, dynamicPrograms, googleApps } = services;
-  const google = { redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }) };
-  const provider = {
-    redirectUrl: providerRedirectUrl(services.serverOrigin),
-    conversationMessages: approval.conversation ?? [],
-  };
+  const { wordpressPlan, codexPlan, providerPlan, dynamicApiPlan, ...plans } = approval.plans;
 
-  /** A step has one plan; where it has more, the first of these counts. */
-  const runners: readonly [JsonRecord | null | undefined, (plan: JsonRecord) => Promise<TaskExecution>][] = [
-    [plans.wordpressPlan, (plan) => publishing.executeWordpressPublish(plan, { approved: true })],
-    [plans.codexPlan, (plan) => agentTurnCore.runKnownAction(null, 'run_codex_task', plan)],
-    [plans.providerPlan, (plan) => connectedProviders.runApprovedProviderPlan(plan, provider)],
-    [
-      plans.dynamicApiPlan,
-      (plan) =>
-        dynamicPrograms.runApprovedDynamicApiPlan(plan, { ...plans.inlineApiApprovalContext, ...google }),
-    ],
-    [plans.calendarApiPlan, googleApps.sendReviewedInvitation],
-    [plans.gmailApiPlan, googleApps.sendReviewedMail],
-  ];
-  for (const [plan, run] of runners) if (plan) return run(plan);
+  // A step has one plan; where it has more, the first of these counts.
+  if (wordpressPlan) return publishing.executeWordpressPublish(wordpressPlan, { approved: true });
+  if (codexPlan) return agentTurnCore.runKnownAction(null, 'run_codex_task', codexPlan);
+  if (providerPlan) {
+    return connectedProviders.runApprovedProviderPlan(providerPlan, {
+      redirectUrl: providerRedirectUrl(services.serverOrigin),
+      conversationMessages: approval.conversation ?? [],
+    });
+  }
+  if (dynamicApiPlan) {
+    return dynamicPrograms.runApprovedDynamicApiPlan(dynamicApiPlan, {
+      ...plans.inlineApiApprovalContext,
+      redirectUri: googleCalendarRedirectUri({ origin: services.serverOrigin }),
+    });
+  }
+  if (plans.calendarApiPlan) return googleApps.sendReviewedInvitation(plans.calendarApiPlan);
+  if (plans.gmailApiPlan) return googleApps.sendReviewedMail(plans.gmailApiPlan);
   if (plans.approvedStep) return runApprovedAction(approval, plans.approvedStep, services);
   return plans.sandboxPlan && runBrowserPlan(approval, plans.sandboxPlan, services);
 }

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#shared/checks.ts';
+import type { GenericApiConnection } from '#shared/providers/site-access.ts';
 import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
@@ -115,7 +116,7 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
   /** Places on the web that the user has at hand. */
   readonly savedApps: readonly BrowserDestination[];
   readonly savedWorkflows: readonly WorkflowDefinition[];
-  readonly apiConnections: readonly JsonRecord[];
+  readonly apiConnections: readonly GenericApiConnection[];
   readonly inlineJiraCredential: InlineJiraCredential | null;
   readonly inlineExecutionContext: InlineExecutionContext | null;
 }

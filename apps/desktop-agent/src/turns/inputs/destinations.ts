@@ -1,4 +1,4 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import type { GenericApiConnection } from '#shared/providers/site-access.ts';
 import { browserDestinationCandidates } from '../../planner/destinations/destination-candidates.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { BrowserDestination } from '../core/types.ts';
@@ -6,7 +6,7 @@ import type { Turn } from '../run/turn.ts';
 
 export interface Destinations {
   readonly savedApps: readonly BrowserDestination[];
-  readonly apiConnections: readonly JsonRecord[];
+  readonly apiConnections: readonly GenericApiConnection[];
 }
 
 type PlaceServices = Pick<RuntimeServices, 'userPlaces' | 'agentsAndSkills' | 'connectedProviders'>;

@@ -2,6 +2,7 @@
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { ProviderCall, ProviderPlan } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import { tellsOtherSecret } from '../../../turns/redaction/noted-secrets.ts';
 import { requireProviderEvidencePolicy } from '../../provider-evidence.ts';
@@ -17,7 +18,7 @@ import {
 import { normalizedProviderArguments, previewProviderQueryCost } from '../tools/query-cost.ts';
 import { keptResult } from '../tools/results.ts';
 import { bindProviderSourceArguments } from '../tools/source-bindings.ts';
-import type { PlannerFeedback, ProviderCall, ProviderPlan } from '../types.ts';
+import type { PlannerFeedback } from '../types.ts';
 import type { PlannerStep } from './ask-planner.ts';
 import { providerEvidenceTool, readProviderEvidence } from './evidence-reader.ts';
 import {

@@ -5,11 +5,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { canonicalJson, sortedNames } from '#shared/canonical-json.ts';
 import { isFilledText, isRecord, type JsonRecord, listOf, membersOf, pick } from '#shared/checks.ts';
 import type { ResourceDiscovery } from '#shared/policy/execution/resource-discovery.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import type { InputChoice, InputChoices, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { UNSAFE_KEYS } from '../tools/arguments.ts';
 import { dataOfEntry, ownMember, recordsAt, usableValues } from '../tools/results.ts';
-import type { Transcript } from '../types.ts';
 
 const MAX_CONTEXT_DEPTH = 6;
 

@@ -11,8 +11,8 @@ import {
 } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import { isErrorEntry, ownMember } from '../tools/results.ts';
-import type { Transcript } from '../types.ts';
 
 export const providerEvidenceTool = {
   name: PROVIDER_EVIDENCE_TOOL,

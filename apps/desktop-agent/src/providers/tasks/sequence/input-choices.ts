@@ -1,8 +1,8 @@
 // The values that the user may pick for an argument, such as the authors of a site. Only reviewed reads supply them.
 import type { InputChoiceSource } from '#shared/policy/execution/input-choices.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import type { InputChoice } from '#shared/providers/tools.ts';
 import { dataOfEntry, isErrorEntry, recordsAt, usableValues } from '../tools/results.ts';
-import type { Transcript } from '../types.ts';
 
 /**
  * What the user may pick for missing inputs, by field, for the given site or else the one that was read last. A field

@@ -14,6 +14,7 @@ import {
 } from '#shared/checks.ts';
 import { evidenceBytes } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { ProviderTranscriptEntry, Transcript } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { currentExecution } from '../../../execution/scope.ts';
@@ -30,13 +31,7 @@ import { safeArguments } from '../tools/arguments.ts';
 import { isErrorEntry } from '../tools/results.ts';
 import { contentSourceImages } from '../tools/source-bindings.ts';
 import { type ToolPolicy, toolPolicyOf } from '../tools/tool-policy.ts';
-import type {
-  PlannerFeedback,
-  ProviderSequenceCheckpoint,
-  ProviderTask,
-  ProviderTranscriptEntry,
-  Transcript,
-} from '../types.ts';
+import type { PlannerFeedback, ProviderSequenceCheckpoint, ProviderTask } from '../types.ts';
 
 const MAX_PROVIDER_TOOL_CALLS = 24;
 const MAX_CALLS_WITH_IMAGES = 72;

@@ -1,7 +1,7 @@
 import { isFilledText, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import type { Transcript } from '#shared/providers/plan.ts';
 import type { ShownField } from '#shared/turns/proposal.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
-import type { Transcript } from '../types.ts';
 import { dataOfEntry } from './results.ts';
 
 const MAX_DEPTH = 6;

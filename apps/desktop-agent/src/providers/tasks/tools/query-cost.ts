@@ -1,8 +1,8 @@
 // A query that costs by the byte is tried dry first, and refused when it would read too much.
 import type { JsonRecord } from '#shared/checks.ts';
 import type { QueryCostGuard } from '#shared/providers/connection.ts';
+import type { ProviderCall } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
-import type { ProviderCall } from '../types.ts';
 import { providerResultText } from './results.ts';
 
 export interface CostPreview {

@@ -4,13 +4,13 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
+import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
 import { textsOfResult } from '../../client/sanitize.ts';
-import type { ProviderTranscriptEntry } from '../types.ts';
 
 /** The text of a result, with the blanks at its ends: they are part of a file that is changed and written back. */
 export function providerResultText(result: McpToolResult): string {

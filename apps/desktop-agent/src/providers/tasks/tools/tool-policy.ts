@@ -3,10 +3,10 @@ import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { ProviderCapabilities } from '#shared/policy/execution/capability-overrides.ts';
 import type { OperationRule } from '#shared/policy/execution/operation-rules.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
+import type { ProviderRisk } from '#shared/providers/plan.ts';
 import type { ProviderToolDescriptor as Tool } from '#shared/providers/tools.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import { entryForEndpoint } from '../../directory.ts';
-import type { ProviderRisk } from '../types.ts';
 
 export type ToolPolicy = ReturnType<typeof toolPolicyOf>;
 

@@ -1,0 +1,47 @@
+// A call of an app's tool, as it is proposed to the user and waits for their leave.
+import type { JsonRecord } from '../checks.ts';
+import type { PlannedGoal } from '../turns/plan.ts';
+import type { ProviderConnection } from './connection.ts';
+import type { ProviderToolDescriptor } from './tools.ts';
+
+/** One call of one tool. */
+export type ProviderCall = {
+  readonly connection: ProviderConnection;
+  readonly tool: ProviderToolDescriptor;
+  readonly arguments: JsonRecord;
+};
+
+/** A call with all that it takes to run it later, once the user has approved it. */
+export type ProviderPlan = ProviderCall & {
+  readonly version: 1;
+  readonly summary: string;
+  readonly risk: ProviderRisk;
+  readonly request: string;
+  readonly userRequest?: string;
+  readonly goal: PlannedGoal | null;
+  readonly source: unknown;
+  readonly aboutApp?: string;
+  /** For Google's servers: the account that the user was shown. */
+  readonly accountEmail?: string | null;
+  /** The tool's schema could not be read, so only the provider judges the arguments. */
+  readonly unchecked?: boolean;
+  /** Of a call that came up in a sequence, which goes on afterwards. */
+  readonly sequence?: {
+    readonly transcript: Transcript;
+    readonly toolCallCount: number;
+    readonly tools: readonly ProviderToolDescriptor[];
+    /** The one site of the account that the task may touch. */
+    readonly requestedSiteOrigin?: string | null;
+  };
+};
+
+export type ProviderRisk = 'read_only' | 'state_change' | 'financial' | 'manual_only';
+
+export interface ProviderTranscriptEntry {
+  readonly tool: string;
+  readonly arguments: JsonRecord | null;
+  readonly result: unknown;
+  readonly approval?: { readonly status: 'approved' };
+}
+
+export type Transcript = readonly ProviderTranscriptEntry[];
