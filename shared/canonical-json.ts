@@ -6,7 +6,10 @@ export type MemberOrder = (names: readonly string[]) => string[];
 /** By UTF-16 code units. */
 export const sortedNames: MemberOrder = (names) => names.toSorted();
 
-/** The same, but names that are array indices stand first, by their number: the order that a JavaScript object gives. */
+/**
+ * Names by UTF-16 code units, but those that are array indices stand first, by their number: the order that a
+ * JavaScript object gives.
+ */
 export const sortedNamesAfterIndices: MemberOrder = (names) =>
   Object.keys(Object.fromEntries(names.toSorted().map((name) => [name, null])));
 

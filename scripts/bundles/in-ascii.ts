@@ -1,9 +1,10 @@
 import type { OutputFile } from 'esbuild';
 
 /**
- * One character beyond ASCII, and Node and the engine keep the whole script twice as wide. The bundler escapes them in
- * texts; what is left stands in regular expressions and comments, and in raw texts, which become ordinary ones. A raw
- * text with values in it is the source of a regular expression, where the escape means the character, too.
+ * A script in ASCII alone. With one other character in it, Node and the engine keep the whole script twice as wide. The
+ * bundler escapes them in texts; what is left stands in regular expressions and comments, and in raw texts, which
+ * become ordinary ones. A raw text with values in it is the source of a regular expression, where the escape means the
+ * character, too.
  */
 export function inAscii(file: OutputFile): OutputFile {
   if (!file.path.endsWith('.js')) return file;

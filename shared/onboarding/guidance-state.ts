@@ -5,7 +5,7 @@ const COUNTERS = { websiteOpens: 5, browsingVisits: 3 };
 
 /** Features that are introduced one at a time, the more urgent first. */
 export const FEATURE_TIPS = ['ask', 'spaces', 'voice'] as const;
-/** The same for agents, which are told of in a card of the host's. */
+/** Agents that are introduced one at a time, the more urgent first, in a card of the host's. */
 export const AGENT_TIPS = ['writing-tip', 'writing', 'cookies'] as const;
 
 const MAXIMUM_DISMISSALS = 2;

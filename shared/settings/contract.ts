@@ -14,7 +14,7 @@ export interface SettingsContract extends AreaContract {
     /** Deletes all that the application keeps on this computer. It ends meanwhile, so no answer is ever seen. */
     deleteLocalData(): Done;
     restartForSecureStorage(): Done;
-    /** Both open a new message in the system's mail program. */
+    /** Opens a new message in the system's mail program, and so does `openInviteEmail`. */
     contactSupport(subject: string): Done;
     openInviteEmail(email: string, referralUrl: string): Done & { readonly error?: string };
     captureFeedbackScreenshot(): Done & { readonly dataUrl?: string; readonly error?: string };

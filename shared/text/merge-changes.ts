@@ -1,6 +1,6 @@
 // Two changes of one record that were made at the same time: nobody's may take the other's back.
 
-/** Both changes of one list. The first one's items stay before what the other has added. */
+/** A list with both changes that were made to it. The first one's items stay before what the other has added. */
 export function mergeItems<Item>(
   before: readonly Item[],
   first: readonly Item[],
@@ -23,7 +23,10 @@ const FRAME = new RegExp(`^${MARK}|[.!?;。！？；]+$`, 'gu');
 const beginsLine = (passage: string) => /^\s*\n/.test(passage);
 const wordsOf = (passage: string) => passage.trim().replace(FRAME, '');
 
-/** Both changes of one text, by sentences and lines. What both have written anew stands side by side. */
+/**
+ * A text with both changes that were made to it, by sentences and lines. What both have written anew stands side by
+ * side.
+ */
 export function mergeText(before: string, first: string, other: string): string {
   if (first === other || other.trim() === before.trim()) return first;
   if (first.trim() === before.trim()) return other;

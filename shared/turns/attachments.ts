@@ -7,7 +7,7 @@ export interface ChatAttachment {
   dataUrl: string;
 }
 
-/** The same file once the runtime has read it: images stay images, documents become text. */
+/** An attached file once the runtime has read it: images stay images, documents become text. */
 export type PreparedChatAttachment =
   | { filename: string; mimeType: string; imageDataUrl: string }
   | { filename: string; mimeType: string; text: string };

@@ -75,7 +75,7 @@ export interface VoiceOverlayHost {
   captureScreen(): Promise<VoiceScreenCapture>;
   openScreenSettings(): Promise<Done>;
   openMicrophoneSettings(): Promise<Done>;
-  /** Both give how many players they changed. */
+  /** Lowers the music. This and `restoreMediaPlayback` give how many players they changed. */
   duckMediaPlayback(token: string): Promise<number>;
   restoreMediaPlayback(token: string): Promise<number>;
   /** The bar has ended, and is hidden unless told otherwise. */

@@ -77,7 +77,7 @@ const SHRINKING: readonly WritingRewriteAction[] = [
 const GROWING: readonly WritingRewriteAction[] = ['expand', 'elaborate'];
 /** What they leave out is for them to say, or for the person. */
 const LEAVING_OUT: readonly WritingRewriteAction[] = ['summarize', 'custom'];
-/** They change nothing but mistakes. */
+/** The actions that change nothing but mistakes. */
 export const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];
 
 export function isInsertAction(action: unknown): boolean {

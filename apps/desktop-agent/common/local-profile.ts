@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
 
-/** The same identity gives the same profile on every machine, in host and runtime alike. */
+/** The id of the profile that belongs to an identity: the same on every machine, in host and runtime alike. */
 export function localProfileId(identity: unknown): string {
   const text = String(identity || '')
     .normalize('NFKC')

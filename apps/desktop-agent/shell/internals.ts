@@ -57,7 +57,7 @@ export interface PageSessions {
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */
   focusPretended(view: PageView): void;
-  /** Until what it returns is called, links of the view's page are pressed by a program. */
+  /** Tells that a program presses the links of the view's page, until what it returns is called. */
   drive(view: PageView): () => void;
   /** Waits while something that the person has typed is on its way from one view of the window to another. */
   untilTyped(view: PageView, limitMs: number): Promise<void>;

@@ -21,7 +21,7 @@ export interface SecretKeeper {
 
 /** Where a document has its secrets. Words may have addresses among them. */
 export type SecretPlaces = 'words' | 'addresses';
-/** The same for a document of which only a part is to be searched. */
+/** Replaces the secrets in a document of which only a part is to be searched. */
 export type ReplaceSecrets<Document> = (document: Document, standIn: (secret: string) => string) => Document;
 
 const REPLACE: Record<SecretPlaces, typeof replaceToldSecrets> = {

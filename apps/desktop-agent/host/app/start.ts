@@ -14,7 +14,10 @@ const REPORT_LIMIT_MS = 2_000;
 /** Takes the steps one after the other, each when the last one is done. Never fails: the person reads why not. */
 export async function startDesktopApplication(options: {
   readonly steps: readonly StartStep[];
-  /** Whoever quits meanwhile pulls the rug from under a step; that is no failure to tell of. */
+  /**
+   * Whether the application is ending. Whoever quits meanwhile pulls the rug from under a step; that is no failure to
+   * tell of.
+   */
   readonly quitting: () => boolean;
   readonly report: (error: unknown) => void;
   /** Settles when everything reported has been sent, or the time is over. */

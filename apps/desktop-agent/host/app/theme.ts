@@ -11,7 +11,7 @@ export interface Theme {
   currentTheme(): ThemeRecord;
   /** What a window shows until its page has painted. */
   appWindowBackground(): string;
-  /** The same for one that is only being opened: without a window nobody knows yet whether the system is dark. */
+  /** What a window shows that is only being opened. Without one nobody knows yet whether the system is dark. */
   newWindowBackground(): Pick<WindowOptions, 'background' | 'darkBackground'>;
   blankBrowserBackground(): string;
   /** Follows what the profile has stored, in native surfaces and every open page of ours. */

@@ -38,7 +38,7 @@ export interface RuntimeCalls {
   forget(requestId: string): void;
   /** Asks the runtime to stop; whether it does or not, the call's answer still arrives. */
   cancel(requestId: string): void;
-  /** The same for every call whose id begins like this. */
+  /** Cancels every call whose id begins like this. */
   cancelAll(prefix: string): void;
   /** Takes a message of the runtime; false when it is none of these calls' business. */
   receive(message: RuntimeToHostMessage): boolean;

@@ -11,7 +11,7 @@ import { duckFrameMedia, readFrameMedia, recordSkipHandlers, reportMediaChanges 
 
 export interface MediaPlayback {
   listMediaPlayback(): MediaPlaybackEntry[];
-  /** Both give how many media elements they changed. */
+  /** Lowers the music. This and `restoreMediaPlayback` give how many media elements they changed. */
   duckMediaPlayback(token: string): Promise<number>;
   restoreMediaPlayback(token: string): Promise<number>;
 }

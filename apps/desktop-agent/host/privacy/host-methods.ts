@@ -19,7 +19,7 @@ export function answerPrivacyMethods(
     readonly controls: () => CookieControls;
     /** In front of the person. */
     readonly selectedTab: () => Tab | undefined;
-    /** The same, when it shows a website and isn't private. */
+    /** The selected tab, when it shows a website and isn't private. */
     readonly activeWebsiteTab: () => Tab | undefined;
     readonly insightWindow: () => SiteInsightWindow | undefined;
     readonly consentRecords: () => CookieAgentRecords;

@@ -9,11 +9,11 @@ import type { TabStore } from './tab-store.ts';
 export interface TabKeyboard {
   /** Gives a tab the keyboard, or as soon as it has a page for it. */
   focusTab(tab: Tab): Promise<void>;
-  /** The same for a tab that was chosen just now. What has been typed since comes along. */
+  /** Gives the keyboard to a tab that was chosen just now. What has been typed since comes along. */
   goOnInTab(tab: Tab): Promise<void>;
   /**
-   * The same for whoever has done with the window's page, such as by Escape. What they have typed since comes along;
-   * when they are writing there again, such as after Ctrl+L, they keep the keyboard.
+   * Gives the keyboard back to a tab when the person has done with the window's page, such as by Escape. What they have
+   * typed since comes along; when they are writing there again, such as after Ctrl+L, they keep the keyboard.
    */
   returnToTab(tab: Tab): Promise<void>;
 }

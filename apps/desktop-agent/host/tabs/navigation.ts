@@ -85,7 +85,7 @@ export interface TabNavigation {
    * about what is there again when they come back.
    */
   mayLeavePage(tab: Tab, end?: DocumentEnd): Promise<boolean>;
-  /** The same for a link in the page, which has told what would be lost. */
+  /** Asks the person before a link in the page is followed. The page has told what would be lost. */
   mayFollowLink(tab: Tab): Promise<boolean>;
   navigateBrowserPage(tab: Tab, direction: 'back' | 'forward'): Promise<void>;
   /** False when the reload could not start. The person is asked before it costs them anything. */

@@ -29,7 +29,7 @@ export interface TabStore extends TabLookup {
   add(tab: Tab, window: ShellWindow): void;
   /** Forgets a tab or a minimized record, and its selection. Closes nothing. */
   forget(id: string): void;
-  /** These tabs move to the end, in this order. */
+  /** Moves these tabs to the end, in this order. */
   moveToEnd(ids: readonly string[]): void;
 
   minimizedRecords(): readonly MinimizedTabRecord[];

@@ -37,7 +37,7 @@ export interface BrowsingActivityStore {
   flush(): Promise<void>;
   /** Either everything is gone afterwards, or it fails and nothing is. */
   clear(): Promise<void>;
-  /** Both days are meant too. */
+  /** What was counted from one day to another, both included. */
   readRange(from: string, to: string): Promise<BrowsingActivity>;
 }
 

@@ -48,7 +48,7 @@ export interface ShellWindows {
   registerWorkspaceWindow(window: ShellWindow): void;
   /** The window, in front; a new one when there is none. Undefined while quitting. */
   ensureOrvanWindow(): Promise<ShellWindow | undefined>;
-  /** The same for the person's own wish: they are told when it fails. */
+  /** Opens a window or brings it to the front because the person wants that: they are told when it fails. */
   reopenOrvanWindow(): Promise<void>;
   focusOrvanWindow(options?: { readonly inactive?: boolean }): Promise<void>;
   /** For developers who have changed the pages. */
@@ -61,7 +61,7 @@ export interface WindowTabs {
   opened(window: ShellWindow): void;
   /** False when the person wants to keep what a page of the window would lose. */
   askToLeave(window: ShellWindow): Promise<boolean>;
-  /** The same before its tabs move, for what their pages would lose by it. */
+  /** Asks before the tabs of a window move, for what their pages would lose by it. */
   askToMove(window: ShellWindow): Promise<boolean>;
   /** Moves the tabs of a window that is about to close into another one. Never fails. */
   handOver(from: ShellWindow, to: ShellWindow): Promise<void>;

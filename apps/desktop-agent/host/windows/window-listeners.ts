@@ -8,7 +8,7 @@ export interface WindowNotices {
   opened(window: ShellWindow): void;
   /** The person has moved to it: the time to dismiss overlays in the other windows. */
   focused(window: ShellWindow): void;
-  /** It is gone, but still counts as a window, and as the owner of its tabs. Only of windows with tabs. */
+  /** A window is gone, but still counts as one, and as the owner of its tabs. Only of windows with tabs. */
   leaving(window: ShellWindow): void;
   closed(window: ShellWindow): void;
 }

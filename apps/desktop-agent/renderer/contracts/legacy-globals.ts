@@ -68,7 +68,7 @@ export type LegacyGlobalName<Name extends keyof RendererFeatures> = Name extends
     ? RenamedLegacyGlobals[Name]
     : never;
 
-/** The same objects as the registry holds, for the scripts that were written before it. */
+/** The objects of the registry as globals, for the scripts that were written before it. */
 export type LegacyGlobals = {
   readonly [Name in keyof RendererFeatures as LegacyGlobalName<Name>]: RendererFeatures[Name];
 };

@@ -18,8 +18,8 @@ export interface EngineConnection {
   /** The session that an attach answered. */
   session(id: string): EngineSession;
   /**
-   * The same session for a client that speaks the protocol itself: every event goes to the listener, and events and
-   * answers keep the order in which the engine gave them.
+   * A session for a client that speaks the protocol itself: every event goes to the listener, and events and answers
+   * keep the order in which the engine gave them.
    */
   relay(id: string, listener: (event: string, payload: unknown) => void): Forward;
   /** Called once, when the engine is gone; every open call has failed with `gone` by then. */

@@ -28,7 +28,7 @@ export interface Engine extends EngineAccess {
   identify(session: EngineSession): Promise<unknown>;
   readonly info: EngineInfo | undefined;
   start(): Promise<void>;
-  /** Also ends one that has only been launched. */
+  /** Ends the engine, also one that has only been launched. */
   close(): Promise<void>;
   onLost(listener: (loss: EngineLoss) => void): Off;
 }

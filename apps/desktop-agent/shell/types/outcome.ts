@@ -20,7 +20,7 @@ export interface Failure {
 /** Answer of an operation that not every computer can carry out. */
 export type Done = { readonly ok: true } | Failure;
 
-/** The same, with a value. */
+/** Answer of an operation that not every computer can carry out, with what it gives. */
 export type Outcome<Value> = { readonly ok: true; readonly value: Value } | Failure;
 
 /**

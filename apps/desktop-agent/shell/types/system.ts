@@ -15,7 +15,7 @@ export interface System extends Emitter<SystemEvents> {
   readonly shortcuts: GlobalShortcuts;
   readonly tray: Tray;
   memory(): Promise<MemoryFigures>;
-  /** Nobody has touched the machine for a minute. */
+  /** Whether nobody has touched the machine for a minute. */
   isIdle(): Promise<boolean>;
 }
 

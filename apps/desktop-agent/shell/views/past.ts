@@ -14,9 +14,9 @@ import { isFirstAddress, type LiveView } from './live-view.ts';
 export interface Past {
   /** A page of what is kept here is being loaded again. */
   readonly isReturning: boolean;
-  /** Also brings the view's state up to date. */
+  /** Reads the history, and brings the view's state up to date. */
   read(): Promise<ViewHistory>;
-  /** The same for a page that has just come. False while the engine doesn't have it as the current one. */
+  /** Takes in a page that has just come. False while the engine doesn't have it as the current one. */
   arrive(page: Arrival): Promise<boolean>;
   /** The document tells what it keeps with an entry; null when it has just begun. */
   keep(state: KeptState | null): void;

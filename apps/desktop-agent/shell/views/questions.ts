@@ -41,7 +41,7 @@ export interface Leaving {
   objected(): void;
   /** A link of the page was pressed that leads to this address. */
   linkPressed(url: string): void;
-  /** Until what it returns is called, it is a program that presses links. */
+  /** Tells that a program presses links, until what it returns is called. */
   drive(): () => void;
   /** Whether the navigation that comes now may leave the page. */
   mayLeave(url: string): Promise<boolean>;

@@ -43,7 +43,7 @@ export interface PageReading {
   readonly readBrowserPageSource: ReadBrowserPageSource;
   /** Reads the page, which must still show the address. Of a long PDF it takes the pages that the question needs. */
   readPageForQuestion(page: BrowserPage, url: string, question: string): Promise<AskedPage>;
-  /** The same for its text alone, which takes a moment: no document is fetched. */
+  /** Reads the text of a page alone, which takes a moment: no document is fetched. */
   readPageText(page: BrowserPage, url: string): Promise<AskedPage>;
   /** Notes what the person writes on the page from now on, while their request is planned. */
   watchOpenDocuments(page: BrowserPage): Promise<void>;

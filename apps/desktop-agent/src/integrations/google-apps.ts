@@ -24,14 +24,14 @@ export interface GoogleApps {
   readonly readGoogleDocSource: ReadBrowserPageSource;
   /** Reads a Gmail conversation, a document or a sheet as what it is. Any other address is read like any page. */
   pageCaptureFor(url: string): CapturePage | undefined;
-  /** The same only for what is no part of its page's own text. */
+  /** Reads what is no part of a page's own text, because the app draws it. */
   drawnPageCapture(url: string): CapturePage | undefined;
   /** The steps of browser plans that only Google's pages need, by their operation. */
   readonly planSteps: Readonly<Record<string, RunPlanStep>>;
   /** Completes a freshly planned invitation. Any other plan is given back as it came. */
   prepareCalendarInviteSourcePlan(planned: PlannedTurn, turn: InviteSourceTurn): Promise<SourcedPlan>;
   runGoogleCalendarInvitePlan(plan: InvitationPlan, options?: InviteOptions): Promise<TaskExecution>;
-  /** The same for a conversation, where the invitation is reviewed anew when its time has been taken since. */
+  /** Sends an invitation for a conversation, where it is reviewed anew when its time has been taken since. */
   sendReviewedInvitation(plan: InvitationPlan): Promise<TaskExecution>;
   sendReviewedMail(plan: MailPlan): Promise<TaskExecution>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */

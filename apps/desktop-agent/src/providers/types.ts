@@ -97,7 +97,7 @@ export interface ProviderToolClient {
     options?: ProviderCallOptions,
   ): Promise<ProviderToolResult>;
   closeProviderSession(connection: ProviderConnection): Promise<void>;
-  /** Also forgets the saved session, so that the next one begins anew. */
+  /** Ends the session with a provider and forgets the saved one, so that the next one begins anew. */
   resetProviderSession(connection: ProviderConnection): Promise<void>;
 
   /** Gives up the sign-ins under way and the stored access, and begins a new sign-in. */

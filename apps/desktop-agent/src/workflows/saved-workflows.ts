@@ -11,11 +11,11 @@ import type { AgentTurnOptions } from '../turns/core/types.ts';
 export interface SavedWorkflows {
   /** The one with recorded steps whose request is the message, word for word. */
   findRecordedWorkflow(message: string): Promise<WorkflowDefinition | null>;
-  /** The same of workflows that are made of skills. */
+  /** The workflow made of skills whose request is the message, word for word. */
   findComposedWorkflow(message: string): Promise<WorkflowDefinition | null>;
   listUserWorkflows(): Promise<readonly WorkflowDefinition[]>;
   getUserWorkflow(id: string): Promise<WorkflowDefinition | null>;
-  /** Also those of others. */
+  /** A workflow by its id, also one of others. */
   getWorkflow(id: string): Promise<WorkflowDefinition | null>;
 
   /** Fails when the steps no longer lead where they led. */

@@ -57,7 +57,7 @@ export const number: Form<number> = { type: 'number' };
 export const whole: Form<number> = { type: 'integer' };
 export const fraction: Form<number> = { type: 'number', minimum: 0, maximum: 1 };
 export const anyRecord: Form<JsonRecord> = { type: 'object', additionalProperties: true };
-/** The same where some members are read. The prompt names them, and whatever else the model writes is kept. */
+/** Any record of which some members are read. The prompt names them, and whatever else the model writes is kept. */
 export const recordWith = <Known extends object>() => anyRecord as unknown as Form<Known>;
 /** What an action works with. A record has at most one. */
 export const details: Form<JsonRecord> = { ...anyRecord, [readAs]: 'rest' };
@@ -103,7 +103,7 @@ export function record<Members extends Readonly<Record<string, Form | undefined>
   };
 }
 
-/** The same record, read also where the model calls its members by these names: small letters, and nothing else. */
+/** A record that is read also where the model calls its members by these names: small letters, and nothing else. */
 export function alsoCalled<Value>(form: Form<Value>, names: OtherNames<Value>): Form<Value> {
   return { ...form, [otherNames]: names as Form[typeof otherNames] };
 }
@@ -111,7 +111,7 @@ export function alsoCalled<Value>(form: Form<Value>, names: OtherNames<Value>): 
 /** Members of a record by their names, for a sentence that tells a model what to write. */
 export const membersNamed = <Value>(...names: readonly (keyof Value & string)[]): string => names.join(', ');
 
-/** The same form with a word on what belongs there. */
+/** A form with a word on what belongs there. */
 export function told<Value>(form: Form<Value>, description: string): Form<Value> {
   return { ...form, description };
 }

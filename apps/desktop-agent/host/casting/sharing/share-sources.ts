@@ -8,7 +8,7 @@ export interface ShareSource {
   readonly id: string;
   readonly kind: ShareKind;
   readonly name: string;
-  /** It is still the same page, window or screen. */
+  /** Whether it is still the same page, window or screen. */
   isAvailable(): boolean;
   /** Undefined when there is no picture of it. */
   readonly readPreview?: () => Promise<string | undefined>;

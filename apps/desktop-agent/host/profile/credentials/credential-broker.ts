@@ -32,7 +32,7 @@ type CredentialRequest = RuntimeRequest<'orvan-credentials:request'>;
 type Operation = (key: string, value: unknown, trace: Trace) => Promise<CredentialAnswer>;
 
 const ACCOUNT_SERVICE = 'orvan_broker';
-/** Saved passwords never leave the host. */
+/** The secrets that the runtime may have. Saved passwords never leave the host. */
 const SERVICES: ReadonlySet<string> = new Set(
   SECURE_CREDENTIAL_SERVICES.filter((service) => service !== 'website_passwords'),
 );

@@ -13,7 +13,7 @@ export interface SecureStorageSetup {
   status(): SecureStorageSetupStatus;
   requireEnabled(): void;
   enable(): { readonly enabled: true };
-  /** Until the person wants it again. */
+  /** Puts the question off until the person wants the storage again. */
   defer(action?: SecureStorageRecoveryAction): void;
 }
 

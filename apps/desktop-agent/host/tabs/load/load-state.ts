@@ -26,7 +26,7 @@ export interface LoadState {
   snapshot(): LoadStateSnapshot;
   /** Where the tab was going while it waits for the network, else the empty text. */
   recoveryDestination(): string;
-  /** The same, but only when asking for it again is safe. */
+  /** Where the tab was going, but only when asking for it again is safe. */
   retryDestination(): string;
   /** Where the tab was going when its page's process died, if it was and asking for that again is safe. */
   cutOffDestination(): string;

@@ -1,4 +1,4 @@
-/** These members of the document's own navigation timing, in the same order; null when it has none. */
+/** Reads these members of the document's own navigation timing, in the same order; null when it has none. */
 export function readNavigationTiming(
   fields: readonly (keyof PerformanceNavigationTiming)[],
 ): unknown[] | null {

@@ -67,7 +67,7 @@ const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   createDefault: () => ({ pages: [] }),
 };
 
-/** It has to know what the person typed. */
+/** Has a page note what the person types, which it must know to tell what was left in it. */
 export const NOTE_LEFT_TEXT: PageScript = {
   world: 'isolated',
   frames: 'all',
@@ -118,9 +118,9 @@ export interface LeftPages {
   goesBy(tab: Tab, step: number): void;
   /** The tab was made for the page of one that was closed. */
   reopens(tab: Tab | MinimizedTabRecord, closedId: string): void;
-  /** These may be about to go. */
+  /** Notes what the pages of these tabs keep, for they may be about to go. */
   noteStorages(tabs: readonly Tab[]): Promise<void>;
-  /** Nobody can have these tabs back any more. */
+  /** Forgets what was left in tabs that nobody can have back any more. */
   forget(ids: readonly string[]): void;
   /** Of the tab's history only these places are left, in this order. */
   movePast(id: string, places: readonly number[]): void;

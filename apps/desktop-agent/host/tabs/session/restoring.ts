@@ -23,14 +23,19 @@ import type { IncognitoSessions } from './private-sessions.ts';
 import type { BrowserSessionState, ClosedTab, SessionTabRecord } from './saved-session.ts';
 import type { TabSession } from './tab-session.ts';
 
-/** The window's own page comes first. A tab that the person selects meanwhile opens at once. */
+/**
+ * How long the waiting tabs let the window's own page go first. One that the person selects meanwhile opens at once.
+ */
 const OPEN_AFTER_MS = 1_000;
-/** Other windows take their tabs along, and a page that is there by then would load again and come last. */
+/**
+ * How long they wait for other windows, which take their tabs along: a page that is there by then would load again and
+ * come last.
+ */
 const WINDOWS_LIMIT_MS = 30_000;
 const OPENED_AT_ONCE = 2;
-/** A page that takes longer keeps the others waiting no more. */
+/** How long a page keeps the others waiting. */
 const LOADED_WITHIN_MS = 3_000;
-/** Hundreds of pages would slow the machine down. The other tabs wait until they are shown. */
+/** How many tabs are opened: hundreds of pages would slow the machine down. The others wait until they are shown. */
 const MOST_OPENED = 50;
 
 export interface TabRestoring {
@@ -41,10 +46,10 @@ export interface TabRestoring {
   restoreBrowserSessionState(window: ShellWindow | undefined): void;
   /** Makes the pages of the waiting tabs, up to a limit, and loads those that are not deferred. Never fails. */
   openWaitingTabs(): Promise<void>;
-  /** A window that takes the place of the last one gets the tabs which that one had. */
+  /** Gives a window that takes the place of the last one the tabs which that one had. */
   windowOpened(window: ShellWindow): void;
   readonly profileMember: ProfileMember;
-  /** What it takes to bring the tabs of the new profile back has been read. */
+  /** Called when it is read what brings the tabs of the new profile back. */
   profileChanged(): void;
 }
 
@@ -80,7 +85,10 @@ export function createTabRestoring(parts: {
     pageList.emitOpenBrowserPages();
   }
 
-  /** Nothing is shown: the UI finds the selection in the list. There is none when Home or a task was on screen. */
+  /**
+   * Brings the saved selection back. Nothing is shown: the UI finds the selection in the list. There is none when Home
+   * or a task was there.
+   */
   function restoreSelection(
     window: ShellWindow,
     saved: BrowserSessionState,

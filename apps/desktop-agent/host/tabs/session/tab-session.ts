@@ -32,11 +32,14 @@ export interface TabSession {
   /** Which tabs there are has changed: saves now. A failure is only logged. */
   commitBrowserSessionTopology(): void;
   /**
-   * The same for whoever must not answer before the tabs are on the disk. When the disk refuses, the person is told, and
-   * goes on with tabs that aren't saved.
+   * Saves the tabs for whoever must not answer before they are on the disk. When the disk refuses, the person is told,
+   * and goes on with tabs that aren't saved.
    */
   saveDurably(): Promise<void>;
-  /** The same in one breath; fails with words for the person. A record is saved in the place of the tab that is about to become it. */
+  /**
+   * Saves the tabs in one breath; fails with words for the person. A record is saved in the place of the tab that is
+   * about to become it.
+   */
   saveNow(record?: MinimizedTabRecord): void;
   /** The pages are about to go: saves them, and nothing after. When the save fails, so does this, changing nothing. */
   checkpointBrowserSessionForShutdown(): void;
@@ -60,7 +63,7 @@ export interface TabSession {
   awaitedWindows(): readonly SavedWindow[];
   /** Those of all other windows that are open, will come back, or may be opened again. */
   otherWindowKeys(key: string): readonly string[];
-  /** It is among the open ones, or could not be opened. */
+  /** Notes that a saved window is among the open ones, or could not be opened. */
   windowIsBack(window: SavedWindow): void;
   /** From now on the file is that of another profile, which has not been read yet. */
   useFolder(dataFolder: string): void;

@@ -38,7 +38,7 @@ export interface Shortcut {
 }
 
 export interface KeyRouter {
-  /** It goes before the browser's own. Add it in `connect`. */
+  /** Adds a shortcut before the browser's own. Do that in `connect`. */
   addShortcut(shortcut: Shortcut): void;
   /** Lets the shortcuts work in a view. Tabs and the pages of workspace windows are watched already. */
   watchKeys(view: PageView): void;

@@ -41,7 +41,9 @@ export interface WritingSettings {
   get(): WritingSettingsRecord;
   /** Grows with every change, so that whatever was decided before one can be told. */
   revision(): number;
-  /** It is on the disk before it counts. Fails, changing nothing, when it cannot be saved. */
+  /**
+   * Changes the settings. A change is on the disk before it counts. Fails, changing nothing, when it cannot be saved.
+   */
   update(patch: WritingSettingsPatch): void;
   setSite(change: WritingSiteChange): SiteChangeResult;
   /** What the lists of sites say of an address, and nothing else. */

@@ -23,7 +23,7 @@ export const unsentForms: UnsentForms = {
   },
 };
 
-/** The same for forms that were opened beside a website, which the disk must not name. */
+/** Keeps what is typed into forms that were opened beside a website, but on no disk: that must not name it. */
 export const unsentFormsOfSites: UnsentForms = {
   keep: (form, fields, secret) => unsentForms.keep(form, {}, { ...fields, ...secret }),
   read: unsentForms.read,

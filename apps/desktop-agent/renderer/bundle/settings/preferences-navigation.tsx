@@ -115,7 +115,7 @@ export function PreferencesNavigation() {
   );
 }
 
-/** The same column in the Password Manager, a page apart that can only ask its host for the others. */
+/** The column of Preferences in the Password Manager, a page apart that can only ask its host for the others. */
 export function PasswordManagerNavigation({ openRoute }: { readonly openRoute: OpenRoute }) {
   return (
     <nav className="profile-menu is-column" aria-label="Profile and Preferences navigation">
@@ -124,7 +124,7 @@ export function PasswordManagerNavigation({ openRoute }: { readonly openRoute: O
   );
 }
 
-/** The same destinations beside the sidebar's profile button. */
+/** The menu of the sidebar's profile button, with the destinations of Preferences. */
 export function ProfileMenu() {
   const { actions } = useObservableStore(settingsState);
   const open = useWorkspaceView().controlCenterMode === 'popover';

@@ -29,7 +29,7 @@ export interface AgentDetails {
 /** Which of its few looks a task has, and the record by which it keeps it. */
 export interface TaskPresentationGlobal {
   deriveTaskPresentation(inputs: PresentationInputs): TaskPresentationKind;
-  /** The same, where the task's record decides between looks that the page itself cannot tell apart. */
+  /** Which look a task has, where its record decides between some that the page itself cannot tell apart. */
   resolveTaskPresentation(inputs: PresentationInputs & { readonly contract?: Contract }): string;
   createPresentationContract(inputs: ExecutionPresentationInputs): TaskPresentationContract;
   /** The record to keep: what the result says now, or what the task was already. */

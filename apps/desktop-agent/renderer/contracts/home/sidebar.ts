@@ -9,7 +9,7 @@ export type SidebarPosition = 'left' | 'top';
 export type AutoCollapseReason = 'recent-tasks' | 'browser-assistant';
 
 export interface SidebarHandlers {
-  /** Also for every step of a drag and of a reveal. */
+  /** Called when the rail is folded, hidden or shown, also for every step of a drag and of a reveal. */
   onLayoutChange(layout: { readonly collapsed: boolean; readonly hidden: boolean }): void;
   goHome(): unknown;
   isBrowserOpening(): boolean;

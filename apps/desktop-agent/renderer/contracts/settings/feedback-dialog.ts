@@ -27,7 +27,7 @@ export interface FeedbackDialogFeature {
   isOpen(): boolean;
   /** A task's summary for support, without secrets. */
   taskFeedbackContext(task: FeedbackTask): string;
-  /** The same for any task of the history. */
+  /** The summary of any task of the history for support, without secrets. */
   selectedTaskFeedbackContext(selection: {
     readonly taskId: string;
     readonly currentTaskId: string | null;

@@ -1,7 +1,7 @@
 import type { PageParts } from '../page-parts.ts';
 
 export interface TypingPlace {
-  /** Whoever typed here when the page before this one died goes on, behind what they had. */
+  /** Lets whoever typed here when the page before this one died go on, behind what they had. */
   returnToTyping(): Promise<void>;
 }
 

@@ -43,7 +43,7 @@ export function directBrowserUrl(value: unknown): string {
   return sorted.kind === 'page' ? sorted.url : '';
 }
 
-/** The same for the address box. */
+/** The address to open when the text in the address box is one, else the empty text. */
 export function typedBrowserUrl(value: unknown): string {
   const sorted = sortTypedText(value, { isAddressBox: true });
   return sorted.kind === 'page' ? sorted.url : '';

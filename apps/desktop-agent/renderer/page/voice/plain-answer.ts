@@ -10,7 +10,7 @@ export function plainAnswer(markdown: string): string {
   return withoutMarks(markdown, ({ text }) => text);
 }
 
-/** The same for saying it: in one line, without web addresses, and without what only eyes can follow. */
+/** An answer as it is said: in one line, without web addresses, and without what only eyes can follow. */
 export function speechTextForAnswer(answer: string): string {
   const said = withoutMarks(answer, ({ text, kind }) => {
     if (kind === 'code block') return 'See the written code.';

@@ -47,7 +47,9 @@ export async function transcriptionFormData(recording: Blob, seconds?: number): 
   return form;
 }
 
-/** Undefined in a browser that decodes nothing. What it can't decode counts as one second. */
+/**
+ * How long a recording lasts. Undefined in a browser that decodes nothing. What it can't decode counts as one second.
+ */
 async function decodedSeconds(recording: Blob): Promise<number | undefined> {
   if (typeof AudioContext === 'undefined') return undefined;
   const context = new AudioContext();

@@ -8,7 +8,9 @@ import { sha256 } from './digest.ts';
 
 /** What a task that only reads keeps of the pages it leaves: what they showed, never what a model wrote. */
 export interface CollectedResults {
-  /** The same values of the same page are kept once. A full store refuses; it drops nothing. */
+  /**
+   * Keeps what a page showed. The same values of the same page are kept once. A full store refuses; it drops nothing.
+   */
   add(seen: Pick<CollectedResult, 'url' | 'evidence'>): CollectedResult;
   read(): CollectedResult[];
   /** The results that a completion's arguments cite, or null when they are anything else. */

@@ -21,7 +21,7 @@ export interface BoundForm {
   readonly frame: Frame;
   readonly controls: readonly BoundControl[];
   isSameDocument(): Promise<boolean>;
-  /** The same document, in which the controls from this position on are untouched. */
+  /** Whether it is the same document, in which the controls from this position on are untouched. */
   isStableFrom(position: number): Promise<boolean>;
 }
 

@@ -12,7 +12,7 @@ export interface BrowserTargetBinding {
   beginOperation(): void;
   /** Takes over where the turn's own operation left the page. */
   settle(): void;
-  /** Until something was done on the page, a reload of the same address may still be read. */
+  /** Checks that a page may still be read. Until something was done on it, a reload of the same address may. */
   validateCapture(): void;
   acceptCapture(identity: BrowserPageIdentity): void;
 }

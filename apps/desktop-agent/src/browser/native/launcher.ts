@@ -74,7 +74,7 @@ export function createRuntimePage(runtime: BrowserRuntime): Promise<Page> {
   return runtime.context.newPage();
 }
 
-/** The same browser, seen through its private tabs alone. */
+/** The shared browser, seen through its private tabs alone. */
 export async function createPrivateRuntime(shared: BrowserRuntime): Promise<BrowserRuntime> {
   const context = privateContexts.get(shared.browser);
   if (!context) throw new Error('This browser has no private tabs.');

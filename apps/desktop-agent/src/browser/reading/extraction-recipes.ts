@@ -129,7 +129,7 @@ export function extractWithRecipe(
   return values.length > 0 ? resultOf('recipe_regex', values, recipe) : cachedResult(recipe, policy);
 }
 
-/** The same, with what the recipe's selectors find in the live page first. */
+/** What the recipe finds in a page: by its selectors in the live one first, then in the texts. */
 export async function extractWithRecipeFromPage(
   page: Page,
   texts: PageTexts,

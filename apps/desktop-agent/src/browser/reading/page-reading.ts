@@ -48,7 +48,7 @@ export interface PageReadingTools {
   readonly productPolicy: PolicyReader;
   /** What reads the page of an app that is more than its text, such as a mailbox or a sheet. */
   readonly captureFor: (url: string) => CapturePage | undefined;
-  /** The same only for an app that draws its content, so that the page's text holds none of it. */
+  /** What reads the page of an app that draws its content, so that the page's text holds none of it. */
   readonly drawnCaptureFor: (url: string) => CapturePage | undefined;
 }
 

@@ -55,7 +55,7 @@ export async function watchWriting(page: Page): Promise<() => Promise<void>> {
   };
 }
 
-/** The same for what the page shows now, and for as long as it does. */
+/** Notes when somebody writes in what the page shows now, for as long as it does. */
 export async function watchOpenDocuments(page: Page): Promise<void> {
   await inFrames(page, (frame) => frame.evaluate(noteWriting));
 }

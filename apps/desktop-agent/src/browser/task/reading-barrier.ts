@@ -52,8 +52,8 @@ export interface ReadingBarrier {
   /** The task has its hands off the page while it thinks: what the person presses there meanwhile is theirs, and goes. */
   share(): Promise<void>;
   /**
-   * The same while they are asked, and what was held stays. Tells when they save something where one of the requests would
-   * go, as that could undo it.
+   * Takes the task's hands off the page while the person is asked, and what was held stays. Tells when they save
+   * something where one of the requests would go, as that could undo it.
    */
   pause(asked?: readonly HeldRequest[], onSaved?: () => void): Promise<void>;
   /**

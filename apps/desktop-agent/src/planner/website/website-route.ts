@@ -20,7 +20,7 @@ export interface WebsiteChoice {
 export interface WebsiteRoute {
   /** The plan that continues the waiting task in the browser, at the given address or its own. */
   pendingConnectionBrowserPlan(pending: PendingTask | null, websiteUrl?: string | null): PlannedTurn | null;
-  /** The same for a message that the planner took to go on with the task in the browser. */
+  /** The plan that continues the waiting task in the browser with a message that the planner took to go on with it. */
   pendingWebsiteContinuationPlan(pending: PendingTask | null, planned: PlannedTurn): PlannedTurn | null;
   browserRouteChoiceApplies(planned: PlannedTurn, context: WebsiteChoice): boolean;
   browserPlanForChoice(planned: PlannedTurn, context: WebsiteChoice): PlannedTurn;

@@ -31,7 +31,7 @@ export interface ProviderTurnContext {
   readonly readOnly?: boolean;
 }
 
-/** The same, once it is known who serves it and with which tools. */
+/** A task of a connected app, once it is known who serves it and with which tools. */
 export interface ProviderTask extends ProviderTurn {
   readonly connection: ProviderConnection;
   readonly tools: readonly ProviderToolDescriptor[];

@@ -125,7 +125,7 @@ export interface AgentTurnOptions extends BrowserLocks, TurnCallbacks {
 export interface TurnCallbacks {
   /** The person has refused some of what waits. That holds even if this turn is stopped before its answer. */
   readonly endRefusedTasks: (planned: PlannedTurn) => Promise<void>;
-  /** It is known now whether the message goes on with the task that waits. */
+  /** Called when it is known whether the message goes on with the task that waits. */
   readonly onUnderstood: (planned: PlannedTurn) => void;
   /** Has the automation that waits go on with its step as it is planned now. Null when the plan is not for it. */
   readonly goOnWithRun: (planned: PlannedTurn) => Promise<AgentTurnResult | null>;

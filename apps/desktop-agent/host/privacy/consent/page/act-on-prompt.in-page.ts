@@ -45,7 +45,7 @@ export function actOnPrompt(action: PromptAction, id: string): boolean {
   return true;
 }
 
-/** The same for a frame in which a prompt turned out to be none: its page may hold back the frame itself. */
+/** Frees a frame in which a prompt turned out to be none: its page may hold back the frame itself. */
 export function exemptFrame(address: string): void {
   (globalThis as ConsentWorld).__orvantaQuarantine?.exemptFrame(address);
 }

@@ -72,14 +72,14 @@ export function createTabAssistantBindings({ api, storage, isPrivate }: TabBindi
     if (await post(tabId, conversationId)) dropLegacy(tabId);
   }
 
-  /** The tab stays without a conversation until one begins there, also after a restart. */
+  /** Leaves a tab without a conversation until one begins there, also after a restart. */
   async function startNew(tabId: string): Promise<void> {
     bindings.set(tabId, { conversationId: '', isCleared: true });
     dropLegacy(tabId);
     await post(tabId, NEW_CHAT);
   }
 
-  /** With `allowRecovery` the tab may later take the latest conversation of its site. */
+  /** Forgets a tab's conversation. With `allowRecovery` the tab may later take the latest one of its site. */
   async function remove(tabId: string, { allowRecovery = false } = {}): Promise<boolean> {
     if (!tabId) return false;
     bindings.set(tabId, { conversationId: '', isCleared: !allowRecovery });

@@ -75,7 +75,7 @@ export function voiceApprovalOutcome(
   return { ok: false, reason: reason || 'approval_result_unavailable', message: error || UNCONFIRMED };
 }
 
-/** The same as the result of a turn. After an unclear reply the step still waits. */
+/** What a reply has come to, as the result of a turn. After an unclear one the step still waits. */
 export function approvalTurnResult(
   reply: Exclude<SpokenReply, 'other' | 'stale'>,
   pending: TaskResult,

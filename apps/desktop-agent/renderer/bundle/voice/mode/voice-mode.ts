@@ -27,7 +27,7 @@ export interface VoicePanel {
   readonly generations: ReturnType<typeof createEpoch>;
   state(): VoiceModeState;
   isHidden(): boolean;
-  /** Whoever spoke has turned to something else, and isn't listened to after the answer. */
+  /** Whether nobody is listened to after the answer: whoever spoke has turned to something else. */
   isSilent(): boolean;
   show(): void;
   hide(): void;

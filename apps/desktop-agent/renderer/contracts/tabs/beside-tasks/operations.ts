@@ -68,7 +68,7 @@ export type AddressFocusRequest = object;
 export interface Keyboard {
   /** A web page is on screen, with nothing of this page in its place. */
   showsWebPage(): boolean;
-  /** It is on screen and had the keyboard last, and no key was pressed here since. */
+  /** Whether a web page is on screen and had the keyboard last, and no key was pressed here since. */
   isWithWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;
@@ -176,7 +176,7 @@ export interface PageChatOperations {
   activateTaskConversationView(pageId: string): void;
   /** Makes the page the active one, with its own conversation. Null: a page that doesn't exist yet. */
   activateBrowserAssistantThread(pageId: string | null, activation?: PageChatActivation): void;
-  /** The same for the page that is active already, or for Home. */
+  /** Shows the conversation of the page that is active already, or of Home. */
   restoreBrowserAssistantThread(pageId: string | null, activation: PageChatActivation): void;
   /** The page shows another address. True when its conversation has gone along to another site. */
   followNavigation(pageId: string, url: string): boolean;

@@ -33,7 +33,7 @@ export interface ChromeSources {
   getSavedAppsState(): readonly KnownSite[];
   getImportedBookmarksState(): readonly KnownSite[];
   getImportedRecentSitesState(): readonly KnownSite[];
-  /** The same for all addresses of one service. */
+  /** What tells services apart: the same for all addresses of one. */
   getBrowserDestinationIdentity(url: string): string;
   /** What the task on screen waits for, beyond questions and approvals. */
   getCurrentTaskSetup(): PendingTaskInteraction | undefined;

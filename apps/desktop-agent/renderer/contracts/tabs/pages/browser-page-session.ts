@@ -145,7 +145,7 @@ export interface BrowserPageSessionState extends ObservableStore<BrowserPageSess
   isBrowserPanelVisible(): boolean;
   /** Raises the epoch; gives the test whether it still stands there. */
   beginEpoch(name: BrowserEpochName): () => boolean;
-  /** The same test, without raising it. */
+  /** Gives the test whether the epoch still stands there, without raising it. */
   watchEpoch(name: BrowserEpochName): () => boolean;
   /** The entry of the host's last list. */
   listedPage(pageId: string | null | undefined): PageListEntry | undefined;

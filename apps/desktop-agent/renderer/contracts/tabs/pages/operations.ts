@@ -214,7 +214,7 @@ export interface BrowserLayout {
   taskOwnsBrowserDocument(): boolean;
   /** Whether the current task is what the window shows, with or without a page. */
   selectedTaskOwnsSurface(): boolean;
-  /** The same, and no other tab is on its way to take its place. */
+  /** Whether the current task is what the window shows, and no other tab is on its way to take its place. */
   selectedTaskStays(): boolean;
 }
 

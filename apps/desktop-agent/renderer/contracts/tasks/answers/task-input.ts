@@ -77,7 +77,7 @@ export interface TaskInputInteractionSources {
     capture(): TaskInteractionOwner;
     /** The task is open, and has not moved on. */
     isCurrent(owner: TaskInteractionOwner): boolean;
-    /** It is also on screen. */
+    /** Whether the task is open and on screen, and has not moved on. */
     isVisible(owner: TaskInteractionOwner): boolean;
   };
   readonly task: {

@@ -23,7 +23,7 @@ export interface AgentResponseStream {
     text: string,
     options?: StreamedTurnOptions & { readonly agentName?: string },
   ): boolean;
-  /** The same for what the runtime pushes while it answers. */
+  /** Shows what the runtime pushes while it answers; false when it was not for the turn on view. */
   applyAgentResponseProgress(
     progress: unknown,
     options: StreamedTurnOptions & { readonly threadId: string },

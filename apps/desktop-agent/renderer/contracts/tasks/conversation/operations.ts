@@ -90,7 +90,7 @@ export interface TaskRestoreOptions {
 export interface StreamingOperations {
   /** Follows the answer of a turn; gives the function that stops it. */
   startAgentResponseStream(taskId: string, turnId: string, options?: StreamOptions): () => boolean;
-  /** The same for a turn that hands its text over itself. */
+  /** Follows the answer of a turn that hands its text over itself. */
   claimAgentResponseTurn(taskId: string, turnId: string, options?: StreamOptions): () => boolean;
   applyAgentResponseProgress(progress: unknown, turn: StreamedTurn): void;
   applyAgentResponseDelta(delta: StreamedTurn & { readonly text: string; readonly agentName?: string }): void;

@@ -34,7 +34,7 @@ export interface TaskInteractions {
   captureTaskInteraction(taskId?: string | null): TaskInteractionOwner;
   /** The task is on screen and nothing has ended its interactions since. */
   isCurrentTaskInteraction(owner: TaskInteractionOwner): boolean;
-  /** The same for work in the background: the task need only be open. */
+  /** Whether work in the background may go on: the task need only be open. */
   isTaskInteractionCurrent(owner: TaskInteractionOwner): boolean;
   clearTaskInteractions(options?: ClearInteractionsOptions): void;
   /** Settles with whether the user approved. */

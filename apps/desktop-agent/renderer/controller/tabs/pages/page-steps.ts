@@ -12,7 +12,7 @@ export function surfaceFor(taskId: string, tabId: string): Required<Omit<Surface
   return taskId ? { tabId: taskAddress(taskId), documentKind: 'task' } : { tabId, documentKind: 'web' };
 }
 
-/** The same for a page that exists already, whoever owns it. */
+/** How a page that exists already is to be presented, whoever owns it. */
 export function surfaceOfPage(page: PageParts, state: Pick<TabState, 'id' | 'taskOwnerId'>) {
   const { browser } = page.stores;
   const pages = [...browser.snapshot().openBrowserPageState, state];

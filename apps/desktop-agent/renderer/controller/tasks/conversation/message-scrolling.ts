@@ -94,7 +94,10 @@ export function createMessageScrolling({
       }
     },
 
-    /** Whoever reads must not be moved by what comes after. Null for who sees the end and no answer that grows. */
+    /**
+     * Where the reader is, who must not be moved by what comes after. Null for who sees the end and no answer that
+     * grows.
+     */
     placeOfReader(): (() => void) | null {
       const latest = conversation.lastMessageElement();
       const scroller = taskViewportScroller();

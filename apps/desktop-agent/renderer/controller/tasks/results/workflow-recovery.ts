@@ -13,7 +13,9 @@ export interface WorkflowRecoverySources {
   readonly api: Pick<ApiGlobal, 'json'>;
   readonly workflow: Pick<WorkflowRunOperations, 'workflowRunTaskResult' | 'handleWorkflowRun'>;
   hasInlineApproval(taskId: string): boolean;
-  /** Whoever asked it takes the run on by themselves, such as after a sign-in in another tab. */
+  /**
+   * Whether somebody asks the user already. They take the run on by themselves, such as after a sign-in in another tab.
+   */
   hasOpenQuestion(taskId: string): boolean;
   /** This page goes on with the run by itself, now that Jira is connected, and tells how it ends. */
   goesOnAfterJira(taskId: string): boolean;

@@ -115,7 +115,7 @@ export function askedStep(command: string, result: TaskResult | null): { readonl
   return execution && reviewToken(execution) ? { askedStep: { command, execution } } : {};
 }
 
-/** The same of an answer on screen, whose card holds it. */
+/** What an answer on screen asks leave for. Its card holds it. */
 export function askedStepOfCard(actions: ConversationMessageOnScreen['actions']): AskedStep | null {
   const { command, permission, approvalPreview } =
     actions?.find(({ permission }) => isFilledText(permission?.approvalToken)) ?? {};

@@ -21,7 +21,7 @@ export function toldText({ text, decision }: { readonly text: string; readonly d
   return ownFilesInWords(decision ? text.replace(ENDING, '') : text);
 }
 
-/** The same while the step that the answer asks leave for may be decided, or already runs. */
+/** An answer's text while the step that it asks leave for may be decided, or already runs. */
 export function useToldText(message: Parameters<typeof toldText>[0], approvalToken: string): string {
   const standing = useProposal(approvalToken);
   const isDecided = standing !== undefined && standing.state !== 'waits';
