@@ -18,6 +18,10 @@ test.each([
   ['tabs/open.ts', "import type { A } from '../windows/inner/contract.ts';", 1],
   ['tabs/contract.ts', "export * from '../windows/area.ts';", 1],
   ['tabs/open.ts', "const { a } = await import('../windows/registry.ts');", 1],
+  ['bridge/bridge.ts', "import { a } from '../windows/contract.ts';", 0],
+  ['bridge/bridge.ts', "import { a } from '../windows/area.ts';", 1],
+  ['areas.ts', "import * as windows from './windows/area.ts';", 0],
+  ['areas.ts', "import { a } from './windows/registry.ts';", 1],
 ])('%s with %j has %d faults', (file, text, count) => {
   expect(faultsOf({ [HOST + file]: text })).toHaveLength(count);
 });

@@ -59,12 +59,15 @@ function* findTrespasses(imports: ReadonlyMap<string, readonly Import[]>): Gener
   /** The folder of the area that a file belongs to. */
   const areaOf = (file: string) => (areas.has(nameOf(file)) ? folderIn(file) : undefined);
   for (const [file, own] of imports) {
-    const home = areaOf(file);
+    const home = folderIn(file);
     if (!home || TEST_CODE.test(file)) continue;
+    /** Lies in the room itself, like the list of its areas. */
+    const isOfRoom = home === `${file}/`;
     for (const { target } of own) {
       const area = areaOf(target);
       if (!area || area === home || target === `${area}contract.ts`) continue;
-      yield `${file} imports ${target}. Of another area only contract.ts may be imported: export it there.`;
+      if (isOfRoom && target === `${area}area.ts`) continue;
+      yield `${file} imports ${target}. Of an area only contract.ts may be imported: export it there.`;
     }
   }
 }

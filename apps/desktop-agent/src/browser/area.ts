@@ -2,13 +2,13 @@ import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Runtime, RuntimeArea } from '../area.ts';
 import type { CreateBrowserLauncher } from '../runtime/process-services.ts';
 import { withdrawFromPage } from '../turns/approvals/move-on.ts';
+import { onRefusedApproval, onVoidApproval } from '../turns/approvals/void-approvals.ts';
 import { createBrowserAutomation } from './browser-automation.ts';
 import { collectCompactBrowserEvidence } from './execution/compact-evidence.ts';
 import { createBrowserOperationCoordinator } from './locks/coordinator.ts';
 import { createBrowserLauncher } from './native/launcher.ts';
 import { createPageReading } from './reading/page-reading.ts';
 import { createBrowserSteps } from './steps/browser-steps.ts';
-import { onRefusedApproval, onVoidApproval } from './task/void-approvals.ts';
 import type { BrowserWork } from './types.ts';
 
 /** Runs once for the process, before a profile is open. */

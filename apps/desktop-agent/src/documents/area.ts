@@ -1,9 +1,9 @@
 import type { Runtime, RuntimeArea } from '../area.ts';
 import { requestMissingPolicy } from '../hosted/access/ensure-hosted-access.ts';
+import { decodeGeneratedImage } from '../hosted/ai/decode-generated-image.ts';
 import { createActionPrompts } from '../planner/action-prompts.ts';
 import { createChatDocuments } from './chat-documents.ts';
 import type { Documents } from './contract.ts';
-import { decodeGeneratedImage } from './decode-generated-image.ts';
 import { beginApplicationDraft } from './forms/application-draft.ts';
 import { cachedFormClassifier, type InspectForm, inspectFormEvidence } from './forms/form-inspection.ts';
 import { generateConversationImage } from './images/generate-image.ts';

@@ -5,6 +5,7 @@ import type { RunPlanStep } from '../browser/contract.ts';
 import type { ApplicationDraft } from './forms/application-draft.ts';
 import type { InspectForm } from './forms/form-inspection.ts';
 
+export type { ChatDocuments } from './chat-documents.ts';
 export { isPdf } from './file-signatures.ts';
 export * from './forms/application-page.ts';
 export * from './library/contact-profile.ts';

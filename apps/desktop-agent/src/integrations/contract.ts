@@ -1,8 +1,8 @@
 export type * from './calendar-invites.ts';
-export { localTime } from './calendar-scheduling.ts';
 export { captureGmailMessagePage } from './gmail/capture.ts';
+export type { MailMetadata } from './gmail/gmail.in-page.ts';
 export type { Google } from './google/google.ts';
-export { GOOGLE_WORKSPACE_DISABLED } from './google/oauth-config.ts';
+export { GOOGLE_WORKSPACE_DISABLED, googleCalendarRedirectUri } from './google/oauth-config.ts';
 export { googleWorkspaceAccessRequest } from './google/permissions.ts';
 export type { GoogleApps } from './google-apps.ts';
 export { isGmailSourceUrl } from './google-source-urls.ts';

@@ -3,9 +3,9 @@ import type { RoutingPolicy } from '#shared/policy/document/routing.ts';
 import { executionPolicy } from '#shared/policy/execution-policy.ts';
 import type { AppliedExecutionPolicy, ExecutionRoute, PlannedTurn } from '#shared/turns/plan.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
-import { serviceUsesGoogleWorkspaceOAuth } from '../providers/reviewed-providers.ts';
 import { actionDefinition } from './action-catalog.ts';
 import { plannedAction } from './planned-action.ts';
+import { serviceUsesGoogleWorkspaceOAuth } from './reviewed-providers.ts';
 
 /** A planned turn with what was decided here. The planner may only recommend. */
 export interface RoutedPlan extends PlannedTurn {

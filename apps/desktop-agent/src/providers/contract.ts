@@ -1,3 +1,4 @@
+export type { ConnectedProviders, ProviderTurn } from './connected-providers.ts';
 export { siteMcpConnectionId } from './directory.ts';
 export { resolveWellKnownApiConnection } from './github/rest-api.ts';
 export type {
@@ -29,5 +30,5 @@ export {
   prepareProviderSource,
   providerSourceIsCurrent,
 } from './tasks/tools/source-bindings.ts';
-export type { PlannerFeedback } from './tasks/types.ts';
+export type { PlannerFeedback, ProviderSequenceCheckpoint } from './tasks/types.ts';
 export type * from './types.ts';

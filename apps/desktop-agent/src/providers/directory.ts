@@ -8,9 +8,9 @@ import type { BuildSetting, EnvironmentVariables } from '#shared/processes/envir
 import type { ProviderConnection, ProviderOAuth, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProductPolicy } from '../hosted/policy/product-policy.ts';
 import { isConnectionOf } from '../planner/connections/match-connection.ts';
+import { rankReviewedProviders, serviceUsesGoogleWorkspaceOAuth } from '../planner/reviewed-providers.ts';
 import { GITHUB_WEB } from './github/requests.ts';
 import type { ProviderCatalog } from './neighbours.ts';
-import { rankReviewedProviders, serviceUsesGoogleWorkspaceOAuth } from './reviewed-providers.ts';
 import type { ConfiguredOAuthClient, DiscoveryOptions, ProviderDirectory, SiteMcpStore } from './types.ts';
 
 /** Addresses that users have saved for a provider whose server is elsewhere. */

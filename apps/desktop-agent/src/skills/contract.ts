@@ -2,7 +2,7 @@ import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ProviderCatalog } from '../providers/contract.ts';
 
-export type * from './agents-and-skills.ts';
+export * from './agents-and-skills.ts';
 export type * from './skills-for-workflows.ts';
 
 export interface Skills extends ProviderCatalog {

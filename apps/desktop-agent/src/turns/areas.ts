@@ -1,17 +1,15 @@
 import type { WordpressPlan } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { BrowserAutomation } from '../browser/browser-automation.ts';
-import type { BrowserWork } from '../browser/types.ts';
-import type { ChatDocuments } from '../documents/chat-documents.ts';
+import type { BrowserAutomation, BrowserWork } from '../browser/contract.ts';
+import type { ChatDocuments } from '../documents/contract.ts';
 import type { TaskUsageRecorder } from '../execution/task-usage.ts';
-import type { TodoTurns } from '../home/todo-turns.ts';
-import type { UserPlaces } from '../home/user-places.ts';
+import type { TodoTurns, UserPlaces } from '../home/contract.ts';
 import type { TaskAnalytics } from '../hosted/analytics/task-analytics.ts';
-import type { GoogleApps } from '../integrations/google-apps.ts';
-import type { DynamicPrograms } from '../programs/dynamic-programs.ts';
-import type { ConnectedProviders } from '../providers/connected-providers.ts';
-import type { AgentsAndSkills } from '../skills/agents-and-skills.ts';
-import type { SavedWorkflows } from '../workflows/saved-workflows.ts';
+import type { GoogleApps } from '../integrations/contract.ts';
+import type { DynamicPrograms } from '../programs/contract.ts';
+import type { ConnectedProviders } from '../providers/contract.ts';
+import type { AgentsAndSkills } from '../skills/contract.ts';
+import type { SavedWorkflows } from '../workflows/contract.ts';
 
 /** The areas that a turn draws on. Each brings its members as the `turn` of its `area.ts`. */
 export interface TurnAreas {

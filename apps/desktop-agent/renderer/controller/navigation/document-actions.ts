@@ -3,7 +3,7 @@ import type { InternalDocumentAction } from '#shared/windows/internal-actions.ts
 import { browserDisplayDomain } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { countChoices } from '../tabs/pages/page-steps.ts';
+import { countChoices } from '../tabs/contract.ts';
 
 /** Lets a window's page do what the internal documents in its tabs ask for. */
 export function listenForDocumentActions(page: PageParts): void {

@@ -1,1 +1,2 @@
 export { openInItsSpace } from './chrome/closed-tabs.ts';
+export { countChoices } from './pages/page-steps.ts';

@@ -8,6 +8,7 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { secretsIn } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { type PageAfterRefusal, tellVoidApproval } from '../../turns/approvals/void-approvals.ts';
 import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
@@ -27,7 +28,6 @@ import {
   type Observation,
   type TaskRecord,
 } from './run-state.ts';
-import { type PageAfterRefusal, tellVoidApproval } from './void-approvals.ts';
 import { sameBetween } from './what-changed.ts';
 
 export interface BrowserApproval {

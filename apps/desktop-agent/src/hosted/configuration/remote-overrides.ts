@@ -1,7 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import { type ProviderRecipe, validateProviderRecipes } from '../../providers/provider-recipes.ts';
 import type { ProductPolicy } from '../policy/product-policy.ts';
+import { type ProviderRecipe, validateProviderRecipes } from './provider-recipes.ts';
 import type { RemoteConfigBundle } from './remote-bundle.ts';
 
 /** What the service has set beside the signed policy. */

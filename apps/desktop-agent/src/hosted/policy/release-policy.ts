@@ -3,7 +3,7 @@ import { isOneOf, textOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
-import { hasGoogleApi } from '../../integrations/google/oauth-config.ts';
+import { googleClient, hasGoogleApi } from './google-client.ts';
 import type { ProductPolicy } from './product-policy.ts';
 
 /** What is known of an action's harm: the one or the other. */
@@ -42,7 +42,7 @@ export function createReleasePolicy(
 
   function isActionEnabledForRelease(action: unknown, { risk, effect }: PolicyFacts = {}): boolean {
     const name = textOf(action);
-    if (isOneOf(name, GOOGLE_WORKSPACE_API_ACTIONS) && !hasGoogleApi(env)) return false;
+    if (isOneOf(name, GOOGLE_WORKSPACE_API_ACTIONS) && !hasGoogleApi(googleClient(env))) return false;
     if (remotelyDisabledActions().includes(name)) return false;
     if (!isRestrictedRelease()) return true;
 

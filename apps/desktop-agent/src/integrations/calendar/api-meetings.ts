@@ -3,10 +3,10 @@
 import { textOf } from '#shared/checks.ts';
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { meetingJoinUrlFromText } from '#shared/web/meeting-links.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import {
   type AccessFailure,
   type AccessNeed,

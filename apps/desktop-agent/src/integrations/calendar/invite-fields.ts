@@ -1,8 +1,8 @@
 // What makes a draft an invitation. Nothing is filled in here: defaults are the hosted service's to give.
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import { isIntegerWithin, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import { listedEmailAddresses } from '#shared/text/email-address.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { calendarEndpointInstant, canonicalGoogleCalendarTimeZone, type EventTime } from './zoned-time.ts';
 
 export const SEND_INVITE = 'send_calendar_invite';

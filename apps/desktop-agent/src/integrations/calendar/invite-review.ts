@@ -3,6 +3,7 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { listOf, membersOf, pick, textOf } from '#shared/checks.ts';
 import type { InvitationPlan } from '#shared/integrations/contract.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
@@ -12,7 +13,6 @@ import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited
 import { moveOn } from '../../turns/approvals/move-on.ts';
 import { withRevisedProposal } from '../../turns/approvals/settled-result.ts';
 import { canStillRun } from '../approval.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';

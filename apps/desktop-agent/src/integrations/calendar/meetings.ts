@@ -1,7 +1,7 @@
 // The times of a meeting, and which one is next.
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { wallTimeAt } from './zoned-time.ts';
 
 export const READ_MEETINGS = 'get_calendar_meetings';

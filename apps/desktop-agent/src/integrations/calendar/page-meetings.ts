@@ -8,6 +8,7 @@ import {
   type CalendarMeetingsResult,
   localDateKey,
 } from '#shared/integrations/calendar.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import { meetingJoinUrlFromText } from '#shared/web/meeting-links.ts';
 import {
   type BrowserAutomation,
@@ -21,7 +22,6 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { calendarUrlOfSlot, GOOGLE } from '../google/addresses.ts';
 import {
   type CalendarBrowserEvent,

@@ -1,5 +1,6 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
 import { textOf } from '#shared/checks.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
 import { type BrowserAutomation, notOpened, openAddress } from '../../browser/contract.ts';
@@ -8,7 +9,6 @@ import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import type { GoogleAccount } from '../google/account.ts';
 import { googleCalendarAccountUrl } from '../google/addresses.ts';
 import type { ApiInvites } from './api-invites.ts';

@@ -10,12 +10,12 @@ import {
   normalizeAccountSlots,
 } from '#shared/integrations/calendar.ts';
 import type { GoogleStatus } from '#shared/integrations/google.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import { createSequence } from '#shared/sequence.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { hostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
 import { nextMeetingResultFromDay, READ_MEETINGS } from './meetings.ts';
 import { createCalendarSnapshots } from './snapshots.ts';
 

@@ -8,7 +8,7 @@ import {
 } from '#common/storage/versioned-store.ts';
 import { isRecord, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
 import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
-import { systemCalendarTimeZone } from '../calendar-scheduling.ts';
+import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import { READ_MEETINGS } from './meetings.ts';
 
 export interface CalendarSnapshotEntry {

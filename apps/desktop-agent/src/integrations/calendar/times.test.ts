@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 
 import { meetingJoinUrlFromText } from '#shared/web/meeting-links.ts';
-import { localTime } from '../calendar-scheduling.ts';
 import { googleCalendarInvitationReview } from './invite-plan.ts';
 import { calendarMeetingEndMinutes } from './meetings.ts';
 import { googleCalendarDayBounds } from './zoned-time.ts';
@@ -67,14 +66,6 @@ test.each([
   [540, null, 'Stand-up', 540],
 ])('the end of an entry at %d, %s, "%s"', (startMinutes, endMinutes, raw, end) => {
   expect(calendarMeetingEndMinutes({ startMinutes, endMinutes, raw })).toBe(end);
-});
-
-test.each([
-  [300, '2026-12-27T20:04:35-05:00'],
-  [-330, '2026-12-28T06:34:35+05:30'],
-])('the time on a clock that is %d minutes behind', (minutes, time) => {
-  const now = Object.assign(new Date('2026-12-28T01:04:35Z'), { getTimezoneOffset: () => minutes });
-  expect(localTime(now)).toBe(time);
 });
 
 test.each([

@@ -3,17 +3,14 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { UiPreferenceTexts } from '#shared/app/ui-preferences.ts';
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
+import { type GoogleClient, googleClient, hasGoogleApi } from '../../hosted/policy/google-client.ts';
 
-export interface GoogleOAuthConfig {
+export interface GoogleOAuthConfig extends GoogleClient {
   readonly configured: boolean;
-  readonly mode: string;
-  readonly clientId: string;
-  /** Never leaves the runtime but for Google. */
-  readonly clientSecret: string;
   readonly betaEnabled: boolean;
 }
 
@@ -48,27 +45,11 @@ export const GOOGLE_CALENDAR_NOT_CONFIGURED = Object.freeze({
 
 export function googleCalendarOAuthConfig(env: EnvironmentVariables, rootDir: string): GoogleOAuthConfig {
   const betaEnabled = googleWorkspaceBetaEnabled(rootDir);
-  const set = modeOf(env);
-  const mode = set === 'disabled' && betaEnabled ? 'oauth' : set;
-  const configured = mode !== 'disabled' && hasGoogleApi(env);
-  return {
-    ...{ configured, mode, betaEnabled },
-    clientId: clientSetting(env, 'ID'),
-    clientSecret: clientSetting(env, 'SECRET'),
-  };
+  const client = googleClient(env);
+  const mode = client.mode === 'disabled' && betaEnabled ? 'oauth' : client.mode;
+  const configured = mode !== 'disabled' && hasGoogleApi(client);
+  return { ...client, configured, mode, betaEnabled };
 }
-
-/** Whether this installation can use Google's interfaces. A profile may still have them switched off. */
-export function hasGoogleApi(env: EnvironmentVariables): boolean {
-  return modeOf(env) !== 'browser_fallback' && clientSetting(env, 'ID') !== '';
-}
-
-const modeOf = (env: EnvironmentVariables) =>
-  textOf(env.ORVAN_GOOGLE_OAUTH_MODE).trim().toLowerCase() || 'disabled';
-
-const clientSetting = (env: EnvironmentVariables, part: 'ID' | 'SECRET') =>
-  textOf(env[`ORVAN_GOOGLE_WORKSPACE_OAUTH_CLIENT_${part}`]).trim() ||
-  textOf(env[`ORVAN_GOOGLE_CALENDAR_OAUTH_CLIENT_${part}`]).trim();
 
 /** Read from the host's file at every use: what a page reports is not believed, and a change counts at once. */
 function googleWorkspaceBetaEnabled(rootDir: string): boolean {

@@ -2,7 +2,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { isGoogleDocsDocumentUrl } from '#shared/integrations/google-docs-url.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
-import type { ReadBrowserPageSource } from '../../browser/types.ts';
+import type { ReadBrowserPageSource } from '../../browser/contract.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 
 export interface CrossAppSourceOptions {

@@ -1,9 +1,9 @@
 import { isFilledText, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
-import type { ReadBrowserPageSource } from '../../browser/types.ts';
-import type { MailMetadata } from '../../integrations/gmail/gmail.in-page.ts';
-import { isGmailSourceUrl } from '../../integrations/google-source-urls.ts';
+import type { ReadBrowserPageSource } from '../../browser/contract.ts';
+import type { MailMetadata } from '../../integrations/contract.ts';
+import { isGmailSourceUrl } from '../../integrations/contract.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 import { plannedAction } from '../planned-action.ts';
 

@@ -10,7 +10,7 @@ import {
 import type { ResolvedAgent } from '#shared/skills/contract.ts';
 import type { LaunchContext } from '#shared/turns/request.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
-import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { PersonalAgent } from '../../skills/contract.ts';
 import type { TrustedLaunchContext } from '../../turns/core/types.ts';
 
 /** Where the catalogs' own records come from. Each may fail, and finds nothing then. */

@@ -1,7 +1,7 @@
 import type { BrowserImportSummary } from '#shared/browser-import/contract.ts';
 import { isFilledText, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
-import type { KnownSkill } from '../../skills/agents-and-skills.ts';
+import type { KnownSkill } from '../../skills/contract.ts';
 import type { BrowserDestination } from '../../turns/core/types.ts';
 
 /** Where the user's own places on the web are told of. What isn't a list counts as empty. */

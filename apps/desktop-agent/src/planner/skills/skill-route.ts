@@ -4,7 +4,6 @@ import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { CredentialAccess } from '../../hosted/credentials/credential-access.ts';
 import type { LabelForService } from '../../hosted/policy/service-label.ts';
-import { supportsMcpRoute } from '../../providers/supports-mcp-route.ts';
 import type { ExecutionRouting } from '../execution-routing.ts';
 import { getMcpConnection, type McpConnection, type ProviderConnections } from './mcp-connection.ts';
 
@@ -221,6 +220,11 @@ function routeChosenByStep({ action, provider }: SkillManifest): SkillRouteResol
     message:
       'The app selected in this workflow is checked for an available read-only connection when the step runs.',
   };
+}
+
+/** Whether the provider's own tools carry the skill out just as well. */
+function supportsMcpRoute({ provider, action }: SkillManifest): boolean {
+  return provider === 'jira' && (action === 'jira_issue_lookup' || action === 'list_jira_projects');
 }
 
 export function credentialServiceOf({ api }: SkillManifest): string | null {

@@ -1,7 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
-import { serviceAccessMessage } from '../../providers/service-access-message.ts';
+import { serviceAccessMessage } from './service-access-message.ts';
 
 /** The task as the browser was given it. */
 export type BrowserRouteInput = PlannedTask & {

@@ -9,11 +9,11 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { isAtlassianMcpConnection, jiraSiteOrigin, requestedJiraSite } from '../../integrations/contract.ts';
+import { serviceAccessMessage } from '../../planner/website/service-access-message.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { httpStatusOf, isExpiredMcpSessionError, mcpFailure } from '../client/failures.ts';
 import { CALL_TIMEOUT_MS } from '../client/fetch-layers.ts';
 import { providerDisplayLabel } from '../display-label.ts';
-import { serviceAccessMessage } from '../service-access-message.ts';
 import { failureReason } from '../sites/connection-failures.ts';
 import {
   accessGuide,

@@ -1,8 +1,8 @@
 import { DONE_BY_PERSON, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
-import type { PageAfterRefusal } from '../../browser/task/void-approvals.ts';
 import { executionFailure, unknownExecutionOutcome } from '../../execution/failure.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
 import type { ProposedStep } from './proposed-step.ts';
+import type { PageAfterRefusal } from './void-approvals.ts';
 
 const LONGEST_DETAIL = 80;
 

@@ -8,11 +8,11 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
-import { onRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
 import { withSettledProposal } from './settled-result.ts';
 import { testStep } from './testing/test-step.ts';
+import { onRefusedApproval } from './void-approvals.ts';
 
 let rootDir: string;
 let now: number;

@@ -16,7 +16,6 @@ import {
   type ProposalStanding,
   type ProposalState,
 } from '#shared/turns/proposal.ts';
-import { undoRefusedApproval } from '../../browser/task/void-approvals.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
 import { buildPermissionKey } from '../permissions/permission-key.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
@@ -25,6 +24,7 @@ import { type Proposal, proposalFile, storedThread, type ThreadProposals } from 
 import { proposalNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import { createReplies, type Reply } from './replies.ts';
+import { undoRefusedApproval } from './void-approvals.ts';
 
 /**
  * Owns every step that was put before the user, and the task that waits for their next message. Whatever shows a

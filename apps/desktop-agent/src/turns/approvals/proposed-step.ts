@@ -10,7 +10,7 @@ import type { SaidMessage } from '#shared/turns/history.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { CodexPlan } from '#shared/workspace/contract.ts';
-import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { PersonalAgent } from '../../skills/contract.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 
 /** Members of an execution that stay on the device: the user approves them by their token alone. */

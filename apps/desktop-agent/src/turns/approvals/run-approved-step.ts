@@ -2,14 +2,14 @@ import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
-import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
-import type { WithBrowserPageLock } from '../../browser/types.ts';
+import type { WithBrowserPageLock } from '../../browser/contract.ts';
+import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
-import { googleCalendarRedirectUri } from '../../integrations/google/oauth-config.ts';
+import { googleCalendarRedirectUri } from '../../integrations/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { endedAt, progressAfter, taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';

@@ -1,5 +1,4 @@
-import type { BrowserTargetBinding } from '../../browser/contract.ts';
-import type { BrowserLocks } from '../../browser/types.ts';
+import type { BrowserLocks, BrowserTargetBinding } from '../../browser/contract.ts';
 import { executionProgress } from '../../execution/scope.ts';
 import {
   type BrowserPage,

@@ -15,7 +15,7 @@ import type {
 } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
-import type { AskedPage, BrowserLocks } from '../../browser/types.ts';
+import type { AskedPage, BrowserLocks } from '../../browser/contract.ts';
 import type { PersonalAgentProfile } from '../../hosted/ai/scope/agent-context.ts';
 import type { BrowserPage, BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { WaitingTask } from '../conversation/waiting-tasks.ts';

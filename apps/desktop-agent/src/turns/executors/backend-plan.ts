@@ -2,11 +2,11 @@ import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { compactConversationContext } from '#shared/policy/context/compact-history.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
+import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { shouldExecuteBackendPlan } from '../../planner/action-catalog.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import type { BackendPlan } from '../../workflows/saved-workflows.ts';
+import type { BackendPlan } from '../../workflows/contract.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { turnBrowserOwner } from '../run/turn.ts';
 

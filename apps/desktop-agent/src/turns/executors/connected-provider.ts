@@ -1,5 +1,5 @@
 import { retainedTask } from '../../planner/retained-task.ts';
-import type { ProviderTurn } from '../../providers/connected-providers.ts';
+import type { ProviderTurn } from '../../providers/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { namedTask } from '../conversation/waiting-tasks.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';

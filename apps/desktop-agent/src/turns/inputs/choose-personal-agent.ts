@@ -1,5 +1,5 @@
 import { isIntegerWithin, matches } from '#shared/checks.ts';
-import type { AgentsAndSkills, PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { AgentsAndSkills, PersonalAgent } from '../../skills/contract.ts';
 import type { TurnRequest } from './turn-request.ts';
 
 /** The agent of the user's own that is to answer, as it was saved or as it is being drafted. */

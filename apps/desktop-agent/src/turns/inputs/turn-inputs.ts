@@ -19,7 +19,7 @@ import {
 import { browserRecoveryTask } from '../../planner/retained-task.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/agents-and-skills.ts';
+import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/contract.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';

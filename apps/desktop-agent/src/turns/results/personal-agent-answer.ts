@@ -1,6 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { PersonalAgent } from '../../skills/agents-and-skills.ts';
+import type { PersonalAgent } from '../../skills/contract.ts';
 
 /** Shows an answer as that of the agent it comes from. An automation speaks in nobody's name. */
 export function asPersonalAgentAnswer(

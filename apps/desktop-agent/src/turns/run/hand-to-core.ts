@@ -1,7 +1,7 @@
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
+import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { runHostedCapabilityWithAccessRecovery } from '../../hosted/access/ensure-hosted-access.ts';
 import { withResponseDeltaHandler } from '../../hosted/ai/scope/answer-snapshots.ts';

@@ -1,6 +1,6 @@
 import type { EvidenceCache } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
-import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
+import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { openTurnBrowser, type TurnBrowser } from '../browser/turn-browser.ts';

@@ -1,6 +1,6 @@
-import type { BrowserExecutionOwner } from '../../browser/types.ts';
+import type { BrowserExecutionOwner } from '../../browser/contract.ts';
 import type { ExecutionEntry } from '../../execution/execution-registry.ts';
-import type { TodoTurns } from '../../home/todo-turns.ts';
+import type { TodoTurns } from '../../home/contract.ts';
 import type { Reply } from '../approvals/replies.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';

@@ -3,8 +3,8 @@ import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, isRecord, type JsonRecord, pick, type UnreadMembers } from '#shared/checks.ts';
+import { calendarSchedulingContext, localTime } from '#shared/local-time.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
-import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 type InviteFacts = AIOperationFacts<'extractCalendarInviteInputs'>;

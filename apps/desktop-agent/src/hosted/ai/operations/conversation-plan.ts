@@ -1,16 +1,16 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
+import { calendarSchedulingContext, localTime } from '#shared/local-time.ts';
 import { plannerContextFacts } from '#shared/policy/context/planner-context.ts';
-import { calendarSchedulingContext, localTime } from '../../../integrations/calendar-scheduling.ts';
 import { actionDefinition } from '../../../planner/action-catalog.ts';
 import { connectionDomainsFromContexts } from '../../../planner/connection-domains.ts';
 import type { PlannerCatalog } from '../../../planner/planner-catalog.ts';
 import { missingRequiredActionFields } from '../../../planner/required-fields.ts';
-import { providerConversationTask } from '../../../providers/provider-evidence.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
 import type { ProductPolicy } from '../../policy/product-policy.ts';
 import { requireAIContextPolicy } from '../context-budgets.ts';
+import { providerConversationTask } from '../provider-evidence.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /** What the caller knows of the turn. What the planner may choose from, and what day it is, is added here. */

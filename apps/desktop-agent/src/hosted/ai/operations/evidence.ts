@@ -3,12 +3,12 @@ import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isRecord, listOf, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
+import type { ProductPolicy } from '../../policy/product-policy.ts';
 import {
   type ProviderEvidenceOptions,
   type ProviderResults,
   providerEvidenceContext,
-} from '../../../providers/provider-evidence.ts';
-import type { ProductPolicy } from '../../policy/product-policy.ts';
+} from '../provider-evidence.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /**

@@ -2,8 +2,8 @@ import { IMAGE_CAPABILITIES } from '#shared/ai/billing-capabilities.ts';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf } from '#shared/checks.ts';
-import { decodeGeneratedImage } from '../../../documents/decode-generated-image.ts';
 import type { TaskBilling } from '../../credits/task-billing.ts';
+import { decodeGeneratedImage } from '../decode-generated-image.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 /** The picture as the service gives it, with its `width` and `height`. */

@@ -2,11 +2,11 @@
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
+import { localTime } from '#shared/local-time.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
-import { localTime } from '../../../integrations/contract.ts';
 import type { PlannerFeedback, ProviderTask, ProviderTurnContext } from '../types.ts';
 import { providerPlannerTools } from './discovery-bindings.ts';
 import { providerEvidenceTool } from './evidence-reader.ts';

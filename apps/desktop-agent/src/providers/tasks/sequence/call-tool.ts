@@ -4,8 +4,8 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderCall, ProviderPlan } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import { requireProviderEvidencePolicy } from '../../../hosted/ai/provider-evidence.ts';
 import { tellsOtherSecret } from '../../../turns/redaction/noted-secrets.ts';
-import { requireProviderEvidencePolicy } from '../../provider-evidence.ts';
 import { createProviderPlan, executeProviderPlan } from '../plans.ts';
 import { noResult, signInExecution } from '../records.ts';
 import {

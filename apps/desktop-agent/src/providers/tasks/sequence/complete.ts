@@ -3,12 +3,12 @@
 import type { VerificationHistory } from '#shared/ai/facts/told.ts';
 import { isOneOf, membersOf, type Unread } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
+import { localTime } from '#shared/local-time.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { localTime } from '../../../integrations/contract.ts';
-import type { ProviderResults } from '../../provider-evidence.ts';
+import type { ProviderResults } from '../../../hosted/ai/provider-evidence.ts';
 import { PROVIDER_ACTION } from '../records.ts';
 import {
   isErrorEntry,

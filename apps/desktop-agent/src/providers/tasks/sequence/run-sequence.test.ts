@@ -1,8 +1,8 @@
 import { describe, expect, onTestFinished, test } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { localTime } from '#shared/local-time.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
-import { localTime } from '../../../integrations/contract.ts';
 import { noteTypedSecrets } from '../../../turns/redaction/noted-secrets.ts';
 import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';

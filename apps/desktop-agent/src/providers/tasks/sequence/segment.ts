@@ -18,12 +18,12 @@ import type { ProviderTranscriptEntry, Transcript } from '#shared/providers/plan
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { currentExecution } from '../../../execution/scope.ts';
+import { providerEvidenceContext } from '../../../hosted/ai/provider-evidence.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import { runtimeLog } from '../../../runtime/runtime-log.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { sanitizeToolResult } from '../../client/sanitize.ts';
 import { providerDisplayLabel } from '../../display-label.ts';
-import { providerEvidenceContext } from '../../provider-evidence.ts';
 import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
 import { noResult, providerFailureExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';

@@ -3,7 +3,7 @@ import { listOf, textOf } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
-import type { BrowserAutomation } from '../../../browser/browser-automation.ts';
+import type { BrowserAutomation } from '../../../browser/contract.ts';
 import { executionProgress } from '../../../execution/scope.ts';
 import { requireAIContextPolicy } from '../../../hosted/ai/context-budgets.ts';
 import type { HostedAI } from '../../../hosted/ai/hosted-ai.ts';
@@ -26,7 +26,7 @@ import { plannedAction } from '../../../planner/planned-action.ts';
 import type { PlannerRules } from '../../../planner/planner-rules.ts';
 import { resumableTask } from '../../../planner/retained-task.ts';
 import { withTextForOthers } from '../../../planner/text-for-others.ts';
-import type { ConnectedProviders } from '../../../providers/connected-providers.ts';
+import type { ConnectedProviders } from '../../../providers/contract.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import {
   mergePlannedPendingTask,

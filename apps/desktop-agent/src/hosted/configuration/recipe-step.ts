@@ -1,7 +1,7 @@
 import { isOneOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { SignedRecipe } from '#shared/providers/recipe-risk.ts';
 import { isWithinDomain, plainHostname } from '#shared/web/web-url.ts';
-import { REMOTE_BROWSER_PLAN_ACTIONS } from '../browser/contract.ts';
+import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
 
 /** The texts a step may carry, each with its longest length. */
 const TEXTS = { text: 300, label: 200, placeholder: 200, value: 2000, key: 40 } as const;

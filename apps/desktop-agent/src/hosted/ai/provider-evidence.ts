@@ -2,8 +2,8 @@ import { isRecord, listOf, membersOf, type Unread, type UnreadMembers } from '#s
 import { type ProjectedEvidence, projectProviderEvidence } from '#shared/policy/evidence/project-evidence.ts';
 import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
-import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
-import type { ProviderSequenceCheckpoint } from './tasks/types.ts';
+import type { ProviderSequenceCheckpoint } from '../../providers/contract.ts';
+import { type ProductPolicy, policyUnavailable } from '../policy/product-policy.ts';
 
 type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
 

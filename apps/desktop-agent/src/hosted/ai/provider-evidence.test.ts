@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
+import { openTestPolicy } from '../policy/open-test-policy.ts';
 import { providerConversationTask, providerEvidenceContext } from './provider-evidence.ts';
 
 test('a pending task goes to the planner without what its tools gave', () => {

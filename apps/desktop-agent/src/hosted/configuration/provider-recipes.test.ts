@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
-import { createSigner, newSigningKey } from '../../../../services/hosted/configuration/signing.ts';
+import { createSigner, newSigningKey } from '../../../../../services/hosted/configuration/signing.ts';
 import { validateProviderRecipes } from './provider-recipes.ts';
 
 const { sign, publicKey } = createSigner(newSigningKey());
