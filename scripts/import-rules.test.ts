@@ -27,6 +27,19 @@ test.each([
 });
 
 test.each([
+  ['shared/tabs/a.ts', "import { join } from 'node:path';", 1],
+  ['shared/tabs/a.test.ts', "import { join } from 'node:path';", 0],
+  [`${HOST}bridge/a.ts`, "import { join } from 'node:path';\nimport { b } from '#shared/b.ts';", 0],
+  [`${HOST}bridge/a.ts`, "import type { B } from '../../src/turns/b.ts';", 1],
+  [`${HOST}bridge/a.test.ts`, "import { b } from '../../src/turns/b.ts';", 1],
+  [`${HOST}bridge/a.test.ts`, "import { b } from '../../src/turns/testing/b.ts';", 0],
+  ['apps/desktop-agent/renderer/bundle/core/a.ts', "import { b } from '../../controller/start/b.ts';", 1],
+  ['scripts/a.ts', "import { b } from '../apps/desktop-agent/src/turns/b.ts';", 0],
+])('from its room %s with %j has %d faults', (file, text, count) => {
+  expect(faultsOf({ [file]: text })).toHaveLength(count);
+});
+
+test.each([
   ["import { a } from '#shared/a.ts';", ['Import cycle:\n  shared/a.ts\n  → shared/b.ts\n  → shared/a.ts']],
   ["import './a.ts';", [expect.stringContaining('Import cycle')]],
   ["import type { A } from './a.ts';", []],

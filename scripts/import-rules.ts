@@ -1,15 +1,35 @@
-// The rules on imports that the linter's patterns cannot tell: areas meet in their contracts, no module needs itself to
-// load, and none is forgotten.
+// Who may import whom: the rooms that each room may import, areas that meet in their contracts, no module that needs itself
+// to load, and none that is forgotten.
 import { posix } from 'node:path';
 
-/** In these rooms a folder is an area's when some room has an `area.ts` in a folder of that name; every other is ground. */
-const ROOMS = [
-  'apps/desktop-agent/host/',
-  'apps/desktop-agent/src/',
-  'apps/desktop-agent/renderer/bundle/',
-  'apps/desktop-agent/renderer/controller/',
-  'services/hosted/',
-];
+const APP = 'apps/desktop-agent/';
+const UI = `${APP}renderer/`;
+
+/**
+ * The rooms, and what each may import besides itself and packages: what several need stands in `shared/`. Whatever lies in
+ * no room, such as scripts, may import everything.
+ */
+const ROOMS: Readonly<Record<string, readonly string[]>> = {
+  'shared/': [],
+  [`${APP}common/`]: ['node:', 'shared/'],
+  [`${APP}shell/`]: ['node:', 'shared/'],
+  [`${APP}host/`]: ['node:', 'shared/', `${APP}common/`, `${APP}shell/`, 'services/'],
+  [`${APP}src/`]: ['node:', 'shared/', `${APP}common/`],
+  [`${UI}contracts/`]: ['shared/'],
+  [`${UI}page/`]: ['shared/', `${UI}contracts/`],
+  [`${UI}bundle/`]: ['shared/', `${UI}contracts/`, `${UI}page/`],
+  [`${UI}controller/`]: ['shared/', `${UI}contracts/`, `${UI}page/`],
+  'services/': ['node:', 'shared/'],
+};
+
+/** What the tests of all rooms may import, too, besides each other's helpers. */
+const FOR_TESTS = ['node:', 'services/', 'scripts/', 'tests/'];
+
+/**
+ * In these rooms an area keeps its folder to itself. A folder is an area's when some room has an `area.ts` in a folder of
+ * that name; every other is ground.
+ */
+const AREA_ROOMS = [`${APP}host/`, `${APP}src/`, `${UI}bundle/`, `${UI}controller/`, 'services/hosted/'];
 
 /** Ground that is listed like an area. */
 const LISTED_GROUND = ['core', 'start'];
@@ -35,7 +55,7 @@ export function findImportFaults(
   aliases: Readonly<Record<string, string>>,
 ): string[] {
   const imports = new Map([...sources].map(([file, text]) => [file, readImports(file, text, aliases)]));
-  return [...findTrespasses(imports), ...findCycles(imports)];
+  return [...findForeignRooms(imports), ...findTrespasses(imports), ...findCycles(imports)];
 }
 
 export function readImports(file: string, text: string, aliases: Readonly<Record<string, string>>): Import[] {
@@ -45,10 +65,25 @@ export function readImports(file: string, text: string, aliases: Readonly<Record
   ];
   return named.flatMap(({ name, eager }) => {
     if (name.startsWith('.')) return { target: posix.join(posix.dirname(file), name), eager };
+    if (name.startsWith('node:')) return { target: name, eager };
     const [alias, ...rest] = name.split('/');
     const folder = aliases[`${alias}/*`];
     return folder ? { target: posix.normalize(folder.replace('*', rest.join('/'))), eager } : [];
   });
+}
+
+function* findForeignRooms(imports: ReadonlyMap<string, readonly Import[]>): Generator<string> {
+  for (const [file, own] of imports) {
+    const room = Object.keys(ROOMS).find((folder) => file.startsWith(folder));
+    if (!room) continue;
+    const allowed = [room, ...(ROOMS[room] ?? [])];
+    const isTest = TEST_CODE.test(file);
+    if (isTest) allowed.push(...FOR_TESTS, ...(room.startsWith(UI) ? [UI] : []));
+    for (const { target } of own) {
+      if (allowed.some((start) => target.startsWith(start)) || (isTest && TEST_CODE.test(target))) continue;
+      yield `${file} imports ${target}. It may import only ${allowed.join(', ')}.`;
+    }
+  }
 }
 
 function* findTrespasses(imports: ReadonlyMap<string, readonly Import[]>): Generator<string> {
@@ -74,7 +109,7 @@ function* findTrespasses(imports: ReadonlyMap<string, readonly Import[]>): Gener
 
 /** The folder of a room in which a file lies, however deep. */
 function folderIn(file: string): string | undefined {
-  const room = ROOMS.find((folder) => file.startsWith(folder));
+  const room = AREA_ROOMS.find((folder) => file.startsWith(folder));
   return room && `${room}${file.slice(room.length).split('/')[0]}/`;
 }
 

@@ -1,6 +1,9 @@
 import { type Browser, type BrowserContext, chromium } from 'playwright-core';
 import { findBrowser } from '../find-browser.mjs';
 
+/** For a test that starts a browser of its own. */
+export { findBrowser };
+
 /** As long as the runner's own polls may take. The library gives up after half a minute, which a busy machine may need. */
 const PATIENCE_MS = 60_000;
 

@@ -1,4 +1,3 @@
-// biome-ignore-all lint/style/noRestrictedImports: the test browser belongs to the shell
 // A profile that the engine itself has written, imported while it runs and afterwards.
 import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
@@ -6,7 +5,7 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { findBrowser } from '#shell/find-browser.mjs';
+import { findBrowser } from '#shell/testing/shared-browser.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestImport } from './open-test-import.ts';
 

@@ -1,4 +1,3 @@
-// biome-ignore-all lint/style/noRestrictedImports: the test browser belongs to the shell
 import { expect, onTestFinished, test } from 'vitest';
 
 import { sharedBrowser } from '#shell/testing/shared-browser.ts';

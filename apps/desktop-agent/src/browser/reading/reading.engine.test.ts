@@ -1,4 +1,3 @@
-// biome-ignore-all lint/style/noRestrictedImports: the test site belongs to the shell
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 

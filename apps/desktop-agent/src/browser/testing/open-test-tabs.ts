@@ -1,4 +1,3 @@
-// biome-ignore-all lint/style/noRestrictedImports: this plays the host, which has the shell
 import { EventEmitter } from 'node:events';
 import { vi } from 'vitest';
 

@@ -5,7 +5,6 @@ import { expect, onTestFinished, test } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import type { FormEvidence } from '#shared/web/form-evidence.in-page.ts';
-// biome-ignore lint/style/noRestrictedImports: a browser for tests, nothing of the shell
 import { sharedBrowser } from '#shell/testing/shared-browser.ts';
 import type { StepStage } from '../../browser/contract.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';

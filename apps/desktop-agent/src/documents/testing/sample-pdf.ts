@@ -1,4 +1,3 @@
-// biome-ignore-all lint/style/noRestrictedImports: the test browser belongs to the shell
 import { sharedBrowser } from '#shell/testing/shared-browser.ts';
 
 /** Lines break where the machine's fonts want it, but not in a `nobr`. */
