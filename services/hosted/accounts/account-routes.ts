@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
+import { isEmailAddress } from '#shared/text/email-address.ts';
 import { accept, refuseRequest, showPage } from '../http/replies.ts';
 import type { Reply, Routes, ServiceRequest } from '../http/route.ts';
 import type { SendMail } from '../mail.ts';
@@ -45,7 +46,7 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
 
   async function requestVerification(request: ServiceRequest, device: Device) {
     const email = normalizeEmail(textOf(membersOf(request.body).email));
-    if (!/^[^\s@]+@[^\s@]+$/.test(email)) return refuseRequest('This is no email address.');
+    if (!isEmailAddress(email)) return refuseRequest('This is no email address.');
     const key = accounts.offerEmail(accounts.accountOf(device), email);
     const link = `${request.serviceUrl}/auth/v1/email/confirm?key=${key}`;
     const savedIn = await sendMail({

@@ -5,6 +5,7 @@ import type { ShownField } from '#shared/turns/proposal.ts';
 
 const LONGEST_LIST = 50;
 const LONGEST_LINES = 60;
+/** Of an email, also with a name before it: "Ada <ada@example.com>". */
 const ADDRESS = /^(?:[^<>@]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
 const EMPTY = '(empty)';
 /** The labels of arguments that name who gets something. Addresses in others may be removed, copied or only mentioned. */
