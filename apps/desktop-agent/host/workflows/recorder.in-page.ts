@@ -338,8 +338,11 @@ export function installWorkflowRecorder(
     if (isChoice || isBeside || target.matches('html, body') || isSensitive(target)) return;
     const position = target.matches(PLACELESS) ? undefined : dragEnd(target, event)?.position;
     const step: RecordedStep = {
-      ...{ action: 'click', ...describe(target), position },
-      ...{ held, recordedAt: Date.now() },
+      action: 'click',
+      ...describe(target),
+      position,
+      held,
+      recordedAt: Date.now(),
     };
     emit(step);
     // Some open already when they are pressed.

@@ -17,7 +17,11 @@ async function openFolder(): Promise<string> {
 }
 
 const state = (lastSyncAttemptAt: string | null, lastSyncedAt: string | null) => ({
-  ...{ months: {}, days: {}, pendingCreditAuthorizations: [], lastSyncAttemptAt, lastSyncedAt },
+  months: {},
+  days: {},
+  pendingCreditAuthorizations: [],
+  lastSyncAttemptAt,
+  lastSyncedAt,
 });
 
 test.for([
@@ -79,7 +83,9 @@ test('a clock that is thousands of years ahead spoils no sums', async () => {
   let time = '2025-03-04T10:00:00.000Z';
   const tracker = createTaskUsageTracker({
     rootDir: await openFolder(),
-    ...{ ensureAccess: async () => {}, env: {}, now: () => Date.parse(time) },
+    ensureAccess: async () => {},
+    env: {},
+    now: () => Date.parse(time),
   });
   onTestFinished(tracker.close);
   await tracker.record();
@@ -93,7 +99,9 @@ test('an event is offered until the service takes it, then never again, and its 
   const told: JsonRecord[] = [];
   let answer: () => JsonRecord = () => ({ available: false, reason: 'not_connected' });
   const analytics = createDesktopAnalytics({
-    ...{ rootDir: await openFolder(), appVersion: '1.2.3', releaseChannel: 'Beta channel' },
+    rootDir: await openFolder(),
+    appVersion: '1.2.3',
+    releaseChannel: 'Beta channel',
     account: {
       recordBrokerDesktopEvent: async (event: JsonRecord) => {
         told.push(event);
@@ -115,19 +123,18 @@ test('an event is offered until the service takes it, then never again, and its 
     throw new Error('offline');
   };
   const finished = {
-    ...{
-      insertId: 'secret words:finished',
-      traceId: 'secret words',
-      turnKind: 'initial',
-      capability: 'browser',
-    },
-    ...{
-      entrySurface: 'home',
-      completedAt: new Date().toISOString(),
-      durationMs: 1000,
-      outcome: 'completed',
-    },
-    ...{ verificationPresent: true, approvalRequired: false, reasonCategory: 'none' },
+    insertId: 'secret words:finished',
+    traceId: 'secret words',
+    turnKind: 'initial',
+    capability: 'browser',
+
+    entrySurface: 'home',
+    completedAt: new Date().toISOString(),
+    durationMs: 1000,
+    outcome: 'completed',
+    verificationPresent: true,
+    approvalRequired: false,
+    reasonCategory: 'none',
   };
   expect(await analytics.trackAgentTaskFinished(finished)).toMatchObject({ reason: 'analytics_error' });
   expect(JSON.stringify(told)).not.toContain('secret words');
@@ -137,7 +144,10 @@ test('an account is told once of its installation, and only its own name', async
   const told: unknown[] = [];
   let primaryEmail = 'ada@example.test';
   const { sync } = createAccountLifecycleSync({
-    ...{ rootDir: await openFolder(), platform: 'darwin', version: '1.2.3', installed: false },
+    rootDir: await openFolder(),
+    platform: 'darwin',
+    version: '1.2.3',
+    installed: false,
     readProfile: async () => ({ email: 'ada@example.test', displayName: 'Ada', nameEmailMatched: true }),
     account: {
       brokerAccountStatus: async () => ({ verified: true, primaryEmail }),
@@ -157,17 +167,21 @@ test('the agent is told sums that its answer may use, and nothing while browsing
   const site = { siteKey: 'a.test', previousMs: 5, changePercent: null, iconUrl: null };
   const bySpace = [{ spaceKey: 'gone', ms: 7, previousMs: 5 }];
   const summary = {
-    ...{
-      range: 'week',
-      spaceKey: null,
-      from: '2025-03-03',
-      to: '2025-03-03',
-      totalMs: 7,
-      previousTotalMs: 5,
-    },
-    ...{ changePercent: 40, dailyAverageMs: 7, hours: null, siteCount: 1, previousOnlySiteCount: 0 },
-    ...{ days: [{ day: '2025-03-03', totalMs: 7, bySpace: {} }], spaces: [{ spaceKey: 'gone', ms: 7 }] },
-    ...{ sites: [{ ...site, ms: 7, bySpace }], previousOnlySites: [] },
+    range: 'week',
+    spaceKey: null,
+    from: '2025-03-03',
+    to: '2025-03-03',
+    totalMs: 7,
+    previousTotalMs: 5,
+    changePercent: 40,
+    dailyAverageMs: 7,
+    hours: null,
+    siteCount: 1,
+    previousOnlySiteCount: 0,
+    days: [{ day: '2025-03-03', totalMs: 7, bySpace: {} }],
+    spaces: [{ spaceKey: 'gone', ms: 7 }],
+    sites: [{ ...site, ms: 7, bySpace }],
+    previousOnlySites: [],
   };
   const ask = (enabled: boolean) =>
     getBrowsingTime(

@@ -65,8 +65,12 @@ test('a window that is not back yet stays in the session, and the first one keep
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const saved = () => JSON.parse(readFileSync(join(folder, 'browser-session.json'), 'utf8'));
   const other = {
-    ...{ bounds: BOUNDS, maximized: true, pageIds: ['c', 'b'], selectedId: 'b' },
-    ...{ inFront: true, key: 'window 2' },
+    bounds: BOUNDS,
+    maximized: true,
+    pageIds: ['c', 'b'],
+    selectedId: 'b',
+    inFront: true,
+    key: 'window 2',
   };
 
   const maximized = (window: ShellWindow) => {
@@ -145,8 +149,14 @@ test('closed tabs can be had back after a restart, and what the person had forgo
   const closed = (url: string, title: string) => ({
     closedAt: 1_000,
     snapshot: {
-      ...{ url, title, spaceId: 'work', launchContextSpaceId: null, taskOwnerId: null },
-      ...{ backgroundRetention: null, savedAppLaunch: false, returning: { answersForm: true } },
+      url,
+      title,
+      spaceId: 'work',
+      launchContextSpaceId: null,
+      taskOwnerId: null,
+      backgroundRetention: null,
+      savedAppLaunch: false,
+      returning: { answersForm: true },
     },
   });
   const kept = closed('https://a.example/', 'A');

@@ -11,7 +11,10 @@ test('a window that is brought to the front counts as used last, though it tells
   const workspace = createWorkspaceWindows();
   const { windows } = createTestWindows({ workspace, screens, windows: { open: async () => fakeWindow() } });
   const draggedOut = createDraggedOutWindows({
-    ...{ windows, workspace, screens, platform: 'linux' },
+    windows,
+    workspace,
+    screens,
+    platform: 'linux',
     frontend: { loadFrontend: async () => {} },
     warn(failure) {
       throw failure;

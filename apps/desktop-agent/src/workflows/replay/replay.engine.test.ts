@@ -56,7 +56,11 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
     submitRecordedWorkflowForReview: vi.fn(() => Promise.reject(new Error('Offline.'))),
   };
   const replays = createReplays({
-    ...{ rootDir, ai, library, environment: 'test', serverOrigin: '' },
+    rootDir,
+    ai,
+    library,
+    environment: 'test',
+    serverOrigin: '',
     patience: { ...PATIENCE, element: 300, settling: 0 },
     billing: { billTask: (_name, work) => work() },
     browser: {
@@ -71,7 +75,11 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
   const { id } = await store.saveUserWorkflow(input);
   const stored = async () => (await store.getUserWorkflow(id)) ?? { id };
   return {
-    ...{ ai, library, stored, page: tab.page, view: tab.view },
+    ai,
+    library,
+    stored,
+    page: tab.page,
+    view: tab.view,
     validate: () => replays.validateRecordedWorkflowBeforeSave(input),
     replay: async ({ submitForReview = false, startsAnew = false, isInUse = false } = {}) =>
       replays.replayRecordedWorkflow(await stored(), {
@@ -91,7 +99,10 @@ function planOf(...steps: readonly object[]) {
 const SAYS_DONE = `onclick="out.textContent = 'Done'"`;
 const OUT = '<p id="out"></p>';
 const click = (label: string, more: Partial<RecordedStep> = {}): RecordedStep => ({
-  ...{ action: 'click', selectors: ['#gone'], role: 'button', label },
+  action: 'click',
+  selectors: ['#gone'],
+  role: 'button',
+  label,
   ...more,
 });
 
@@ -125,7 +136,9 @@ test.each<[string, string, RecordedStep]>([
     'its words, which are all that its row says',
     `<ul><li><label>Call Sam today</label></li><li><label ${SAYS_DONE}>Call Sam</label></li></ul>`,
     {
-      ...{ action: 'click', selectors: ['ul > li:nth-of-type(1) > label'], label: 'Call Sam' },
+      action: 'click',
+      selectors: ['ul > li:nth-of-type(1) > label'],
+      label: 'Call Sam',
       scope: { selectors: ['ul > li:nth-of-type(1)'], role: 'listitem', label: 'Call Sam' },
     },
   ],
@@ -238,12 +251,11 @@ test.each<[string, string, object]>([
 ])('where another control stands in the place of the recorded one, %s', async (_what, markup, expected) => {
   const { replay, page } = await openReplay(markup + OUT, [
     {
-      ...{
-        action: 'fill',
-        selectors: ['form > label > input', 'form > input:nth-of-type(2)'],
-        value: 'chairs',
-      },
-      ...{ label: 'Search', control: { tag: 'input', inputType: 'text' } },
+      action: 'fill',
+      selectors: ['form > label > input', 'form > input:nth-of-type(2)'],
+      value: 'chairs',
+      label: 'Search',
+      control: { tag: 'input', inputType: 'text' },
     },
     click('Find', {
       selectors: ['button'],
@@ -509,7 +521,9 @@ test('a choice without a name is made again, also on the page that still shows i
   const markup = `<form><i onclick="out.textContent = 'Do'">x</i><b><i onclick="out.textContent += 'ne'">x</i></b>
     <input id="next"></form>${OUT}`;
   const choose = (selector: string): RecordedStep => ({
-    ...{ action: 'click', selectors: [selector], control: { tag: 'i', formMethod: 'get' } },
+    action: 'click',
+    selectors: [selector],
+    control: { tag: 'i', formMethod: 'get' },
   });
   const { replay, page } = await openReplay(markup, [
     ...[choose('form > i'), choose('form > b > i')],
@@ -544,7 +558,10 @@ test('text is typed into the editor in whose frame it was recorded, and is seen 
     <iframe id="three" srcdoc="<body contenteditable>"></iframe><script>for (const { contentDocument: written } of [one, two]) {
     written.open(); written.write('<textarea></textarea>'); written.close(); }</script>`;
   const fill = (frame: string, selector: string, value: string): RecordedStep => ({
-    ...{ action: 'fill', selectors: [selector], frame, value },
+    action: 'fill',
+    selectors: [selector],
+    frame,
+    value,
   });
   const { replay, page } = await openReplay(editors, [
     fill('#two', 'textarea', 'Milk'),
@@ -604,7 +621,9 @@ test('what is corrected or pasted in an editor leaves its empty lines and its li
 
 test('words are made bold as they were recorded, and a format that is lost is told', async () => {
   const write = (as: string, from: number, to: number): RecordedStep => ({
-    ...{ action: 'fill', selector: '#text', value: 'Done, please read' },
+    action: 'fill',
+    selector: '#text',
+    value: 'Done, please read',
     formats: [{ as, from, to }],
   });
   const { replay, page } = await openReplay('<div id="text" contenteditable></div>', [write('b', 5, 11)]);

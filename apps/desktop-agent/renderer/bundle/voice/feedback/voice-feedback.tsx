@@ -49,7 +49,11 @@ export interface VoiceFeedbackStore extends ObservableStore<VoiceFeedbackState> 
 
 function createVoiceFeedbackStore(id: string): VoiceFeedbackStore {
   const store = createObservableStore<VoiceFeedbackState>({
-    ...{ id, message: '', tone: '', again: undefined, listening: false },
+    id,
+    message: '',
+    tone: '',
+    again: undefined,
+    listening: false,
     waveform: [],
   });
   let samples = 0;
