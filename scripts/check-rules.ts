@@ -15,10 +15,13 @@ import { findUnknownMembers } from './spread-rules.ts';
 const root = join(import.meta.dirname, '..');
 const read = (file: string) => readFileSync(join(root, file), 'utf8');
 
-const files = globSync(['*.ts', '{apps,shared,services,scripts,tests,legal}/**/*.{ts,tsx,json,css,html}'], {
-  cwd: root,
-  exclude: ['**/dist/**', '**/dist.*/**', '**/node_modules/**'],
-});
+const files = globSync(
+  ['*.ts', '{apps,shared,services,scripts,tests,legal}/**/*.{ts,tsx,mjs,json,css,html}'],
+  {
+    cwd: root,
+    exclude: ['**/dist/**', '**/dist.*/**', '**/node_modules/**'],
+  },
+);
 const sources = new Map(files.sort().map((file) => [file.replaceAll(sep, '/'), read(file)]));
 const { imports: aliases, version } = JSON.parse(read('package.json'));
 const refusedSkills = nativeSkills.filter(
