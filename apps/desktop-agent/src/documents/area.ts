@@ -17,7 +17,8 @@ export function create({ rootDir, productPolicy, ai }: Runtime): RuntimeArea<Doc
   // Few plans have them, and the browser's part is large.
   const candidateSteps = async () =>
     (await import('./forms/candidate-steps.ts')).createCandidateSteps({
-      ...{ rootDir, inspectForm },
+      rootDir,
+      inspectForm,
       policy: productPolicy,
       extract: ai.extractPageEntitiesWithAI,
     });

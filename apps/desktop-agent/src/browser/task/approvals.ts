@@ -98,15 +98,13 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     !fields.some((field) => field.label === label && field.value === value);
   const risk = 'state_change';
   const plan: SandboxBrowserPlan = {
-    ...{
-      engine: 'playwright_mcp',
-      mcpApproval: token,
-      expiresAt: expires,
-      action,
-      goal,
-      page_url: url,
-      risk,
-    },
+    engine: 'playwright_mcp',
+    mcpApproval: token,
+    expiresAt: expires,
+    action,
+    goal,
+    page_url: url,
+    risk,
     requires_confirmation: true,
     final_submit_blocked: false,
     steps: [],
@@ -130,7 +128,14 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const popup = { isClosed: false };
   approvals.set(token, {
     popup,
-    ...{ page, hold, goal, action, task, step, url, expires },
+    page,
+    hold,
+    goal,
+    action,
+    task,
+    step,
+    url,
+    expires,
     cache: run.cache.pending,
     reviewed: observation,
     hasOthersWords: holdsOthersWords(run),

@@ -32,7 +32,8 @@ test('a plan fills in what the résumé proves, and attaches it to an applicatio
   ];
   const upload = { fieldType: 'document_upload', documentType: 'resume', confidence: 1 };
   const { fillCandidateField, uploadSavedResume } = createCandidateSteps({
-    ...{ rootDir, policy },
+    rootDir,
+    policy,
     extract: async () => parseReply('extractPageEntitiesWithAI', { ok: true, data: { contactProfile } }),
     inspectForm: (evidence) => {
       const fields = (evidence as FormEvidence).fields.flatMap(({ id, domId }) =>

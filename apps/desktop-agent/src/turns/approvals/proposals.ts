@@ -237,8 +237,16 @@ export function createProposals(options: ProposalsOptions): Proposals {
       ...waiting.filter((earlier) => isSameNewFile(earlier.step, step)),
     ]);
     const standing: ProposalStanding = {
-      ...{ approvalToken: createToken(), threadId, turnId, privateSession, state: 'waits' },
-      ...{ subject, hasEarlierSteps, proposedAt: timestamp(), settledAt: null, note: null },
+      approvalToken: createToken(),
+      threadId,
+      turnId,
+      privateSession,
+      state: 'waits',
+      subject,
+      hasEarlierSteps,
+      proposedAt: timestamp(),
+      settledAt: null,
+      note: null,
       ...(question && { question }),
       ...(about && { about }),
       expiresAt: deadlineOf(plans, now()),
