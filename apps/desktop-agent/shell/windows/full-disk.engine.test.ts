@@ -15,7 +15,7 @@ const SHOW_NOTICE = `(() => {
 })()`;
 
 test.skipIf(!hasTestDesktop)(
-  'the engine’s notice of a full disk leaves the person the keyboard',
+  'the engine’s notice of a full disk leaves the keyboard to the tab in which the person writes',
   async () => {
     await startTestDesktop();
     await using core = await startTestCore({ headless: false });
@@ -25,8 +25,12 @@ test.skipIf(!hasTestDesktop)(
       page: { partition: 'ui' },
     });
     await window.page.load('data:text/html,<input autofocus>');
+    const bounds = { x: 0, y: 200, width: 600, height: 200 };
+    const tab = await core.parts.views.create({ window, partition: 'web', visible: true, bounds });
+    await tab.load('data:text/html,<input autofocus>');
     await window.focus();
-    await expect.poll(() => window.state.focused).toBe(true);
+    await tab.focus();
+    await expect.poll(() => tab.state.focused).toBe(true);
 
     const { root, session } = core.internals.engine.connection;
     const { targetId } = await root.send('Target.createTarget', { url: 'about:blank', hidden: true });
@@ -41,6 +45,6 @@ test.skipIf(!hasTestDesktop)(
     await left;
     await expect.poll(() => window.state.focused).toBe(true);
     await xdotool('type', 'word');
-    await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('word');
+    await expect.poll(() => tab.evaluate('document.querySelector("input").value')).toBe('word');
   },
 );

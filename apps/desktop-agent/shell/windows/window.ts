@@ -353,7 +353,9 @@ export function createShellWindow({
       await floating.takeKeyboard();
       hasKeyboard = true;
     } else await link.session.send('Page.bringToFront');
-    const focused = views.find((view) => view.state.focused) ?? page;
+    // The one that had the keyboard last may not have told yet that it has it again.
+    const last = views.find((view) => view === lastFocused && view.state.visible);
+    const focused = views.find((view) => view.state.focused) ?? last ?? page;
     await focused?.focus();
     // A click may have made its page active before.
     if (floating) focusMoved();
