@@ -8,9 +8,10 @@ vi.mock('../engine/disk-room.ts', () => ({ requireDiskRoom: vi.fn(async () => {}
 /** The page on which the engine shows its notice of a full disk to whoever wants to see it. */
 const NOTICE_PAGE = 'chrome://quota-internals/';
 const SHOW_NOTICE = `(() => {
-  const button = document.querySelector('#trigger-notification');
+  // Before its scripts have run the button does nothing.
+  const button = document.readyState === 'complete' && document.querySelector('#trigger-notification');
   document.querySelector('#origin-to-test').value = 'https://site.example';
-  button?.click();
+  if (button) button.click();
   return Boolean(button);
 })()`;
 
