@@ -77,7 +77,7 @@ export interface TaskExecution extends Declared<'execution'> {
   /** Of a task of several steps: its plan, what the steps gave, and how to go on after an approval. */
   taskPlan?: TaskPlan;
   outputs?: JsonRecord;
-  taskPlanContinuation?: TaskInputs | null;
+  taskPlanContinuation?: PlannedTask | null;
   /** The user also asked for a PDF: of this answer, or of the one before. */
   pdfSource?: 'self' | 'previous';
 }

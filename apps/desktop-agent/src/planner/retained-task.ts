@@ -2,7 +2,7 @@ import type { JsonRecord } from '#shared/checks.ts';
 import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTask, PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 
 /** The task that waits until its app is connected. Once the app's tools were called for it, it is no longer free. */
 export function connectionRecoveryTask(pending: PendingTask | null): PlannedTask | null {
@@ -64,7 +64,7 @@ export function waitingStep({ taskPlan, pendingStep }: PendingTask): TaskPlanSte
 /** The plan of a task of several steps, with the waiting step as it is to run now. */
 export function planWithWaitingStep(
   { taskPlan, pendingStep }: PendingTask,
-  change: (input: JsonRecord) => Pick<TaskPlanStep, 'capability' | 'input'>,
+  change: (input: TaskInputs) => Pick<TaskPlanStep, 'capability' | 'input'>,
 ): TaskPlan | undefined {
   if (!taskPlan) return undefined;
   const steps = taskPlan.steps.map((step) =>

@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { isReadByOthers } from '#shared/turns/action-definitions.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { plannedAction } from './planned-action.ts';
@@ -12,7 +12,7 @@ export const textForOthers = (task: TaskTexts) => textOf(task.content ?? task.de
  * The words of a step that others will read. Without them, they would get the description that the step is given for
  * us.
  */
-export function wordsForOthers(action: unknown, input: JsonRecord): JsonRecord {
+export function wordsForOthers(action: unknown, input: TaskTexts): { readonly content?: string } {
   return isReadByOthers(action) ? { content: textForOthers(input) } : {};
 }
 

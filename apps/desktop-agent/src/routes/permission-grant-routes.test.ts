@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { parsePlannedTask } from '#shared/turns/plan.ts';
 import { currentPersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
@@ -106,10 +107,10 @@ test('what follows an approved step may need leave again', async () => {
 });
 
 test('a plan that a new message goes on with knows what was approved before', async () => {
-  const taskPlanContinuation = {
+  const taskPlanContinuation = parsePlannedTask({
     taskPlan: { steps: [{ id: 'first', approvalRequired: true, dependsOn: [] }] },
     outputs: { first: { status: 'sent' } },
-  };
+  });
   const message = 'Review this email. Nothing has been sent.';
   const { ask, post } = await openTurnThatAsks({ taskPlanContinuation, message });
   const { execution, approvalToken } = await ask();

@@ -5,7 +5,6 @@ import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
-import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
@@ -124,7 +123,7 @@ async function runApproval(
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
   let isConfirmed = false;
-  let task: TaskInputs | null = plans.taskPlanContinuation;
+  let task = plans.taskPlanContinuation;
   const rest = () => restNote(task, isConfirmed);
   // Who stops after that need not be told to check.
   const stopped = () => stoppedAfter(subject.what, actionOf(approval), rest());

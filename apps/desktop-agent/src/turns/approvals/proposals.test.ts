@@ -7,6 +7,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import { parsePlannedTask } from '#shared/turns/plan.ts';
 import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
@@ -59,7 +60,11 @@ test('a step under way when the process ended has perhaps happened, and is never
     { id: 'mail' },
     { id: 'file', capability: 'create_workspace_file', input: { path: 'a.txt' } },
   ];
-  const taskPlanContinuation = { taskPlan: { steps }, outputs: {}, pendingStep: { id: 'mail' } };
+  const taskPlanContinuation = parsePlannedTask({
+    taskPlan: { steps },
+    outputs: {},
+    pendingStep: { id: 'mail' },
+  });
   const step = testStep('Mail Bob', { plans: { taskPlanContinuation } });
   const { approvalToken } = (await before.propose(step)).standing;
   await before.keepPendingTask('thread-1', step.pendingTask);

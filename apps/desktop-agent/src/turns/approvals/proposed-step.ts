@@ -7,7 +7,7 @@ import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
-import type { TaskInputs } from '#shared/turns/plan.ts';
+import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import type { ProposalDraft, ProposalSubject } from '#shared/turns/proposal.ts';
 import type { CodexPlan } from '#shared/workspace/contract.ts';
 import type { PersonalAgent } from '../../skills/contract.ts';
@@ -37,7 +37,7 @@ export interface StepPlans {
   /** The action that asked for leave, for a step without a plan of its own. */
   readonly approvedStep: ApprovedStep | null;
   readonly inlineApiApprovalContext: SuppliedApi | null;
-  readonly taskPlanContinuation: TaskInputs | null;
+  readonly taskPlanContinuation: PlannedTask | null;
 }
 
 /** An action with its inputs as they were shown. */

@@ -1,7 +1,6 @@
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
-import type { TaskInputs } from '#shared/turns/plan.ts';
+import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { WithBrowserPageLock } from '../../browser/contract.ts';
 import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import {
@@ -89,11 +88,11 @@ function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep)
  * What came of the step, with the rest of its task. A step may need the user once more, or have done only a part: then
  * the steps after it go on waiting. Any other failure has ended them.
  */
-function withRestOfTask(execution: TaskExecution, continuation: TaskInputs | null): TaskExecution {
+function withRestOfTask(execution: TaskExecution, continuation: PlannedTask | null): TaskExecution {
   if (!continuation) return execution;
   if (!waitsForUser(execution) && !execution.pendingTask) {
     const progress = taskPlanProgress(continuation);
-    return progress ? endedAt(execution, progress, membersOf(continuation.pendingStep).id) : execution;
+    return progress ? endedAt(execution, progress, continuation.pendingStep?.id) : execution;
   }
   const rest = restOfTask(execution.pendingTask ?? {}, continuation);
   return {
@@ -104,10 +103,9 @@ function withRestOfTask(execution: TaskExecution, continuation: TaskInputs | nul
 }
 
 /** The task to which a step belongs that has come so far. */
-function restOfTask(stepTask: JsonRecord, continuation: JsonRecord): PendingTask {
-  const { pendingStep: stopped }: TaskInputs = continuation;
-  const step = membersOf(stopped);
-  const pendingStep = { ...step, task: { ...membersOf(step.task), ...stepTask } };
+function restOfTask(stepTask: PlannedTask, continuation: PlannedTask): PendingTask {
+  const { pendingStep: step } = continuation;
+  const pendingStep = { ...step, task: { ...step?.task, ...stepTask } };
   return { ...continuation, pendingStep, action: 'task_plan' };
 }
 
@@ -194,7 +192,7 @@ async function runBrowserPlan(
 
 async function continueTaskPlan(
   approval: ProposedStep,
-  continuation: TaskInputs,
+  continuation: PlannedTask,
   execution: TaskExecution,
   { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,
 ): Promise<TaskExecution> {
@@ -209,7 +207,7 @@ async function continueTaskPlan(
   const resolveProviderTurn: ResumeConnectedProviderTurn = (request) =>
     connectedProviders.resolveConnectedProviderTurn({
       ...request,
-      userRequest: request.userRequest || String(continuation.originalCommand || command),
+      userRequest: request.userRequest || continuation.originalCommand || command,
       activeUrl: activeBrowserUrl,
       conversationMessages: conversation,
       redirectUrl: providerRedirectUrl(serverOrigin),

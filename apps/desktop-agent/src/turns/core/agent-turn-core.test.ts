@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
-import type { PlannedTask } from '#shared/turns/plan.ts';
+import { type PlannedTask, parsePlannedTask } from '#shared/turns/plan.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
@@ -943,13 +943,13 @@ test('whoever allowed a step sees the rest of its task done, by their own words'
     step('invite', 'send_calendar_invite', { description: 'Bring your laptop' }, ['send']),
     step('tell', 'direct_answer', { description: 'Say what was done' }, ['send', 'invite']),
   ).details;
-  const continuation = {
+  const continuation = parsePlannedTask({
     taskPlan: task_plan,
     outputs: {},
     pendingStep: { id: 'send' },
     originalCommand: 'Write to Ana, then invite her after my last meeting',
     saidSince: ['Tomorrow'],
-  };
+  });
   const sent = { ok: true, message: 'Sent.' };
   const page = {
     activeBrowserUrl: null,

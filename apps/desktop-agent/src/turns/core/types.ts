@@ -1,4 +1,3 @@
-import type { JsonRecord } from '#shared/checks.ts';
 import type { GenericApiConnection } from '#shared/providers/site-access.ts';
 import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
@@ -6,7 +5,7 @@ import type { ActionName } from '#shared/turns/action-names.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
-import type { PlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannedTask, PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type {
   ConnectionSelection,
   MusicService,
@@ -41,7 +40,7 @@ export interface AgentTurnCore {
   /** Goes on with a task of several steps after the approved one. It may come to another that needs approval. */
   runTaskPlanContinuation(
     runtime: BrowserRuntime | null,
-    continuation: JsonRecord,
+    continuation: PlannedTask,
     execution: TaskExecution,
     options: TaskPlanContinuationOptions,
   ): Promise<TaskExecution>;
@@ -145,7 +144,7 @@ export interface TurnCallbacks {
     | ((request: {
         readonly runtime: BrowserRuntime | null;
         readonly action: ActionName;
-        readonly params: JsonRecord;
+        readonly params: TaskInputs;
       }) => Promise<TaskExecution | null>)
     | null;
 }

@@ -155,7 +155,7 @@ function asItWaits<Step extends Pick<TaskPlanStep, 'id' | 'input'>>(
 }
 
 /** A step's input with what other steps gave it. What has yet to come is told by the new plan itself. */
-function knownInput(pending: PendingTask, { input }: Pick<TaskPlanStep, 'input'>): JsonRecord {
+function knownInput(pending: PendingTask, { input }: Pick<TaskPlanStep, 'input'>): TaskInputs {
   const members = Object.entries(input).flatMap(([name, value]) => {
     try {
       return [[name, resolveTaskPlanReferences(value, pending.outputs ?? {}, pending.completedOutputs)]];
