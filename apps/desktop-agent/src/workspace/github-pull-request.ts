@@ -63,6 +63,8 @@ function selectorOf(text: string): string | null {
   return path ? url.origin + path : null;
 }
 
+export type PullRequest = ReturnType<typeof summaryOf>;
+
 function summaryOf(told: JsonRecord) {
   const { login, name } = membersOf(told.author);
   const checks: Record<string, number> = {};

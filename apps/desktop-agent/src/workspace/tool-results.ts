@@ -14,6 +14,7 @@ import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { shortDigest } from '../turns/permissions/permission-key.ts';
 import type { Permissions } from '../turns/permissions/permissions.ts';
+import type { PullRequest } from './github-pull-request.ts';
 import { isWithin, type WorkspaceSettings } from './workspace-path.ts';
 
 export interface Workspace extends WorkspaceSettings {
@@ -43,7 +44,7 @@ export interface ToolResult extends TaskExecution {
   readonly entries?: readonly { readonly path: string; readonly type: string }[];
   readonly matches?: readonly string[];
   readonly truncated?: boolean;
-  readonly pullRequest?: JsonRecord;
+  readonly pullRequest?: PullRequest;
   /** What a task of several steps has done. */
   readonly toolTrace?: readonly JsonRecord[];
 }
@@ -79,7 +80,7 @@ export interface Change {
   readonly action: ApprovableId;
   readonly targetPath: string;
   /** All that makes it this change and no other. */
-  readonly details: JsonRecord;
+  readonly details: object;
   readonly label: string;
   readonly what: string;
   /** The folder in which it is done. */

@@ -7,7 +7,7 @@ import { basename, dirname } from 'node:path';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import { changedLines } from './changed-lines.ts';
@@ -107,7 +107,7 @@ async function writeTextFile(
   parameters: ToolInputs,
   action: ApprovableId,
   content: string,
-  details: JsonRecord = {},
+  details?: object,
 ): Promise<ToolResult> {
   const bytes = Buffer.byteLength(content);
   if (bytes > MAX_FILE_BYTES)

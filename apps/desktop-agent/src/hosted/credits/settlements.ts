@@ -5,7 +5,7 @@ import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { type JsonRecord, listOf } from '#shared/checks.ts';
+import { listOf } from '#shared/checks.ts';
 import { errorCode, failureFacts } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
@@ -15,7 +15,18 @@ import type { BillingReservation } from './billing-scope.ts';
 /** How a reserved task ended. */
 export interface Settlement extends BillingReservation {
   readonly status: 'completed' | 'failed';
-  readonly outcome: JsonRecord;
+  readonly outcome: TaskOutcome;
+}
+
+/** What a settlement tells of the result: nothing of the person's. */
+export interface TaskOutcome {
+  /** How far the task came, and why it ended there. */
+  readonly stage?: string;
+  readonly reason?: string;
+  readonly code?: string;
+  readonly requestId?: string;
+  readonly resultCount?: number;
+  readonly verifiedResultCount?: number;
 }
 
 export interface Settlements {

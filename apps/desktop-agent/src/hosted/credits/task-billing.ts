@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { BackgroundJobQueue } from '../../execution/background-jobs.ts';
 import type { HostedSession } from '../session/hosted-session.ts';
@@ -83,7 +83,7 @@ export function workflowBillingOptions(run: {
     agentId: run.agentId || undefined,
     automationId: run.automationId || undefined,
     success: (result) => membersOf(result).status === 'completed',
-    outcome: (result): JsonRecord => {
+    outcome: (result) => {
       const found = Object.values(membersOf(membersOf(result).output));
       const counts = found.map((value) => listOf(membersOf(value).jobs).length);
       return { verifiedResultCount: Math.max(0, ...counts) };

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 
 import type { BillingCapability } from '#shared/ai/billing-capabilities.ts';
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { membersOf } from '#shared/checks.ts';
 import type { BillingRequest } from './billing-requests.ts';
 import { type BillingReservation, billingScope } from './billing-scope.ts';
-import type { Settlement } from './settlements.ts';
+import type { Settlement, TaskOutcome } from './settlements.ts';
 
 export interface TaskCreditOptions<Result> extends Omit<BillingReservation, 'requestId' | 'capability'> {
   readonly requestId?: string;
   /** Whether the task did what it is paid for; else when its `ok` is true. */
   readonly success?: (result: Result) => boolean;
   /** What the settlement tells of the result. */
-  readonly outcome?: (result: Result) => JsonRecord;
-  readonly failureOutcome?: (error: unknown) => JsonRecord;
+  readonly outcome?: (result: Result) => TaskOutcome;
+  readonly failureOutcome?: (error: unknown) => TaskOutcome;
   /** Has a price of its own inside another task, too. */
   readonly independent?: boolean;
   /** Makes sure of the credits first; without them the task does not run. */
@@ -47,7 +47,7 @@ export function createTaskCredits(
     const { requestId = randomUUID(), agentId, automationId, seconds } = details;
     const reservation = { requestId, capability, agentId, automationId, seconds };
     if (reserve) await billingRequest('/reserve', { requestId, capability, agentId, automationId });
-    const settle = (status: Settlement['status'], told: JsonRecord) =>
+    const settle = (status: Settlement['status'], told: TaskOutcome) =>
       settleLater({ ...reservation, status, outcome: told });
     const result = await billingScope.run(reservation, run).catch((error: unknown) => {
       settle('failed', failureOutcome(error));
@@ -62,4 +62,4 @@ function isOk(result: unknown): boolean {
   return membersOf(result).ok === true;
 }
 
-const nothing = (): JsonRecord => ({});
+const nothing = (): TaskOutcome => ({});

@@ -7,7 +7,7 @@ import {
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { InvitationPlan } from '#shared/integrations/contract.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -33,7 +33,7 @@ import {
   parseEvent,
   videoLinks,
 } from './events.ts';
-import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
+import { calendarInviteDraftFields, type InviteDraft, SEND_INVITE } from './invite-fields.ts';
 import {
   AVAILABILITY_UNAVAILABLE,
   calendarInviteAvailability,
@@ -74,7 +74,7 @@ const SERVER_IDS: VersionedStoreOptions<{ eventIds: Record<string, string> }> = 
 export function createApiInvites(account: GoogleAccount, calendar: CalendarEvents, rootDir: string) {
   const serverIdsFile = join(rootDir, 'data', 'calendar-invitations.local.json');
 
-  async function prepareGoogleCalendarInvite(draft: JsonRecord): Promise<ApiPreparationResult> {
+  async function prepareGoogleCalendarInvite(draft: InviteDraft): Promise<ApiPreparationResult> {
     const { mode, configured } = account.config();
     if (mode === 'disabled') return GOOGLE_WORKSPACE_DISABLED;
     if (mode === 'browser_fallback') return { available: false, fallback: true };

@@ -37,6 +37,7 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { RuntimePolicy } from '../../hosted/ai/call/runtime-policy.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
+import type { TaskOutcome } from '../../hosted/credits/settlements.ts';
 import type { TaskBilling } from '../../hosted/credits/task-billing.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import {
@@ -92,7 +93,11 @@ export interface FoundResult {
     readonly coverage: readonly SourceCoverage[];
     readonly researchedListingCount: number;
     readonly candidateCount: number;
-    readonly excluded: { readonly closed: number; readonly unknown: number; readonly reasons: JsonRecord };
+    readonly excluded: {
+      readonly closed: number;
+      readonly unknown: number;
+      readonly reasons: Readonly<Record<string, number>>;
+    };
     readonly resumeId: string | null;
   };
 }
@@ -387,13 +392,13 @@ const DIAGNOSTIC_CODES = [
 ];
 
 /** What bills and logs tell of a search: nothing of the person's. */
-function searchOutcome(result: JobSearchResult): JsonRecord {
+function searchOutcome(result: JobSearchResult): TaskOutcome {
   const { stage, reason } = result;
   const facts = result.ok ? {} : diagnostics(result);
   return { stage, reason, ...facts, resultCount: result.ok ? result.output.jobs.length : 0 };
 }
 
-function failureOutcome(error: unknown, stage: SearchStage): JsonRecord {
+function failureOutcome(error: unknown, stage: SearchStage): TaskOutcome {
   const code = errorCode(error);
   const reason = code === 'REQUEST_CANCELLED' ? 'cancelled' : 'unexpected_error';
   return { stage, reason, ...diagnostics(failureFacts(error)) };

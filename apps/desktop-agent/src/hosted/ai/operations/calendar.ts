@@ -2,9 +2,10 @@ import { type CalendarQuery, validateCalendarQuery } from '#shared/ai/evidence/c
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
-import { isOneOf, isRecord, type JsonRecord, pick, type UnreadMembers } from '#shared/checks.ts';
+import { isOneOf, isRecord, pick, type UnreadMembers } from '#shared/checks.ts';
 import { calendarSchedulingContext, localTime } from '#shared/local-time.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
 import type { AskOperation } from './ask-operation.ts';
 
 type InviteFacts = AIOperationFacts<'extractCalendarInviteInputs'>;
@@ -15,7 +16,7 @@ export interface InviteContext extends Pick<InviteFacts, 'source' | 'conversatio
 
 export interface CalendarOperations {
   /** The task with what was still open, such as "tomorrow at nine", settled. */
-  normalizeCalendarInviteWithBackend(task: JsonRecord): Promise<JsonRecord>;
+  normalizeCalendarInviteWithBackend(task: TaskInputs): Promise<TaskInputs>;
   /** Asks the service only for what the query leaves open. */
   normalizeCalendarQueryWithBackend(
     query: { readonly scope?: unknown; readonly dayOffset?: unknown },
@@ -76,7 +77,7 @@ export function createCalendarOperations(ask: AskOperation): CalendarOperations 
 }
 
 /** The service may settle the details of an invitation, and nothing else. */
-function isInvite(value: unknown): value is JsonRecord {
+function isInvite(value: unknown): value is object {
   if (!isRecord(value)) return false;
   const { action, conflictPolicy, ...details }: UnreadMembers<SettledInvite> = value;
   return (
