@@ -141,7 +141,7 @@ export interface ProvidersContract extends AreaContract {
     providerSequence?: unknown;
     inputChoices?: InputChoices;
     /** Of an answer that covers only a part of what there is. */
-    resultScope?: JsonRecord;
+    resultScope?: ResultScope;
     toolEvidence?: readonly { tool: string; data: unknown }[];
     manualAction?: { provider: string; summary: string; websiteUrl: string | null };
     /** Nothing was asked or changed, so another way may take the task. */
@@ -175,6 +175,14 @@ export interface ProvidersContract extends AreaContract {
     proposedCall?: ProposedCall;
   };
 }
+
+/** Says that an answer covers only the results that were read so far. */
+export type ResultScope = {
+  readonly kind: 'partial';
+  readonly reason: 'read_batch_limit';
+  readonly complete: false;
+  readonly firstResultIndex: number;
+};
 
 export interface ProposedCall {
   readonly service: string;

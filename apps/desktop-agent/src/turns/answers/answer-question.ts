@@ -13,6 +13,7 @@ import {
   type BrowserAutomation,
 } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import type { PlannerReply } from '../../planner/conversation/plan-conversation-turn.ts';
 import { normalizeFollowUpSuggestions } from '../../planner/follow-ups.ts';
 import { withWaitingSteps } from '../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
@@ -25,7 +26,7 @@ export interface Question {
   readonly message: string;
   readonly planned: PlannedTurn;
   /** The planner's reply as it came, which may hold the answer, and the conversation that it answers. */
-  readonly reply?: JsonRecord;
+  readonly reply?: PlannerReply;
   readonly conversation?: AgentTurnOptions['conversationMessages'];
   /** What earlier steps of the same task found out. */
   readonly taskEvidence?: JsonRecord;
@@ -48,7 +49,7 @@ export interface AnswerTools {
 /** Answers in words: with what the planner already wrote, else from the page, from what was read before, or anew. */
 export function createQuestionAnswering({ ai, browserAutomation, executors }: AnswerTools): AnswerQuestion {
   return async function answerQuestion(question) {
-    const { message, planned, reply, conversation, taskEvidence, turn } = question;
+    const { message, planned, reply = {}, conversation, taskEvidence, turn } = question;
     // The steps before may have led the page elsewhere, and what they found is what counts.
     const page = taskEvidence ? null : await readOpenPage(question);
     const pageEvidence = page?.ok ? page.evidence : null;

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 
 import { plannedAnswerContextHash, plannedAnswerRequestHash } from '#shared/ai/planned-answer.ts';
+import { parseReply } from '#shared/ai/replies/replies.ts';
+import type { PlannerReply } from '../../planner/conversation/plan-conversation-turn.ts';
 import { type DirectAnswerContext, plannedDirectAnswer } from './planned-direct-answer.ts';
 
 const message = 'Why is the sky blue?';
@@ -44,10 +46,10 @@ function answeredPlan(isResearched = false, changes: object = {}) {
     contextHash: plannedAnswerContextHash([]),
     result,
   };
-  return { ok: true, data, inlineResult };
+  return parseReply('planConversationTurn', { ok: true, data, inlineResult });
 }
 
-const isShown = (plan: object, context: Partial<DirectAnswerContext> = {}) =>
+const isShown = (plan: PlannerReply, context: Partial<DirectAnswerContext> = {}) =>
   plannedDirectAnswer(plan, { message, ...context }) !== null;
 
 test('an answer that needs nothing else is shown at once', () => {

@@ -1,8 +1,9 @@
 import { validPlannedAnswer } from '#shared/ai/planned-answer.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
-import { parseReply, type UnreadReply } from '#shared/ai/replies/replies.ts';
+import { parseReply } from '#shared/ai/replies/replies.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
+import type { PlannerReply } from '../../planner/conversation/plan-conversation-turn.ts';
 
 /** What the turn is about besides its message. */
 export interface DirectAnswerContext {
@@ -21,8 +22,10 @@ export interface DirectAnswerContext {
  * The answer that came with a plan, when it may be shown at once: it must answer this very message from general
  * knowledge or public research, and nothing may be left that the device would have to read or do.
  */
-export function plannedDirectAnswer(conversationPlan: unknown, context: DirectAnswerContext): Answer | null {
-  const { ok, data, inlineResult } = membersOf(conversationPlan as UnreadReply<'planConversationTurn'>);
+export function plannedDirectAnswer(
+  { ok, data, inlineResult }: PlannerReply,
+  context: DirectAnswerContext,
+): Answer | null {
   const { message, conversationMessages, pendingTask, screenContext, pageEvidence, sourceWebsiteUrl } =
     context;
   const result = membersOf(membersOf(inlineResult).result);

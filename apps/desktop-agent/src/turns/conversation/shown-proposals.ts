@@ -1,5 +1,5 @@
 import { cutWords } from '#shared/ai/told-words.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
+import { isRecord, listOf, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
 import type { EmailMessage } from '#shared/integrations/contract.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { ApprovalPreview, ShownEdit } from '#shared/turns/proposal.ts';
@@ -52,7 +52,6 @@ function contentOf(preview: unknown): unknown {
   return [requests, fields].find((list) => listOf(list).length > 0);
 }
 
-const editOf = (edit?: Unread<ShownEdit>): JsonRecord =>
+const editOf = (edit?: Unread<ShownEdit>) =>
   pick(membersOf(edit), ['edit_type', 'find_text', 'replacement_text']);
-const mailOf = (mail?: Unread<EmailMessage>): JsonRecord =>
-  pick(membersOf(mail), ['recipient', 'subject', 'body']);
+const mailOf = (mail?: Unread<EmailMessage>) => pick(membersOf(mail), ['recipient', 'subject', 'body']);

@@ -1,6 +1,7 @@
 // Where a sequence stands before each step. All of it follows from the transcript; nothing is kept.
 import { isOneOf, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
 import type { ReadEvidence } from '#shared/policy/evidence/describe-evidence.ts';
+import type { ResultScope } from '#shared/providers/contract.ts';
 import type { InputChoice, ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { jiraCloudSiteScope } from '../../../integrations/contract.ts';
 import { providerCallKey } from '../tools/arguments.ts';
@@ -32,7 +33,7 @@ export interface Standing {
   /** Only a change is missing. There may be nothing to change: the planner can insist on that. */
   readonly lacksOnlyChange: boolean;
   /** Present when an answer would cover only a part of what there is. */
-  readonly resultScope: JsonRecord | null;
+  readonly resultScope: ResultScope | null;
   readonly mayReadEvidence: boolean;
 }
 
