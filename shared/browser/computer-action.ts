@@ -1,5 +1,6 @@
 // What a model may do with mouse and keyboard when it sees a page only as a picture.
 import { isOneOf, isRecord, membersOf, type NamesIn, type Unread } from '../checks.ts';
+import type { RecordedWorkflowFacts } from '../skills/browser-skill-facts.ts';
 
 export const BUTTONS = ['left', 'right', 'middle'] as const;
 
@@ -24,7 +25,7 @@ export interface ComputerTask {
   readonly task: string;
   readonly browserSkill?: unknown;
   readonly sourceMaterial?: unknown;
-  readonly recordedWorkflow?: unknown;
+  readonly recordedWorkflow?: RecordedWorkflowFacts;
 }
 
 export interface ComputerObservation {

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../checks.ts';
+import type { RecordedWorkflowFacts } from '../skills/browser-skill-facts.ts';
 import type { ApprovableId } from '../turns/action-definitions.ts';
 import type { ComputerUseBoundary } from './computer-action.ts';
 
@@ -30,7 +31,7 @@ export type SandboxBrowserPlan = {
   /** Of a task that is done by mouse and keyboard. */
   readonly taskFacts?: JsonRecord;
   readonly sourceMaterial?: unknown;
-  readonly recordedWorkflow?: JsonRecord;
+  readonly recordedWorkflow?: RecordedWorkflowFacts;
   readonly verificationGoal?: string;
   readonly computerBoundary?: ComputerUseBoundary;
 };

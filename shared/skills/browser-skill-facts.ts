@@ -8,6 +8,7 @@ import {
   nullable,
   record,
   type Shape,
+  type Shaped,
   text,
 } from '../shapes.ts';
 import type { ActionId } from '../turns/action-definitions.ts';
@@ -39,7 +40,7 @@ export const validateBrowserSkill: Shape = nullable(
 );
 
 /** Whether the facts describe a recorded workflow. No facts are fine. */
-export const validateRecordedWorkflowFacts: Shape = nullable(
+export const validateRecordedWorkflowFacts = nullable(
   record({
     requestedOutcome: text(6000),
     steps: list(text(240), 40),
@@ -47,3 +48,6 @@ export const validateRecordedWorkflowFacts: Shape = nullable(
     successCriteria: nullable(text(1200)),
   }),
 );
+
+/** What the AI is told of a recording. */
+export type RecordedWorkflowFacts = NonNullable<Shaped<typeof validateRecordedWorkflowFacts>>;

@@ -2,7 +2,7 @@ import type { Locator } from 'playwright-core';
 
 import type { ComputerAction } from '#shared/browser/computer-action.ts';
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { BrowserPage, BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { CompactBrowserEvidence } from './execution/compact-evidence.ts';
@@ -68,7 +68,7 @@ export interface BrowserWork {
 
 export interface ReplayRecoveryRequest {
   readonly goal: string;
-  readonly recordedWorkflow: JsonRecord;
+  readonly recordedWorkflow: RecordedWorkflowFacts;
   /** What went wrong so far. */
   readonly failure: string;
   readonly attempt: number;

@@ -9,6 +9,7 @@ import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
+import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import {
   getRequestCancellationSignal,
@@ -62,7 +63,7 @@ export interface ComputerRunOptions extends Pick<ComputerUseOptions, 'recordActi
   readonly tools: ComputerUseTools;
   readonly browserSkill?: JsonRecord;
   readonly sourceMaterial?: unknown;
-  readonly recordedWorkflow?: JsonRecord;
+  readonly recordedWorkflow?: RecordedWorkflowFacts;
   readonly onProgress?: (progress: ComputerUseProgress) => unknown;
   readonly onError?: (error: unknown) => void;
   readonly request?: RequestComputerTurn;

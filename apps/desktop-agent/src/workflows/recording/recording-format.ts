@@ -18,6 +18,7 @@ import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import {
@@ -350,14 +351,12 @@ export function recordedWorkflowOutcomeGoal({ originalQuery, command, name }: Na
   return oneLine(originalQuery || command || name || 'Saved browser workflow', 500);
 }
 
-export type RecordedWorkflowFacts = ReturnType<typeof recordedWorkflowFacts>;
-
 /** What the AI learns of a recording when it verifies or mends a replay: no selector, and nothing that was typed. */
 export function recordedWorkflowFacts(
   workflow: Named,
   recording: unknown = workflow.recording,
   criteria?: unknown,
-) {
+): RecordedWorkflowFacts {
   const { steps, risk } = sanitizeRecording(recording);
   const phrase = ({ action, label, role, control, beside }: RecordedStep) => {
     const named = label ? `“${label}”` : role || control?.tag || control?.inputType || 'control';

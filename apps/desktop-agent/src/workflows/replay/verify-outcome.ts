@@ -4,6 +4,7 @@ import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
@@ -11,11 +12,7 @@ import { type PageTraffic, readBrowserContext, withHelper } from '../../browser/
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { oneLine } from '../one-line.ts';
-import {
-  type RecordedWorkflowFacts,
-  recordedWorkflowOutcomeGoal,
-  stepName,
-} from '../recording/recording-format.ts';
+import { recordedWorkflowOutcomeGoal, stepName } from '../recording/recording-format.ts';
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage, recordedDocuments } from './find-element.ts';
