@@ -1,4 +1,6 @@
 // Why a goal came to nothing, in words that say what to do next. None of these has changed anything.
+
+import type { ApiFeedback } from '#shared/ai/planning-feedback.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isIntegerWithin, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -61,11 +63,12 @@ export function dynamicApiPlannerRequestFailure(
 
 export function dynamicApiPlanningFailure(
   provider: ProviderDefinition,
-  feedback: JsonRecord | null,
+  feedback: ApiFeedback | null,
 ): ProgramResult {
-  const why = textOf(feedback?.error || feedback?.kind || 'unknown').slice(0, 500);
+  const { kind, error } = membersOf(feedback);
+  const why = textOf(error || kind || 'unknown').slice(0, 500);
   const message =
-    feedback?.kind === 'planner_failed'
+    kind === 'planner_failed'
       ? `I connected ${provider.label}, but no API program could be written. ${why} No changes were made.`
       : `I connected ${provider.label}, but the generated API program did not satisfy ${BRAND_NAME}'s safety contract after a retry. No changes were made.`;
   const details = { stage: 'planning', feedback: why };

@@ -311,7 +311,7 @@ export function projectedEvidence({ tools, transcript, prerequisiteTools }: Segm
   return providerEvidenceContext(tools.productPolicy, transcript, { prerequisiteTools });
 }
 
-function evidenceSizes(segment: Segment): JsonRecord {
+function evidenceSizes(segment: Segment) {
   try {
     const projected = projectedEvidence(segment);
     return {
