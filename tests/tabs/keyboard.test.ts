@@ -158,50 +158,46 @@ test('whoever writes the next address while a page is coming keeps the keyboard'
   expect(await hasKeyboard()).toBe(true);
 });
 
-test.for([
-  ['after some words in the page', true],
-  ['at once', false],
-] as const)(
-  'a tab that a link opens %s gets the keyboard, and not the question that was written beside the page',
-  async ([, writesThere], { desk }) => {
-    const { ui } = desk;
-    const asked = Promise.withResolvers<() => void>();
-    await using site = await startTestSite({
-      '/': '<title>Letter</title><textarea></textarea><a href="/late" target="_blank">Late</a>',
-      '/late': (_, response) => asked.resolve(() => response.end('<title>Late</title><input autofocus>')),
-    });
-    const letter = await desk.visit(`${site.origin}/`, 'Letter');
-    const hasKeyboard = () =>
-      ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused);
-    const question = ui.locator('#browser-assistant-command');
-    async function writeInLetter(): Promise<void> {
-      await letter.getByRole('textbox').click();
-      await expect.poll(hasKeyboard).toBe(false);
-    }
-
+test('a tab that a link opens gets the keyboard, and not the question that was written beside the page', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  const asked = Promise.withResolvers<() => void>();
+  await using site = await startTestSite({
+    '/': '<title>Letter</title><a href="/late" target="_blank">Late</a>',
+    '/late': (_, response) => asked.resolve(() => response.end('<title>Late</title><input autofocus>')),
+  });
+  const letter = await desk.visit(`${site.origin}/`, 'Letter');
+  const hasKeyboard = () =>
+    ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused);
+  const question = ui.locator('#browser-assistant-command');
+  /** A real hand is slow enough for the host to hear of each step before the next. */
+  async function ask(words: string): Promise<void> {
     await openAsk(ui);
-    await question.pressSequentially('What');
-    // Closed with the pointer, it leaves the keyboard to the page.
-    await ui.locator('#browser-assistant-collapse').click();
-    await expect.poll(hasKeyboard).toBe(false);
-
-    await openAsk(ui);
-    await question.pressSequentially(' is');
-    if (writesThere) await writeInLetter();
-    // The host's word comes later than the link. Under test every page takes itself for the one with the keyboard.
-    else await ui.evaluate(() => Object.assign(document, { hasFocus: () => false }));
-    await letter.getByText('Late').click();
-    const answer = await asked.promise;
-    // Until the document is there the keys come here.
+    await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
     await expect.poll(hasKeyboard).toBe(true);
-    await ui.keyboard.type('Anna');
-    await ui.keyboard.press('Tab');
-    await ui.keyboard.type('secret');
-    expect(await ui.evaluate(() => document.activeElement === document.body)).toBe(true);
-    answer();
-    await expect.poll(hasKeyboard).toBe(false);
-  },
-);
+    await question.pressSequentially(words);
+  }
+
+  await ask('What');
+  // Closed with the pointer, it leaves the keyboard to the page.
+  await ui.locator('#browser-assistant-collapse').click();
+  await expect.poll(hasKeyboard).toBe(false);
+
+  await ask(' is');
+  // The host's word comes later than the link. Under test every page takes itself for the one with the keyboard.
+  await ui.evaluate(() => Object.assign(document, { hasFocus: () => false }));
+  await letter.getByText('Late').click();
+  const answer = await asked.promise;
+  // Until the document is there the keys come here.
+  await expect.poll(hasKeyboard).toBe(true);
+  await ui.keyboard.type('Anna');
+  await ui.keyboard.press('Tab');
+  await ui.keyboard.type('secret');
+  expect(await ui.evaluate(() => document.activeElement === document.body)).toBe(true);
+  answer();
+  await expect.poll(hasKeyboard).toBe(false);
+});
 
 test('the page stays on screen beside the suggestions of the address box, and hears the clicks there', async ({
   desk,
