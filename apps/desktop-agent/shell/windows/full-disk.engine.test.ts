@@ -1,9 +1,21 @@
-import { expect, test, vi } from 'vitest';
-import { requireDiskRoom } from '../engine/disk-room.ts';
+import type { StatsFs } from 'node:fs';
+import files from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
+import { expect, onTestFinished, test, vi } from 'vitest';
+
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore } from '../testing/test-shell.ts';
 
-vi.mock('../engine/disk-room.ts', () => ({ requireDiskRoom: vi.fn(async () => {}) }));
+/** Until the test is over. Modules that an earlier test has loaded hear of it, too. */
+function fillDisk(): void {
+  const full = { blocks: 100, bavail: 0, bsize: 4096 } as StatsFs;
+  const reading = vi.spyOn(files, 'statfs').mockResolvedValue(full);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    reading.mockRestore();
+    syncBuiltinESMExports();
+  });
+}
 
 /** The page on which the engine shows its notice of a full disk to whoever wants to see it. */
 const NOTICE_PAGE = 'chrome://quota-internals/';
@@ -38,7 +50,7 @@ test.skipIf(!hasTestDesktop)(
     const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
     const notice = session(sessionId);
     await notice.send('Page.navigate', { url: NOTICE_PAGE });
-    vi.mocked(requireDiskRoom).mockRejectedValue(new Error('full'));
+    fillDisk();
     const left = new Promise<void>((resolve) => window.on('blur', resolve));
     const show = () => notice.send('Runtime.evaluate', { expression: SHOW_NOTICE, returnByValue: true });
     await expect.poll(async () => (await show()).result.value).toBe(true);

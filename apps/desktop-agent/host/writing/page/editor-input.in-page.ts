@@ -146,7 +146,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       if (isCalledOff()) return false;
       const now = text.read(field);
       const { revision } = field;
-      const isWithin = isWithinFormat(field, edit);
+      // In plain text there is nothing to bring along.
+      const isWithin = isWithinFormat(field, edit) && asCopied(field, edit).startsWith('<');
       if (way && edit.replacement.includes('\n')) await announceTyping(field, edit);
       if (!(needsTime ? await selectFirmly(field, edit) : select(field, edit))) return false;
       await tellOfSelection(field);
@@ -159,7 +160,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
       needsTime ||= !isDrawn(text.read(field));
       if (needsTime) takingTime.add(field.element);
       await becomes(field, isDrawn);
-      if (isWithin && !pastedPlain.has(field.element) && !text.goesOn(field, edit.start)) {
+      const isPastedOut = isWithin && isDrawn(text.read(field)) && !text.goesOn(field, edit.start);
+      if (isPastedOut && !pastedPlain.has(field.element)) {
         // The next attempt brings it along.
         pastedPlain.add(field.element);
         return false;
