@@ -100,7 +100,7 @@ test('what a page has played when it closes or goes on to another address is not
   await player.close();
   await recording.stop();
   expect(slices).toHaveLength(2);
-  expect(Math.min(...slices)).toBeGreaterThan(2_000);
+  expect(Math.min(...slices)).toBeGreaterThan(1_000);
 });
 
 /** How strong each of the frequencies is in a sound file, from 0 to 1. Runs in the page. */

@@ -245,9 +245,12 @@ export function createLeftPages(parts: {
       if (mainFrame && !inPage) isReturning = returning;
     });
     tab.view.on('document-requested', ({ mainFrame, method }) => {
-      const entry = pagesOf.get(tab.id);
-      if (!mainFrame || !entry) return;
-      entry.sending = method !== 'GET';
+      if (!mainFrame) return;
+      const sends = method !== 'GET';
+      // Whoever sends at once what they typed is quicker than the page's news of it.
+      const entry = sends ? entryOf(tab) : pagesOf.get(tab.id);
+      if (!entry) return;
+      entry.sending = sends;
       if (entry.sending) saves.soon();
     });
     tab.view.on('committed', ({ mainFrame, httpStatus }) => {

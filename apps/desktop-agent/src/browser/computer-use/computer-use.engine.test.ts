@@ -80,17 +80,28 @@ test('a read-only run lets no write of the page reach its server', async () => {
   const { page } = tab;
   let failed = 0;
   // Of the page's other requests, such as the one for its icon, any may fail on a busy machine.
-  page.on('requestfailed', (request) => request.url().endsWith('/write') && failed++);
+  const isCounted = (method: string) => method !== 'DELETE';
+  page.on('requestfailed', (request) => {
+    if (request.url().endsWith('/write') && isCounted(request.method())) failed += 1;
+  });
   async function write() {
     const writes = [
       `fetch('/write', { method: 'PUT' })`,
       `fetch('/write', { method: 'POST', keepalive: true })`,
       `fetch('${tabs.site.otherOrigin}/write', { method: 'POST', mode: 'no-cors' })`,
       `navigator.sendBeacon('/write', 'x')`,
-      `new Worker(URL.createObjectURL(new Blob(["fetch('${tabs.site.origin}/write', { method: 'DELETE' })"])))`,
       'document.forms[0].submit()',
       'document.forms[1].submit()',
     ];
+    // Of a worker that has only just begun the page may tell no request. It tells itself when it is through.
+    await page.evaluate(
+      (address) =>
+        new Promise((resolve) => {
+          const code = `fetch('${address}', { method: 'DELETE' }).catch(() => {}).then(() => postMessage(0))`;
+          new Worker(URL.createObjectURL(new Blob([code]))).onmessage = resolve;
+        }).then(() => {}),
+      `${tabs.site.origin}/write`,
+    );
     for (const [done, code] of writes.entries()) {
       await page.evaluate(`void ${code}`);
       await expect.poll(() => failed + writesTo('/write').length, { message: code }).toBe(done + 1);
