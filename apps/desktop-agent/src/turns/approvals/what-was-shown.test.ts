@@ -86,6 +86,16 @@ const KINDS: Readonly<Record<string, (runtime: Runtime) => Promise<Kind>>> = {
   },
 };
 
+/** A step of a long task that waits for the person's approval. */
+const step = (id: string, capability: ActionName, input: JsonRecord) => ({
+  id,
+  capability,
+  input,
+  dependsOn: [],
+  verification: id,
+  approvalRequired: true,
+});
+
 test.for(Object.entries(KINDS))('%s: what was shown is done once, or nothing is', async ([, open]) => {
   const runtime = await openTestGoogle(['gmail', 'calendar']);
   const { post, restart, service } = runtime;
@@ -413,14 +423,6 @@ test.for([false, true])(
     });
     const app = { action: 'sandboxed_browser_steps', service: 'mcp.example.com' } as const;
     const task = { url_or_query: 'https://mcp.example.com/' };
-    const step = (id: string, capability: ActionName, input: JsonRecord) => ({
-      id,
-      capability,
-      input,
-      dependsOn: [],
-      verification: id,
-      approvalRequired: true,
-    });
     const steps = [
       step('note', app.action, { ...task, service: app.service, description: 'Add a note' }),
       step('file', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
@@ -446,14 +448,6 @@ async function openLongTask(first: 'note' | 'file') {
   const { post, get, restart, providers, internet, service } = runtime;
   const server = serveMcp(internet);
   await providers.sites.connectDirect(server.endpoint);
-  const step = (id: string, capability: ActionName, input: JsonRecord) => ({
-    id,
-    capability,
-    input,
-    dependsOn: [],
-    verification: id,
-    approvalRequired: true,
-  });
   const note = {
     service: 'mcp.example.com',
     url_or_query: 'https://mcp.example.com/',
@@ -657,14 +651,6 @@ test.for(['in the same app', 'as a further step'])(
     const { approvalToken } = membersOf(asked.permission);
 
     const details = { relationship: 'continue_pending' };
-    const step = (id: string, capability: ActionName, input: JsonRecord) => ({
-      id,
-      capability,
-      input,
-      dependsOn: [],
-      verification: id,
-      approvalRequired: true,
-    });
     const steps = [
       step('note', app.action, { ...task, service: app.service, description: 'Add Tea' }),
       step('file', 'create_workspace_file', { path: 'list.txt', content: 'Milk' }),
