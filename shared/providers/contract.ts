@@ -11,7 +11,7 @@ import type {
   GoogleCloudUnavailable,
 } from './google-cloud.ts';
 import type { JiraDisplayFormat } from './jira-format.ts';
-import type { ProviderPlan } from './plan.ts';
+import type { NamedId, ProviderPlan } from './plan.ts';
 import type {
   FoundMcpServer,
   GenericApiConnection,
@@ -188,4 +188,5 @@ export interface ProposedCall {
   readonly service: string;
   readonly tool: string;
   readonly arguments: JsonRecord;
+  readonly named?: readonly NamedId[];
 }

@@ -25,6 +25,8 @@ export type ProviderPlan = ProviderCall & {
   readonly accountEmail?: string | null;
   /** The tool's schema could not be read, so only the provider judges the arguments. */
   readonly unchecked?: boolean;
+  /** What the ids in the call stand for, or those in the one that it takes the place of. */
+  readonly named?: readonly NamedId[];
   /** Of a call that came up in a sequence, which goes on afterwards. */
   readonly sequence?: {
     readonly transcript: Transcript;
@@ -34,6 +36,11 @@ export type ProviderPlan = ProviderCall & {
     readonly requestedSiteOrigin?: string | null;
   };
 };
+
+export interface NamedId {
+  readonly id: string;
+  readonly name: string;
+}
 
 export type ProviderRisk = 'read_only' | 'state_change' | 'financial' | 'manual_only';
 

@@ -47,6 +47,24 @@ const CLAIMED_ELSEWHERE = [
   "(?:te |gli)?(?:e?l['’])?ho (?:già )?(?:salvat|inviat|spedit|eliminat|prenotat|ordinat|comprat|pagat|pubblicat)[oaie]",
 ];
 const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHERE.join('|')})(?!\\p{L})`, 'iu');
+const UNDONE =
+  '(?:recalled|unsent|retracted|withdrawn|revoked|undone|reversed|reverted|restored|cancell?ed|deleted|removed|stopped|called off|taken back)';
+const UNDONE_ELSEWHERE =
+  '(?:zurückgerufen|zurückgezogen|storniert|abgesagt|gelöscht|gestoppt|rückgängig gemacht)';
+/** "I have recalled the email", "Okay, it has been cancelled", "J’ai annulé la commande" */
+const UNDOES = new RegExp(
+  `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?(?:${[
+    `I(?:['’]ve| have)?${SUCCESSFULLY} ${UNDONE}`,
+    `(?:it|that|(?:the|your) [^.!?\\n]{1,80}?)(?: has been| have been| was| were| is)${SUCCESSFULLY} ${UNDONE}`,
+    `(?:ich habe|habe ich) (?:[^!?\\n]+ )?${UNDONE_ELSEWHERE}`,
+    `(?:das|es|sie|die|der|deine?|ihre?) (?:[^.!?\\n]{1,80} )?(?:wurde|ist) (?:(?:nun|jetzt|erfolgreich) )*${UNDONE_ELSEWHERE}`,
+    "(?:j['’]ai|je l['’]ai) (?:bien )?(?:annulé|rappelé|retiré|supprimé)e?s?",
+    '(?:l[ao]s? )?he (?:cancelado|anulado|retirado|borrado)',
+    "(?:l['’])?ho (?:annullat|ritirat|eliminat)[oaie]",
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+);
+
 /** Who asks so may be told what was done earlier. */
 const LOOKS_BACK =
   /^[^\p{L}]*(?:(?:btw|by the way)\W+)?(?:do (?:I|we|you|they)|does|did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
@@ -101,16 +119,20 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
   const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
   const looksBack = LOOKS_BACK.test(asked) && !(isOnlyUndone && ASKS_IF_DONE.test(asked));
   if (looksBack || wantsWords(asked)) return false;
-  // Who calls off what was done has to be told so, and not that nothing was. Who gives thanks for it may be, too.
-  if (hasDone && (SMALL_TALK.test(asked) || [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)))
-    return false;
-  if (BARE_CLAIM.test(answer.trim())) return true;
   const paragraphs = answer.trim().split(/\n\s*\n/);
-  const spoken = [paragraphs[0], paragraphs.at(-1)].flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/));
-  return spoken.some((sentence) => {
-    const plain = sentence.replace(/^[\s*_>]+/, '');
-    return (CLAIM.test(plain) || ELSEWHERE.test(plain)) && !(hasDone && EARLIER.test(plain));
-  });
+  const spoken = [paragraphs[0], paragraphs.at(-1)]
+    .flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/))
+    .map((sentence) => sentence.replace(/^[\s*_>]+/, ''))
+    .filter((sentence) => !(hasDone && EARLIER.test(sentence)));
+  if (hasDone) {
+    // Who gives thanks for what was done may be told of it.
+    if (SMALL_TALK.test(asked)) return false;
+    // What was sent stays sent, whoever calls it off. They have to be told so, and not that nothing was done.
+    if (spoken.some((sentence) => UNDOES.test(sentence))) return true;
+    if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
+  }
+  if (BARE_CLAIM.test(answer.trim())) return true;
+  return spoken.some((sentence) => CLAIM.test(sentence) || ELSEWHERE.test(sentence));
 }
 
 /** "Okay, nobody will be notified", "I’ll leave it out", "Here is the updated list": words alone bring none of it about. */

@@ -385,6 +385,17 @@ test('what was done before makes no new claim true', () => {
   expect(() => plan({ answer: 'It has been sent.' }, facts)).toThrow('nothing was');
 });
 
+test.each([
+  ['Oh no, unsend it please', 'I have recalled the email to Ada.'],
+  ['No, stop, cancel that mail', 'Okay, the email has been cancelled.'],
+  ['Nein, zieh sie zurück', 'Alles klar, ich habe die E-Mail zurückgezogen.'],
+])('after a mail was sent, "%s" is not answered with "%s"', (message, answer) => {
+  const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
+  const facts = { ...everything, message, conversationMessages };
+  expect(() => plan({ answer }, facts)).toThrow('nothing was');
+  expect(plan({ answer: 'The email has been sent already and can’t be recalled.' }, facts)).toBeDefined();
+});
+
 test('of apps that share a name one is chosen or asked for', () => {
   const mcpConnections = [
     { label: 'Ledger (ledger.com)', domain: 'ledger.com' },
@@ -879,6 +890,7 @@ test('an id that nobody has named is looked up before its record is changed', ()
   const asked = { request: 'Not that one, the other', context };
   expect(remove({ id: 2 }, asked)).toThrow('what id 2 stands for');
   expect(remove({ taskIds: [3, 31] }, asked)).toThrow('what taskIds 31 stands for');
+  expect(remove({ id: 'c1' }, asked)).toThrow('what id c1 stands for');
   expect(remove({ id: 3, page: 2 }, asked)).not.toThrow();
   expect(remove({ id: 'primary' }, asked)).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();

@@ -223,7 +223,7 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
 
 /**
  * Before anything was read, a number that nobody has named may be that of any record, and a review can't tell the person
- * which. Other ids are long, or words that the app explains.
+ * which. Nor can it of "c1". Other ids are long, or words that the app explains.
  */
 function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts): string {
   const { tools, context, transcript, ...told } = facts;
@@ -237,7 +237,9 @@ function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, fac
   for (const [name, value] of Object.entries(args)) {
     const known = JSON.stringify([told, rest, membersOf(properties)[name]]);
     const ids = /(?:^|_)ids?$|Ids?$/.test(name) ? [value].flat().map(String) : [];
-    const unknown = ids.find((id) => /^\d+$/.test(id) && !new RegExp(`(?<!\\d)${id}(?!\\d)`).test(known));
+    const unknown = ids.find(
+      (id) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !new RegExp(`(?<!\\d)${id}(?!\\d)`, 'i').test(known),
+    );
     if (unknown) return `${name} ${unknown}`;
   }
   return '';

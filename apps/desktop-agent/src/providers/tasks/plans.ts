@@ -20,7 +20,7 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
-import { withNamesOfIds } from './tools/names-of-ids.ts';
+import { namesOfIds, withNamesOfIds } from './tools/names-of-ids.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -48,7 +48,7 @@ export interface PlanOutcome {
 
 export function createProviderPlan(
   { productPolicy }: ProviderTaskTools,
-  { planned: { goal, task }, message, userRequest, aboutApp }: ProviderTask,
+  { planned: { goal, task }, message, userRequest, aboutApp, proposedCall }: ProviderTask,
   call: ProviderCall,
   summary: string,
 ): ProviderPlan {
@@ -68,6 +68,7 @@ export function createProviderPlan(
     goal: goal ?? null,
     source: task?.source ?? null,
     ...(aboutApp && { aboutApp }),
+    ...(proposedCall?.named && { named: proposedCall.named }),
   };
 }
 
@@ -237,6 +238,7 @@ function approvalChallenge(
   const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
   const { fields, isWhole } = shownArguments(body, tool.inputSchema);
   const toolName = tool.title || tool.name;
+  const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
   return {
     ok: false,
     ...PROVIDER_ACTION,
@@ -252,7 +254,7 @@ function approvalChallenge(
     },
     subject: { what, where: app, toWhom: recipientsOf(body) },
     approvalPreview: {
-      fields: withNamesOfIds(fields, body, plan.sequence?.transcript),
+      fields: withNamesOfIds(fields, body, named),
       ...(!isWhole && { isCut: true }),
       ...review,
       provider: connection.label,
@@ -262,7 +264,7 @@ function approvalChallenge(
       costPreview,
     },
     ...(isNext && { hasEarlierSteps: true }),
-    providerPlan: plan,
+    providerPlan: { ...plan, named },
   };
 }
 

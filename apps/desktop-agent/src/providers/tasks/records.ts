@@ -138,7 +138,8 @@ export function providerPendingTask(
 }
 
 function proposedCall(service: string, plan: ProviderPlan): ProposedCall {
-  return { service, tool: plan.tool.name, arguments: plan.arguments };
+  const { tool, arguments: args, named } = plan;
+  return { service, tool: tool.name, arguments: args, ...(named?.length && { named }) };
 }
 
 /** Says of a read that gave nothing what is known of the reason. */

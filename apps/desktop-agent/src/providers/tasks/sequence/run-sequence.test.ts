@@ -9,6 +9,7 @@ import type { TestTool } from '../../testing/mcp-server.ts';
 import { openTestTasks } from '../../testing/open-test-tasks.ts';
 import { ACCEPTED, call, done } from '../../testing/planner-steps.ts';
 import { sendJsonReply } from '../../testing/test-internet.ts';
+import { providerPendingTask } from '../records.ts';
 
 const reads = (run: TestTool['run'], more?: Partial<TestTool>): TestTool => ({
   annotations: { readOnlyHint: true },
@@ -313,9 +314,18 @@ describe('writes', () => {
     };
     const tasks = await openTestTasks({ tools });
     tasks.plan(call('list_notes', {}), call('delete_note', { id: 3 }, 'The note “Call Ana”'));
-    expect(await tasks.execute('state_change')).toMatchObject({
-      approvalPreview: { fields: [{ label: 'Id', value: '3 (“Call Ana B.”)' }] },
-    });
+    const shown = { approvalPreview: { fields: [{ label: 'Id', value: '3 (“Call Ana B.”)' }] } };
+    const { providerPlan, ...held } = await tasks.execute('state_change');
+    expect(held).toMatchObject(shown);
+
+    // Whoever changes another part of the call sees it again, though nothing is read anew.
+    const { proposedCall } = providerPendingTask(
+      { planned: {}, message: '' },
+      { label: 'Notes' },
+      { providerPlan },
+    );
+    tasks.plan(call('delete_note', { id: 3 }, 'The note “Call Ana”'));
+    expect(await tasks.execute('state_change', {}, { proposedCall })).toMatchObject(shown);
   });
 
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {

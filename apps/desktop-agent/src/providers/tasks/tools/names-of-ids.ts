@@ -1,5 +1,5 @@
 import { isFilledText, isRecord, listOf, membersOf } from '#shared/checks.ts';
-import type { Transcript } from '#shared/providers/plan.ts';
+import type { NamedId, Transcript } from '#shared/providers/plan.ts';
 import type { ShownField } from '#shared/turns/proposal.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { dataOfEntry } from './results.ts';
@@ -11,36 +11,52 @@ const OWN_IDS = ['id', 'key', 'uuid', 'number'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
 
 /**
- * The fields of a call with what each id stands for, as the app has told it before. Nobody can check a mere "3", and the
- * planner may have taken the wrong one.
+ * What the ids in a call stand for, as the app has told it: now, or before the call that this one changes was shown.
+ * Nobody can check a mere "3", and the planner may have taken the wrong one.
  */
+export function namesOfIds(
+  body: unknown,
+  transcript: Transcript = [],
+  before: readonly NamedId[] = [],
+): readonly NamedId[] {
+  const told = transcript.map(dataOfEntry);
+  return Object.entries(membersOf(body)).flatMap(([argument, given]) => {
+    if (!ID.test(argumentLabel(argument))) return [];
+    return (Array.isArray(given) ? listOf(given) : [given]).flatMap((id) => {
+      const name = nameOf(id, [argument, ...OWN_IDS], told) || before.find((one) => isSame(one.id, id))?.name;
+      return name ? [{ id: String(id), name }] : [];
+    });
+  });
+}
+
 export function withNamesOfIds(
   fields: readonly ShownField[],
   body: unknown,
-  transcript: Transcript = [],
+  named: readonly NamedId[],
 ): readonly ShownField[] {
   return fields.map((field) => {
-    const [argument, given] =
+    const [, given] =
       Object.entries(membersOf(body)).find(([name]) => argumentLabel(name) === field.label) ?? [];
-    if (!argument || !ID.test(field.label)) return field;
-    const ids = Array.isArray(given) ? listOf(given) : [given];
-    const names = ids.map((id) => nameOf(id, [argument, ...OWN_IDS], transcript)).filter(Boolean);
-    return names.length > 0 ? { ...field, value: `${field.value} (${names.join(', ')})` } : field;
+    if (!ID.test(field.label)) return field;
+    const names = [given].flat().flatMap((id) => named.find((one) => isSame(one.id, id))?.name ?? []);
+    return names.length > 0
+      ? { ...field, value: `${field.value} (${names.map((name) => `“${name}”`).join(', ')})` }
+      : field;
   });
 }
 
 /** Nothing when records of different kinds have the same id. */
-function nameOf(id: unknown, members: readonly string[], transcript: Transcript): string {
+function nameOf(id: unknown, members: readonly string[], told: readonly unknown[]): string {
   const found = new Set<string>();
   function look(value: unknown, depth = 0): void {
     if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return;
     if (isRecord(value) && members.some((member) => isSame(value[member], id))) {
       const name = NAMES.map((member) => value[member]).find((name) => isFilledText(name));
-      if (name) found.add(`“${name.trim().slice(0, LONGEST_NAME)}”`);
+      if (name) found.add(name.trim().slice(0, LONGEST_NAME));
     }
     for (const member of Object.values(value)) look(member, depth + 1);
   }
-  for (const entry of transcript) look(dataOfEntry(entry));
+  for (const data of told) look(data);
   return found.size === 1 ? [...found].join('') : '';
 }
 
