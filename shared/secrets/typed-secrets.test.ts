@@ -112,7 +112,7 @@ test.each([
   'Das Kennwort lautet {blumenwiese} und der Benutzername maria',
   'My mother’s maiden name is {Brandstetter}.',
   'il codice di sicurezza è {882}',
-  'Lockbox code {4471}',
+  'Lockbox code {4471}, parking code {4472}',
   'ada@shop.example {Quokka!9931}',
   'Log in with ada@müller.example / {Quokka!9931}',
   // Notes of several logins.
@@ -155,8 +155,16 @@ test.each([
   'Mein Passwort war früher {Garden12}, jetzt ist es {Kettle99}',
   'Use the API at https://api.example/notes with the key {k9f3h2l1m4n5}, please',
   'Enter {662913} into the code field. 2FA: {662 914}',
+  // One that takes the place of another, or may.
+  'My PIN is {4471}, change it to {5582}. Order 4711 or 4712.',
+  'The password is {Kresse24}. Please change it to {Tulpe2025}, and the street to Elm Road 12a.',
+  'My password was {Kresse24} but it doesn’t work, maybe {Kresse25}? I forgot if my password was {Kresse24} or {Kresse26}.',
+  'Meine PIN ist {4471}, ändere sie auf {5582}',
+  'Wifi password {Kresse24} -> {Tulpe2025}',
+  'Is {Sommer2026!} a strong password? Is Office365 a password manager?',
+  'The wifi password is {5821 0934 7712 6534 0912}. My password is {4711-8822-1234}',
   // As programs are told.
-  'DB_HOST=localhost\nDB_PASS={Otter-99-Dam}\nSMTP_PASS: {Otter98}\n"dbPass": "{Otter97}"\nSESSION_KEY={77aabbcc88dd}\nPORT=5432',
+  'DB_HOST=localhost\nDB_PASS={Otter-99-Dam}\nSMTP_PASS: {Otter98}\n"dbPass": "{Otter97}"\nSESSION_KEY={77aabbcc88dd}\nSECRET_KEY_BASE={88aabbcc99dd}\nPORT=5432',
   'In .env set DB_PASS to {Otter-99-Dam}',
   "define( 'DB_PASSWORD', '{Kachelofen}' );\ndefine( 'AUTH_KEY',  '{u8$Kp!29fjw <0dk}' );\ndefine( 'DB_NAME', 'blog2024' );",
   '<user>ada42</user><password>{Otter96}</password> <add key="ApiKey" value="{9f8e7d6c5b4a}" />',

@@ -125,7 +125,7 @@ const SHAPES: readonly RegExp[] = [
   new RegExp(String.raw`(\b(?:set-)?cookie: ?[^\s=;]{1,60}=)${RANDOM_SIGNS}`, 'gi'),
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
   /(\bBearer )(?=[\w.~+/-]{0,200}\d)[\w.~+/=-]{16,}/gi,
-  /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE|SESSION|ENCRYPTION|SIGNING|MASTER|AUTH|APP)_KEY|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
+  /(\b(?:[A-Z][A-Z\d_]{0,60}_)?(?:API_?KEY|(?:ACCESS|SECRET|PRIVATE|SESSION|ENCRYPTION|SIGNING|MASTER|AUTH|APP)_KEY(?:_BASE)?|TOKEN|SECRET)=["']?)[^\s"'$<[][^\s"']{3,}/g,
   new RegExp(
     String.raw`(\b(?:(?:use|using|with|mit)(?: the| my| this| dem| meinem| diesem)?|my|mein) (?:key|schlüssel)(?: is| ist|:)? )(?![\da-f]{8}-[\da-f]{4}-)${RANDOM_SIGNS}`,
     'gi',
@@ -133,6 +133,8 @@ const SHAPES: readonly RegExp[] = [
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   new RegExp(`(["“„])[^"“”„\\n]{1,64}(?=["”“]${AS_PASSWORD})`, 'gi'),
+  // "Is … a strong password?"
+  /(\b(?:is|ist) ["'“„]?)(?=\S{0,60}\d)[^\s"'“”[]{5,63}(?=["'“”]? (?:an?|ein) (?:[a-zäöü]{2,12},? ){0,3}(?:password|passwort|kennwort)(?:[.?!,]|\s*$| (?:for|für|or|oder) ))/gi,
   new RegExp(`((?:${CODE})(?: is| ist|:)? )\\d{3,8}(?= ${FOR_LOCK})`, 'gi'),
   new RegExp(
     String.raw`((?:${OPENS_LOCK}|${NOTED_LOCK}))\d{3,8}(?=[#*]?(?:[,;.!)]?(?:\s|$)))(?! (?!auf|ein|and|und|to)[\p{L}])`,
@@ -255,10 +257,23 @@ const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=[
 /** "The password for the router is … and for the printer it is hunter2", "das neue ist hunter2" */
 const ANOTHER = new RegExp(
   [
-    String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?|[ \t]+(?:and|und)[ \t]+)`,
-    String.raw`(?:(?:(?:that|the|my|das|mein)[ \t]+)?(?:(?:one|new|old|other|neue|alte|andere)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS})`,
-    String.raw`|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:and|und)[ \t]+)`,
+    String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|muss)`,
+    String.raw`|it['’]s(?:[ \t]+now)?|(?:i )?meant?|try|use|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
+  ].join(''),
+  'giu',
+);
+
+/** "My PIN is …, change it to 5582", "it was … or Kettle25", "… doesn't work, maybe it's Kettle25" */
+const REPLACED = new RegExp(
+  [
+    String.raw`(\[redacted\]["'“”]?(?:`,
+    String.raw`(?:[ \t]+(?:now|jetzt))?,?[ \t]+(?:to|or|not|oder|nicht|auf|->|→)(?:[ \t]+(?:it[ \t]+was|maybe|rather|eher))?`,
+    String.raw`|[^[\n]{1,60}?(?<!\p{L})(?:(?:change|set|reset|update|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
+    String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
+    String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
+    String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:?)\]])`,
   ].join(''),
   'giu',
 );
@@ -289,9 +304,8 @@ function isForSignIn(text: string, at: number, code: string): boolean {
 
 /** Each may lead to the next: "It was …, then …, now …" */
 function maskOthers(text: string, mask: (secret: string) => string): string {
-  const masked = text.replace(ANOTHER, (whole, lead, word) =>
-    looksSecret(word) ? lead + mask(word) : whole,
-  );
+  const take = (whole: string, lead: string, word: string) => (looksSecret(word) ? lead + mask(word) : whole);
+  const masked = text.replace(ANOTHER, take).replace(REPLACED, take);
   return masked === text ? text : maskOthers(masked, mask);
 }
 
@@ -533,7 +547,7 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
       if (changed.length > 0) return changed;
       const further = farOff(rest, isSecret);
       // "The password from my router is …": those words are no password themselves.
-      const isPhrase = told.some(([start, end]) => rest.slice(start, end).includes(' '));
+      const isPhrase = told.some(([start, end]) => /\p{L} /u.test(rest.slice(start, end)));
       return told.length > 0 && !(isPhrase && further.length > 0) ? told : further;
     }
   }
@@ -685,6 +699,8 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     return (kind === 'key' ? looksLikeKey(value) : !isCode(value)) ? [quoted] : [];
   }
 
+  const groups = kind === 'password' ? DIGIT_GROUPS.exec(rest.slice(start))?.[0] : undefined;
+  if (groups) return [[start, start + groups.length]];
   const word = /^[^\s"`„“”«»]{1,200}/.exec(rest.slice(start))?.[0] ?? '';
   const value = word.replace(NEXT_WORD, '').replace(/[.,;)\]}'’]+$/, '');
   if (!value || word.startsWith(MASKED)) return [];
@@ -725,6 +741,9 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
     }),
   ];
 }
+
+/** "5821 0934 7712 6534", as routers have it on their back, "4711-8822-1234" */
+const DIGIT_GROUPS = /^\d{4}(?:([ -])\d{4})(?:\1\d{4})+(?![\w-])/;
 
 const isWord = (value: string) => /^[\p{L}-]+[!?]*$/u.test(value);
 /** "Passwort: Tipps für Eltern" */

@@ -1,5 +1,6 @@
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
 import { renderedMCPState } from '../canvas/rendered-state.ts';
 import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
@@ -54,6 +55,8 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   if (!reading) return viewOfDialog(run);
 
   const { snapshot: fullSnapshot, fields, around } = reading;
+  // What the task has typed there may stand elsewhere, too, where nothing calls it a secret.
+  for (const { secret, value } of fields) if (secret && value) noteShownSecret(value);
   progress.report('capture');
   const rendered = await runExternalOperation({ stage: 'browser_capture', signal }, (limit) =>
     renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),

@@ -99,10 +99,7 @@ export async function readTurnInputs(
   }
   const known = await clock.time('Thread state', turn.thread.snapshot);
   const message = asTyped(request.message, known.typedMessages);
-  const answered = listOf(request.messages as Saved)
-    .map(membersOf)
-    .findLast(({ role }) => role === 'assistant');
-  noteTypedSecrets(message, turn.threadId, textOf(answered?.text));
+  noteTypedSecrets(message, turn.threadId, lastExchange(request.messages));
   logRequest(turn);
 
   const catalogs: LaunchCatalogs = {
@@ -175,6 +172,14 @@ export async function readTurnInputs(
       preferredMusicService: request.preferredMusicService,
     },
   };
+}
+
+/** What the person asked last and what was answered. The new message may be among them already. */
+function lastExchange(messages: unknown): string[] {
+  const said = listOf(messages as Saved).map(membersOf);
+  const answered = said.findLastIndex(({ role }) => role === 'assistant');
+  const asked = said.slice(0, answered + 1).findLast(({ role }) => role === 'user');
+  return [asked, said[answered]].map((one) => textOf(one?.text));
 }
 
 /** Whether the message tells again what a task lost because it was secret. Then nothing has to be asked for. */

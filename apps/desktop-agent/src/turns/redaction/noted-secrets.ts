@@ -1,7 +1,7 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { looksSecret } from '#shared/secrets/secret-words.ts';
-import { secretsIn } from '#shared/secrets/typed-secrets.ts';
+import { MASK, secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
@@ -16,12 +16,10 @@ const masks = new Map<string, (text: string) => string>();
 
 /**
  * Remembers, as long as the process runs, what was typed as a secret: it may come back in any text, such as a result, a
- * question or a log line, where nothing calls it one. `answered` is what was said to the person before.
+ * question or a log line, where nothing calls it one. `said` are the latest words of the person and the answer to them.
  */
-export function noteTypedSecrets(message: string, threadId: string, answered = ''): void {
-  const code = CODE_ALONE.exec(message)?.[1];
-  const told = code ? [code] : secretsIn(message);
-  const secrets = told.length === 0 && ASKS_FOR_SECRET.test(answered) ? secretWords(message) : told;
+export function noteTypedSecrets(message: string, threadId: string, said: readonly string[] = []): void {
+  const secrets = typedSecrets(message, threadId, said);
   if (secrets.length === 0) return;
   for (const secret of secrets) {
     noted.delete(secret);
@@ -30,6 +28,37 @@ export function noteTypedSecrets(message: string, threadId: string, answered = '
   for (const secret of [...noted.keys()].slice(0, -MOST)) noted.delete(secret);
   masks.clear();
 }
+
+function typedSecrets(message: string, threadId: string, said: readonly string[]): readonly string[] {
+  const code = CODE_ALONE.exec(message)?.[1];
+  const told = code ? [code] : secretsIn(message);
+  if (told.length > 0) return told;
+  if (ASKS_FOR_SECRET.test(said.at(-1) ?? '')) return secretWords(message);
+  const isAboutSecret = said.some(
+    (text) =>
+      text.includes(MASK) || secretsIn(text).length > 0 || withoutNotedSecrets(text, threadId) !== text,
+  );
+  return isAboutSecret ? correctedSecrets(message, threadId) : [];
+}
+
+/** "No, it's Kettle26", "Oops, 4472", "kettle-25!": only what was said before calls it a password. */
+function correctedSecrets(message: string, threadId: string): readonly string[] {
+  const before = [...noted].flatMap(([secret, thread]) => (thread === threadId ? lettersOf(secret) : []));
+  const words = secretWords(message);
+  const alike = words.filter((word) => lettersOf(word).length > 3 && before.includes(lettersOf(word)));
+  const rest = withoutNotedSecrets(message, threadId);
+  const alone =
+    rest.replaceAll(MASK, '').replace(INTERJECTION, '').trim().split(/\s+/).length === 1 ? words : [];
+  return [...new Set([...secretsIn(`${MASK}. ${rest}`), ...alike, ...alone])].filter(
+    (word) => !ISSUE.test(word),
+  );
+}
+
+const INTERJECTION =
+  /(?<!\p{L})(?:no|not|sorry|oh|oops|wait|actually|nein|nicht|doch|ach)(?!\p{L})[,.!]?|[,.]/giu;
+const lettersOf = (word: string) => word.toLowerCase().replace(/\P{L}+/gu, '');
+/** "No, it's SHOP-12" */
+const ISSUE = /^[A-Z]{2,10}-\d{1,5}$/;
 
 /** "What is the code of your gate?" "It's 90417": only the question calls it a secret. */
 const secretWords = (answer: string) =>

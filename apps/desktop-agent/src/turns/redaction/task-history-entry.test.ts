@@ -63,6 +63,23 @@ test.each([
   expect(sanitizeTaskHistoryEntry({ id: 'thread-3', told: answer })).toMatchObject({ told: text });
 });
 
+/** What corrects a password stands between braces. */
+test.each([
+  'Sorry, the wifi one is {Rose2026} not {Tulpe2025}',
+  'No, it is {Lilie2027!}',
+  'Oops, {Rose2028}',
+  'with a small t: {tulpe-2025}',
+  'Not {Tulpe2025}, it’s {Esche-12}',
+  'Thanks. It is SHOP-12, for room204 and ada22@shop.example',
+])('after a password %j is kept without the secrets in it', (marked) => {
+  const said = ['The wifi password is [redacted], write that down', 'Review and approve it.'];
+  const message = marked.replace(/[{}]/g, '');
+  noteTypedSecrets('The wifi password is Tulpe2025, write that down', 'thread-4');
+  noteTypedSecrets(message, 'thread-4', said);
+  const text = marked.replace(/\{.+?\}/g, '[redacted]');
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-4', told: message })).toMatchObject({ told: text });
+});
+
 test('a sign-in under way can only begin anew', () => {
   const recovery = createAuthorizationRecovery({ state: 'required', service: 'Shop', url: SIGN_IN });
   const execution = { needsLogin: true, loginService: ' Shop ', url: SIGN_IN, externalLogin: true, recovery };
