@@ -27,7 +27,7 @@ import { withAnswer } from './with-answer.ts';
 const ONE_USE_MS = 5 * 60_000;
 const LONGEST_QUESTION = 120;
 
-/** Runs the step that the user approved. Null when the token is spent or was never given. */
+/** Runs the step that the user approved. Null when the token is spent or was never given, or the step still waits. */
 export async function grantApproval(
   { approvalToken, remember }: ApprovalDecision,
   services: RuntimeServices,
@@ -39,10 +39,13 @@ export async function grantApproval(
   const threads = privateSession ? services.privateThreadStates : services.threadStates;
   const thread = threads.captureTurn(threadId, turnId);
 
-  const grant = await storeGrant(approval, remember, services).catch(async (error) => {
-    await proposals.giveBack(approvalToken, approval);
-    throw error;
-  });
+  let grant: PermissionGrant | null;
+  try {
+    grant = await storeGrant(approval, remember, services);
+  } catch (error) {
+    await proposals.giveBack(approvalToken, approval, error);
+    return null;
+  }
   const startedAt = new Date().toISOString();
   let isUnknown = true;
   let hasSucceeded = false;

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, rmdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -96,6 +96,21 @@ test('a step that was confirmed before the process ended is told as done, and is
   expect(settled[0] && withSettledProposal(entry, settled[0])?.result).toMatchObject({
     ...{ ok: true, status: 'completed', assistantMessage: 'Done: Add tea.' },
   });
+});
+
+test('a step that cannot be written down as under way still waits, and says why', async () => {
+  const proposals = start();
+  const step = testStep('Mail Bob');
+  const { approvalToken } = (await proposals.propose(step)).standing;
+  const file = join(rootDir, 'data', 'proposals', 'thread-1.json');
+  await rm(file);
+  await mkdir(file);
+
+  expect(await proposals.take(approvalToken)).toBeNull();
+  const note = expect.stringMatching(/^Not approved yet\. .+ can’t use the folder/);
+  expect(await proposals.standing(approvalToken)).toMatchObject({ state: 'waits', note });
+  await rmdir(file);
+  expect(await proposals.take(approvalToken)).toEqual(step);
 });
 
 test('a no is final, also after a restart', async () => {

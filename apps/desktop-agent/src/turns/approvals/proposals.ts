@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 
 import { scheduleQuietly } from '#common/schedule.ts';
-import { logFailure } from '#common/storage/storage-trouble.ts';
+import { logFailure, storageTrouble } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
@@ -81,8 +81,8 @@ export interface Proposals {
   confirm(approvalToken: string, message: string, given?: string): Promise<void>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
-  /** Lets a step be approved again, because nothing has come of it. */
-  giveBack(approvalToken: string, step: ProposedStep): Promise<void>;
+  /** Lets a step be approved again, because nothing has come of it, and says why. */
+  giveBack(approvalToken: string, step: ProposedStep, failure: unknown): Promise<void>;
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
   /** Ends the step that was bound to a page which has moved on. Gives it when the person has done it there themselves. */
@@ -330,8 +330,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
       await save(step.threadId);
     } catch (error) {
       // It can be approved once there is room again.
-      await giveBack(approvalToken, step);
-      throw error;
+      await giveBack(approvalToken, step, error);
+      return null;
     }
     tell(proposal.standing);
     return step;
@@ -369,12 +369,14 @@ export function createProposals(options: ProposalsOptions): Proposals {
     return false;
   }
 
-  async function giveBack(approvalToken: string, step: ProposedStep): Promise<void> {
+  async function giveBack(approvalToken: string, step: ProposedStep, failure: unknown): Promise<void> {
+    logFailure(failure);
     const proposal = await find(approvalToken);
     if (proposal?.standing.state !== 'runs') return;
+    const note = `Not approved yet. ${storageTrouble(failure) ?? 'Try again.'}`;
     const before: Pick<Proposal, 'step' | 'standing'> = {
       step,
-      standing: { ...proposal.standing, state: 'waits', note: null },
+      standing: { ...proposal.standing, state: 'waits', note },
     };
     Object.assign(proposal, before);
     delete proposal.rest;

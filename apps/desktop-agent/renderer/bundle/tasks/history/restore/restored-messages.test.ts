@@ -75,6 +75,9 @@ test('each question that failed can be asked again, until it was', () => {
   const done = { role: 'assistant', text: 'Done.' };
   const result = { status: 'completed', execution: { ok: true, action: 'read_page' } };
   expect(restoredActions([...shown, done], result)).toEqual([[], [], [], actions('Two'), [], []]);
+  // The last one, too, when it never came as far as the agent.
+  const execution = { ok: false, reason: 'hosted_access_unavailable', retryable: true };
+  expect(restoredActions(failed('One'), { status: 'needs_input', execution })).toEqual([[], actions('One')]);
 });
 
 test('a request goes on offering its connection, until it has gone on with it', () => {

@@ -94,13 +94,13 @@ export function buildRestoredConversationMessages(
     }
     const isLast = index === lastAnswer;
     const ofFile = actionsForFile(message.writtenFile);
-    const ofTask =
+    const ofResult =
       isLast && ofFile.length === 0 && !isLostButShown
         ? actionsOf(result, lastRequest, resultFormat).filter((action) => !isCardShown(action))
-        : [
-            ...openRetry(message, messages.slice(index + 1)),
-            ...openConnection(message, messages.slice(index + 1)),
-          ];
+        : [];
+    const later = messages.slice(index + 1);
+    const ofTask =
+      ofResult.length > 0 ? ofResult : [...openRetry(message, later), ...openConnection(message, later)];
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
