@@ -11,7 +11,15 @@ import {
   seemsToChangeWaiting,
 } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
-import { asData, asWritten, type Facts, guide, hasDependentSteps, type OperationGuides } from './guide.ts';
+import {
+  asData,
+  asWritten,
+  type Facts,
+  guide,
+  hasDependentSteps,
+  type OperationGuides,
+  UnfitReply,
+} from './guide.ts';
 import { PRODUCT } from './product.ts';
 
 const answerForm = record({
@@ -77,8 +85,8 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       checks: list(
         record({
           requirement: text,
-          evidence_basis: told(text, 'The words of the evidence that show it.'),
-          answer_support: told(text, 'The words of the answer that meet it.'),
+          'evidence_basis?': told(text, 'The words of the evidence that show it.'),
+          'answer_support?': told(text, 'The words of the answer that meet it.'),
           satisfied: flag,
         }),
       ),
@@ -123,8 +131,16 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
     ],
     keepWhole: ['answer'],
     finish(written, { verificationHistory }) {
+      // What is missing has no words.
+      const checks = written.checks.map(({ evidence_basis, answer_support, ...check }, index) => {
+        if (check.satisfied && (evidence_basis === undefined || answer_support === undefined)) {
+          throw new UnfitReply(`checks[${index}] is satisfied: quote evidence_basis and answer_support.`);
+        }
+        return { ...check, evidence_basis: evidence_basis ?? '', answer_support: answer_support ?? '' };
+      });
       // The yes stands only when every check does.
-      const data = normalizeEvidenceVerification({ confidence: 0, ...written, satisfies_request: true });
+      const judged = { confidence: 0, ...written, checks, satisfies_request: true };
+      const data = normalizeEvidenceVerification(judged);
       const accepted = data.satisfies_request;
       // An answer may be reworded once. After that only new evidence can help it.
       const correctionCount = (Number(membersOf(verificationHistory).correctionCount) || 0) + 1;

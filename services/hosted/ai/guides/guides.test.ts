@@ -113,6 +113,11 @@ test.each<[string, JsonRecord, JsonRecord]>([
     { path: 'a.txt', content: 'Tea\nRice' },
   ],
   ['send_email', { email_body: 'Hi', newSubject: 'Tea' }, { body: 'Hi', subject: 'Tea' }],
+  [
+    'send_email',
+    { to: ['a@a.test'], cc: 'b@a.test', body: 'Hi' },
+    { recipient: 'a@a.test, b@a.test', cc: 'b@a.test', body: 'Hi' },
+  ],
   ['send_calendar_invite', { new_time: '13:00' }, { new_time: '13:00', startsAt: '13:00' }],
   [
     'send_calendar_invite',
@@ -162,18 +167,47 @@ test('a form is filled in and sent in one visit', () => {
   expect(plan({ steps })).toMatchObject({ action: browse.action, task, goal: { effect: 'state_change' } });
 });
 
-test('a guest of the invitation that waits is not forgotten for a new one', () => {
-  const pendingTask = { action: 'send_calendar_invite', attendees: 'tom@a.test' };
-  const facts = { ...everything, pendingTask };
-  const invite = (...attendees: string[]) => ({
+test.each([
+  ['send_calendar_invite', 'attendees'],
+  ['send_email', 'recipient'],
+])('in %s, those for whom it waits are not forgotten for a new one', (action, name) => {
+  const facts = { ...everything, pendingTask: { action, [name]: 'tom@a.test' } };
+  const toPeople = (people: string) => ({
     relationship: 'continue_pending',
-    steps: [{ action: 'send_calendar_invite', input: { attendees } }],
+    steps: [{ action, input: { [name]: people } }],
   });
-  const fault = unfit(invite('eva@a.test'), facts);
+  const fault = unfit(toPeople('eva@a.test'), facts);
   expect(fault.message).toContain('tom@a.test');
   const insisted = plannerFor(facts).finish(membersOf(fault.insisted), facts);
-  expect(insisted.result).toMatchObject({ data: { task: { attendees: ['eva@a.test'] } } });
-  expect(plan(invite('eva@a.test', 'tom@a.test'), facts)).toMatchObject({ status: 'ready' });
+  expect(insisted.result).toMatchObject({ data: { task: { [name]: 'eva@a.test' } } });
+  expect(plan(toPeople('eva@a.test, tom@a.test'), facts)).toMatchObject({ status: 'ready' });
+});
+
+test.each([
+  ['Call Bob on 5 January at 10', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00'],
+  ['Call Bob on 5 January at 10', '2027-01-05T09:00:00Z', '2027-01-05T09:00:00Z'],
+  ['Call Bob at half past ten', '2027-01-05T10:30Z', '2027-01-05T10:30'],
+  ['Call Bob at 10 UTC', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00Z'],
+  ['Call Bob at 10', '2027-01-05T10:00:00+01:00', '2027-01-05T10:00:00+01:00'],
+])('%s, written as %s, is an invitation for %s', (message, startsAt, start) => {
+  const steps = [{ action: 'send_calendar_invite', input: { startsAt } }];
+  const here: JsonRecord = { schedulingContext: { timeZone: 'Europe/Vienna' } };
+  const facts = { ...everything, ...here, message };
+  expect(plan({ steps }, facts)).toMatchObject({ task: { startsAt: start } });
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const details = { title: 'Call', attendees: ['bob@a.test'], startsAt };
+  const read = guide?.finish(details, { ...here, request: message });
+  expect(read?.result).toMatchObject({ inputs: { startsAt: start } });
+});
+
+test('the place of an invitation stands in its description, and a new one takes its place', () => {
+  const steps = [{ action: 'send_calendar_invite', input: { location: 'Mario’s', description: 'Lunch!' } }];
+  const { task } = membersOf(plan({ steps }));
+  expect(task).toMatchObject({ description: 'Mario’s\nLunch!' });
+  const pendingTask = { action: 'send_calendar_invite', ...membersOf(task) };
+  const moved = [{ action: 'send_calendar_invite', input: { venue: 'Luigi’s' } }];
+  const changed = plan({ steps: moved, relationship: 'continue_pending' }, { ...everything, pendingTask });
+  expect(changed).toMatchObject({ task: { description: 'Luigi’s\nLunch!' } });
 });
 
 test.each<[JsonRecord[]]>([
@@ -895,6 +929,16 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 'primary' }, asked)).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '…' }] })).not.toThrow();
+});
+
+test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts: {}, signal });
+  const judge = (satisfied: boolean) => {
+    const written = { checks: [{ requirement: 'Add milk', satisfied }], reason: 'Seen.' };
+    return guide?.finish(readReply(guide, JSON.stringify(written)), {}).result;
+  };
+  expect(judge(false)).toMatchObject({ acceptance: { accepted: false } });
+  expect(() => judge(true)).toThrow('quote evidence_basis');
 });
 
 test('what a changed invitation leaves out stays as it was', () => {

@@ -17,6 +17,7 @@ import {
   whole,
 } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { withPlace, withTimeAsTold } from './invitations.ts';
 import { INVITE_NAMES } from './step-inputs.ts';
 
 const inviteForm = alsoCalled(
@@ -26,6 +27,7 @@ const inviteForm = alsoCalled(
     'startsAt?': told(remark, 'ISO time.'),
     'durationMinutes?': whole,
     'description?': remark,
+    'location?': remark,
     'timeZone?': told(remark, 'An IANA name such as Europe/London, never an abbreviation.'),
     'addGoogleMeet?': flag,
     'question?': remark,
@@ -196,9 +198,10 @@ const NEEDED = {
 const INVITE = 'send_calendar_invite' satisfies ActionId;
 
 /** What the model leaves out of an invitation that is only changed stays as it was. */
-function finishInvite({ question, ...written }: Written<typeof inviteForm>, { task }: AnyFacts) {
+function finishInvite({ question, ...details }: Written<typeof inviteForm>, facts: AnyFacts) {
   const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
-  const known = membersOf(task as Unread<TaskInputs>);
+  const known = membersOf(facts.task as Unread<TaskInputs>);
+  const { location: _place, ...written } = withPlace(withTimeAsTold(details, facts), known);
   const title = written.title?.trim() || textOf(known.title);
   const inputs = { ...written, ...(title && { title }) };
   const invited = [known.attendees].flat().map(textOf).join(', ');

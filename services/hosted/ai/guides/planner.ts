@@ -51,6 +51,7 @@ import {
   type Written,
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
+import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
@@ -59,8 +60,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly keepsRest?: boolean;
   /** Never asked for either: the model insists on a service that is none of the connected apps. */
   readonly namesSite?: boolean;
-  /** Nor this: the model insists that a guest of the invitation that waits is no longer invited. */
-  readonly dropsGuests?: boolean;
+  /** Nor this: the model insists that what waits is no longer for one of those who were to get it. */
+  readonly dropsPeople?: boolean;
   /** Nor this: the model insists on words alone where the person agrees to what waits. */
   readonly keepsWaiting?: boolean;
 };
@@ -365,7 +366,9 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   const { answer, question, cannot } = wordsOf(plan);
   const today = textOf(facts.localNow);
   const steps = asOneVisit(
-    (plan.steps ?? []).map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), today)),
+    (plan.steps ?? [])
+      .map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), today))
+      .map((step) => asInvited(step, plan, facts)),
     facts,
   );
   const { refuses_pending, refuses } = plan;
@@ -479,11 +482,11 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
     return answeredPlan(facts, isUnchanged ? `${answer}\n\n${STILL_AS_SHOWN}` : answer, refusal);
   }
 
-  const forgotten = plan.dropsGuests || isQuestion ? [] : guestsLeftOut(steps, plan, facts);
+  const forgotten = plan.dropsPeople || isQuestion ? [] : peopleLeftOut(steps, plan, facts);
   if (forgotten.length > 0) {
     throw new UnfitReply(
-      `attendees lacks ${forgotten.join(', ')}. Give all who are still invited, also those of the invitation that waits.`,
-      { ...written, dropsGuests: true } satisfies Plan,
+      `What waits is for ${forgotten.join(', ')}, too. Give them as well, unless the person no longer wants them.`,
+      { ...written, dropsPeople: true } satisfies Plan,
     );
   }
 
@@ -667,14 +670,23 @@ function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input };
 }
 
-/** The guests that a plan has left out. "Invite Eva, too" makes many models name only Eva. */
-function guestsLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
-  const isInvite = ({ action }: { readonly action?: unknown }) => action === INVITE;
-  const guestsOf = (input?: TaskInputs): string[] =>
-    JSON.stringify(input?.attendees ?? '').match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
-  const now = guestsOf(steps.find(isInvite)?.input);
-  const before = guestsOf(tasksGoneOnWith(plan, facts).findLast(isInvite));
-  return now.length > 0 ? before.filter((guest) => !now.includes(guest)) : [];
+/** An invitation as the person meant it, with what it keeps of the one that waits. */
+function asInvited(step: Step, plan: Plan, facts: Facts): Step {
+  if (step.action !== INVITE || !step.input) return step;
+  const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => action === INVITE);
+  return { ...step, input: withPlace(withTimeAsTold(step.input, facts), waiting) };
+}
+
+/** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
+function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
+  const peopleOf = ({ attendees, recipient, messages, cc, bcc }: StepInput): string[] => {
+    const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
+    return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
+  };
+  const kinds = steps.map(({ action }) => asOne(action));
+  const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => kinds.includes(asOne(action)));
+  const now = steps.flatMap(({ input = {} }) => peopleOf(input));
+  return now.length > 0 && waiting ? peopleOf(waiting).filter((one) => !now.includes(one)) : [];
 }
 
 /**

@@ -1,5 +1,5 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
-import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
@@ -7,8 +7,13 @@ import type { TaskInputs } from '#shared/turns/plan.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import { UnfitReply } from './guide.ts';
 
-/** What a step is told. Some models also write there whether it changes anything. */
-export type StepInput = TaskInputs & { readonly changes?: unknown };
+/** What a step is told, with what models write there though no action has it. */
+export type StepInput = TaskInputs & {
+  readonly changes?: unknown;
+  readonly location?: unknown;
+  readonly cc?: unknown;
+  readonly bcc?: unknown;
+};
 
 interface WrittenStep {
   readonly id?: string;
@@ -28,6 +33,7 @@ export const INVITE_NAMES = {
   attendees: ['guests', 'participants', 'invitees', 'recipients', 'emails', 'to'],
   startsAt: ['start', 'starttime', 'startdate', 'startdatetime', 'datetime', 'when'],
   durationMinutes: ['duration', 'minutes'],
+  location: ['place', 'venue', 'where', 'address'],
 } satisfies OtherNames;
 
 const TOLD_WORK: OtherNames = {
@@ -47,7 +53,7 @@ const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
     content: ['text', 'contents', 'body', 'message'],
   },
   send_email: {
-    recipient: ['to', 'email', 'address'],
+    recipient: ['to', 'email', 'address', 'recipients', 'recipientemail', 'emails', 'addresses'],
     subject: ['title'],
     body: ['text', 'content', 'message'],
   },
@@ -123,11 +129,21 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     return { scope: scope === 'next' ? scope : 'day', dayOffset: daysAfter(today, String(day)) };
   },
   create_workspace_file: ({ content }) => (isLines(content) ? { content: content.join('\n') } : {}),
-  send_email({ subject, body }) {
+  send_email({ subject, body, recipient, cc, bcc }) {
+    // Each of them gets a mail of their own.
+    const people = [recipient, cc, bcc]
+      .flat()
+      .flatMap((one) => textOf(one).split(/[,;]/))
+      .map((one) => one.replace(/^.*<(\S+@\S+)>\s*$/, '$1').trim())
+      .filter(Boolean);
     const text = isLines(body) ? body.join('\n') : body;
     // The application takes this line off the letter.
     const [, above] = (typeof text === 'string' && !subject && SUBJECT_LINE.exec(text)) || [];
-    return { body: text, ...(above && { subject: above.trim() }) };
+    return {
+      body: text,
+      ...(Boolean(recipient) && people.length > 0 && { recipient: [...new Set(people)].join(', ') }),
+      ...(above && { subject: above.trim() }),
+    };
   },
   // With a day or an hour alone the application asks for the rest to be read from the conversation.
   send_calendar_invite({ startsAt, ...others }) {

@@ -101,6 +101,11 @@ test.each<[string, ModelReply, string]>([
   expect(asked).toHaveLength(4);
 });
 
+test('a second reply that holds only what was asked for completes the first', async () => {
+  const { select } = await openModel([{ index: 1 }, { reason: 'Fits.' }]);
+  expect(await select()).toMatchObject({ result: GOOD });
+});
+
 test('a rewrite of no use is told apart from a model that fails', async () => {
   const refusal = { text: "I'm sorry, I can't help with that." };
   const { ask } = await openModel([refusal, refusal, refuses(500, {}), refuses(500, {})]);

@@ -19,6 +19,7 @@ import {
   withoutRepeats,
 } from './chat-model.ts';
 import { type ContextSize, createContextSize } from './context-size.ts';
+import { recordsIn } from './find-json.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
@@ -66,7 +67,9 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   if (!(result instanceof UnfitReply)) return { ...result, usage: first.usage };
 
   const second = await ask(correction(first, result)).catch(keepBroken);
-  const mended = resultOf(second);
+  const alone = resultOf(second);
+  const whole = alone instanceof UnfitReply && withAnswer(first.text, second.text, result.message);
+  const mended = whole ? resultOf({ ...second, text: whole }) : alone;
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
   if (result.insisted && mended.insisted) return { ...guide.finish(mended.insisted, facts), usage };
@@ -97,6 +100,13 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
       throw error;
     }
   }
+}
+
+/** The first reply with what it was asked for, when the second one holds only that. */
+function withAnswer(said: string, answer: string, asked: string): string | undefined {
+  const [before, after] = [said, answer].map((text) => recordsIn(withoutThoughts(text))[0]);
+  const isAnswer = before && after && Object.keys(after).every((name) => asked.includes(name));
+  return isAnswer ? JSON.stringify({ ...before, ...after }) : undefined;
 }
 
 /** Whoever had got as far as the notes has said all. */

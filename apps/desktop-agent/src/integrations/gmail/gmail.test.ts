@@ -68,9 +68,9 @@ test('a message to two people is shown and sent as one for each', async () => {
   expect(review.approvalPreview).toMatchObject({ messages: [to(BOB), to('zoe@example.com')] });
 });
 
-test('a letter that begins with its subject is sent without that line', async () => {
+test('a letter that begins with its subject and ends without a name is sent without these lines', async () => {
   const { turn } = await openTestGoogle(['gmail']);
-  const body = '**To:** bob@example.com\n**Subject: Hello**\n\nHi';
+  const body = '**To:** bob@example.com\n**Subject: Hello**\n\nHi\n[Your Name]\n[Your Position]';
   const review = await turn({ action: 'send_email', task: { ...to(BOB), body } });
   expect(review.approvalPreview).toMatchObject({ messages: [to(BOB)] });
 });

@@ -48,6 +48,10 @@ function forEachOne(message: TaskInputs): TaskInputs[] {
 const SUBJECT_LINE =
   /^\s*(?:[*_#]*\s*(?:to|an|à|para|a|宛先)[*_]*\s*[:：].*\n\s*)?[*_#]*\s*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：].*\n\s*\n/i;
 
+/** And end it with "[Your Name]", which nobody is to read: the mail says whom it is from. */
+const NO_NAME =
+  /\n(?:[*_ ]*\[[^\]\n]*\b(?:name|nom|nombre|nome|naam)\b[^\]\n]*\][*_ ]*)(?:\n[*_ ]*\[[^\]\n]{1,40}\][*_ ]*)*\s*$/i;
+
 /** The mails to send: the input is one, or has them as `messages`. */
 export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy): Checked {
   const { maxBatchMessages, maxSubjectChars, maxBodyChars, maxBatchBodyChars } =
@@ -76,6 +80,7 @@ export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy)
       .trim();
     const body = textOf(one.body || one.text)
       .replace(SUBJECT_LINE, '')
+      .replace(NO_NAME, '')
       .trim();
     total += body.length;
     if (!recipient || !subject || !body) {

@@ -1,0 +1,41 @@
+// What models write of an invitation, as the person meant it.
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { isTimeZoneName } from '#shared/time-zone.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
+
+type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
+
+/** Many models end every time with a Z. Ten o'clock in Vienna would become eleven. */
+export function withTimeAsTold<Input extends Times>(input: Input, facts: AnyFacts): Input {
+  const { message, request, originalRequest, schedulingContext } = facts;
+  const start = textOf(input.startsAt).trim();
+  const [, local, day, hour] = /^(\d{4}-\d\d-(\d\d)T(\d\d):\d\d(?::\d\d)?)(?:\.0+)?Z$/i.exec(start) ?? [];
+  const said = [message, request, originalRequest].map(textOf).join('\n');
+  const isMeant = /\b(?:UTC|GMT|Zulu)\b/i.test(said) || JSON.stringify(facts).includes(start);
+  if (!local || isMeant) return input;
+
+  const isNamed = isTimeZoneName(textOf(input.timeZone)) && !/^UTC$/i.test(textOf(input.timeZone));
+  const timeZone = textOf(isNamed ? input.timeZone : membersOf(schedulingContext).timeZone);
+  if (!isTimeZoneName(timeZone)) return input;
+  const clock = new Intl.DateTimeFormat('en', { timeZone, hour: 'numeric', hourCycle: 'h23' });
+  const numbers = (said.match(/\d+/g) ?? []).map(Number).filter((one) => one <= 24 && one !== Number(day));
+  const isSaid = (one: unknown) => numbers.some((number) => number % 12 === Number(one) % 12);
+  // Some do convert it, and then the person has named the hour that it is here.
+  if (isSaid(clock.format(new Date(start))) && !isSaid(hour)) return input;
+  return { ...input, startsAt: local, timeZone };
+}
+
+/** The guests read the place in the description: an invitation has no other member for it. */
+export function withPlace<Input extends TaskInputs & { readonly location?: unknown }>(
+  input: Input,
+  earlier: { readonly description?: unknown; readonly location?: unknown } = {},
+): Input {
+  const place = textOf(input.location).trim();
+  if (!place) return input;
+  const text = textOf(input.description ?? earlier.description).trim();
+  const old = textOf(earlier.location).trim();
+  const isMoved = old !== '' && text.includes(old);
+  const description = isMoved ? text.replace(old, () => place) : [place, text].filter(Boolean).join('\n');
+  return withoutAbsent({ ...input, description: text.includes(place) ? text : description }) as Input;
+}
