@@ -11,6 +11,7 @@ import type {
   ShellOptions,
   ShellWindow,
 } from './types/index.ts';
+import type { LentKeyboard } from './views/stray-keys.ts';
 
 /**
  * What the areas of the shell share among themselves; nothing outside this folder sees it.
@@ -61,11 +62,8 @@ export interface PageSessions {
   drive(view: PageView): () => void;
   /** Waits while something that the person has typed is on its way from one view of the window to another. */
   untilTyped(view: PageView, limitMs: number): Promise<void>;
-  /**
-   * Keeps every key but the loan's from the view's documents. What it returns gives the keyboard back to its owner, who
-   * then gets all of them before any new one.
-   */
-  catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<() => Promise<void>>;
+  /** Keeps every key but the loan's from the view's documents, until the keyboard is given back. */
+  catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<LentKeyboard>;
   /** While the person is in another window: the view that has the keyboard of this one's when they come back. */
   heir(view: PageView): Promise<PageView | undefined>;
   /** Gives it to that view, unless the person has come back and gone on elsewhere in the window. */

@@ -1,21 +1,39 @@
 import { expect, test, vi } from 'vitest';
 
 import { shellError } from '../engine/errors.ts';
+import type { PageSessions } from '../internals.ts';
 import type { PageView, Views } from '../types/index.ts';
 import { createKeyboard } from './keyboard.ts';
 
-test('a key reaches its page also when the tab that has the keyboard is closed in that moment', async () => {
+/** The keyboard of a window in which the person has another page than automation's `view`. */
+function shareWindow(catchStrayKeys: PageSessions['catchStrayKeys']) {
   const window = {};
-  const closing = { window, state: { focused: true } } as unknown as PageView;
+  const persons = { window, state: { focused: true } } as unknown as PageView;
   const focus = vi.fn(async () => {});
   const view = { window, state: { focused: false }, frames: [], focus } as unknown as PageView;
-  const keyboard = createKeyboard({ all: [closing, view] } as unknown as Views, {
+  const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
     heir: async () => undefined,
     leaveKeyboardTo: async () => {},
     untilTyped: async () => {},
-    catchStrayKeys: async () => Promise.reject(shellError('gone', 'The page has been closed.')),
+    catchStrayKeys,
   });
+  return { keyboard, view, focus };
+}
 
+test('a key reaches its page also when the tab that has the keyboard is closed in that moment', async () => {
+  const { keyboard, view, focus } = shareWindow(async () => {
+    throw shellError('gone', 'The page has been closed.');
+  });
   expect(await keyboard.lend(view, async () => 'pressed', 'a')).toBe('pressed');
   expect(focus).toHaveBeenCalledOnce();
+});
+
+test('a key that came before the keyboard had reached its page is pressed once more', async () => {
+  const heard = ['frame page', 'frame page', 'page'];
+  const giveBack = vi.fn(async () => {});
+  const press = vi.fn(async () => heard.shift());
+  const hasMissed = async () => press.mock.settledResults.at(-1)?.value !== 'page';
+  const { keyboard, view } = shareWindow(async () => ({ hasMissed, giveBack }));
+  expect(await keyboard.lend(view, press, 'a')).toBe('page');
+  expect([press.mock.calls.length, giveBack.mock.calls.length]).toEqual([3, 1]);
 });

@@ -3,6 +3,7 @@ import { createSequence } from '#shared/sequence.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { Frame, PageView, ShellWindow, Views } from '../types/index.ts';
+import type { LentKeyboard } from '../views/stray-keys.ts';
 import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
 
 /**
@@ -30,6 +31,8 @@ const SETTLED_MS = 150;
 const LENT_LIMIT_MS = 1_000;
 /** The next loan must not begin among the person's keys, unless their own page hangs. */
 const RETURN_LIMIT_MS = 3_000;
+/** A key that never arrives must not be pressed for ever. */
+const MOST_MISSES = 5;
 /** By then automation has typed all that belongs together. */
 const IDLE_MS = 300;
 
@@ -62,12 +65,15 @@ export function createKeyboard(
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
       owner = views.all.find(({ window, state }) => window === view.window && state.focused);
     // The person may be closing the tab that has it.
-    const giveBack = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
+    const lent = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
     try {
-      await focusKeepingCaret(view);
-      return await begin(work);
+      for (let misses = 0; ; misses++) {
+        await focusKeepingCaret(view);
+        const begun = await begin(work);
+        if (misses === MOST_MISSES || !(await lent?.hasMissed())) return begun;
+      }
     } finally {
-      if (giveBack) await settledSoon(giveBack(), RETURN_LIMIT_MS);
+      if (lent && !owner?.state.closed) await settledSoon(lent.giveBack(), RETURN_LIMIT_MS);
       returnedAt = performance.now();
       // The person has gone to another window meanwhile.
       if (owner && (await sessions.heir(owner).catch(ignoreGone)))
@@ -98,13 +104,8 @@ export function createKeyboard(
     }
   }
 
-  /** Gives what returns the keyboard, and with it the keys that went astray. */
-  async function takeFrom(person: PageView, view: PageView, key?: string): Promise<() => Promise<void>> {
-    const loan = { key: key ?? null, kept: 0, until: Date.now() + 3 * LENT_LIMIT_MS };
-    const giveBack = await sessions.catchStrayKeys(view, person, loan);
-    return async () => {
-      if (!person.state.closed) await giveBack();
-    };
+  function takeFrom(person: PageView, view: PageView, key: string | null = null): Promise<LentKeyboard> {
+    return sessions.catchStrayKeys(view, person, { key, kept: 0, until: Date.now() + 3 * LENT_LIMIT_MS });
   }
 
   function insert(view: PageView, text: string, work: () => Promise<unknown>): Promise<unknown> {

@@ -91,6 +91,9 @@ export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
   return `${LOAN} = ${JSON.stringify(loan)};`;
 }
 
+/** Whether the loan's key has been pressed here. */
+export const LOAN_IS_USED = `${LOAN}?.key === null`;
+
 /** Until an embedded document has the keyboard back, or the host doesn't answer. */
 const KEEP_KEYS_FOR_FRAME = `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + 2_000, forFrame: true };`;
 

@@ -1,35 +1,67 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { ignoreGone } from '../engine/errors.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
-import { keyboardLoanProgram } from '../pages/page-program.ts';
+import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { LiveView } from './live-view.ts';
 import { hearTypedAhead, returnCaught, type StrayKey, type StrayPlace } from './typing-ahead.ts';
 
 /** A frame that hangs must not hold up the input for the others. */
 const LOAN_PATIENCE_MS = 500;
 
+/** A window's keyboard, while automation presses a key in one of its views and the person types in another. */
+export interface LentKeyboard {
+  /** Whether automation's key has come to the frame page, which has the keyboard for an instant on its way. */
+  hasMissed(): Promise<boolean>;
+  /** Gives the keyboard back to its owner, who then gets all keys that went astray before any new one. */
+  giveBack(): Promise<void>;
+}
+
 interface Catcher {
   readonly live: LiveView;
   readonly loan: KeyboardLoan;
   readonly strokes: StrayKey[];
+  /** The loan's key, where the frame page has heard it: automation's or the person's. */
+  readonly sameKeys: StrayKey[];
 }
 
 /** What keeps the stray keys of a window while its keyboard is lent. */
 const catchers = new WeakMap<LiveView['own'], Catcher>();
 
-/** Gives what returns the keyboard to its owner, and with it the keys that went astray. */
 export async function catchStrayKeys(
   live: LiveView,
   owner: LiveView,
   loan: KeyboardLoan,
-): Promise<() => Promise<void>> {
-  const catcher: Catcher = { live, loan, strokes: [] };
+): Promise<LentKeyboard> {
+  const catcher: Catcher = { live, loan, strokes: [], sameKeys: [] };
   catchers.set(live.own, catcher);
   const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(loan))));
   await Promise.race([told, sleep(LOAN_PATIENCE_MS, undefined, { ref: false })]);
-  return async () => {
-    if (catchers.get(live.own) === catcher) catchers.delete(live.own);
-    await returnCaught(live, owner, catcher.strokes);
+  return {
+    async hasMissed() {
+      // Its answer comes after all that it has told.
+      await live.own.link.call(() => {}).catch(ignoreGone);
+      const [first, ...others] = catcher.sameKeys.splice(0);
+      if (!first) return false;
+      const isMissed = !(await hasHadKey(live));
+      // The other one was the person's.
+      catcher.strokes.push(...(isMissed ? others : [first, ...others]));
+      // The engine would leave it there.
+      if (isMissed) await live.own.link.command('focus', live.key, false).catch(ignoreGone);
+      return isMissed;
+    },
+    async giveBack() {
+      if (catchers.get(live.own) === catcher) catchers.delete(live.own);
+      await returnCaught(live, owner, catcher.strokes);
+    },
   };
+}
+
+/** Whether one of the view's documents has had the loan's key. One that says nothing may have had it. */
+async function hasHadKey({ frames }: LiveView): Promise<boolean> {
+  const answers = frames.all.map((frame) =>
+    frame.evaluate(LOAN_IS_USED, { timeoutMs: LOAN_PATIENCE_MS }).catch(() => true),
+  );
+  return (await Promise.all(answers)).includes(true);
 }
 
 /** Takes in a key that came to a view, or to the frame page of its window, and was not meant for it. */
@@ -37,5 +69,6 @@ export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): 
   const catcher = catchers.get(live.own);
   if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);
   // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.
-  else if (at === 'view' || stroke.key !== catcher.loan.key) catcher.strokes.push(stroke);
+  else if (at !== 'view' && stroke.key === catcher.loan.key) catcher.sameKeys.push(stroke);
+  else catcher.strokes.push(stroke);
 }
