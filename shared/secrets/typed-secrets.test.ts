@@ -155,6 +155,8 @@ test.each([
   'Mein Passwort war früher {Garden12}, jetzt ist es {Kettle99}',
   'Use the API at https://api.example/notes with the key {k9f3h2l1m4n5}, please',
   'Enter {662913} into the code field. 2FA: {662 914}',
+  'Tell Tom that the code is {4471}. The country code is 4455, the item code is 4456.',
+  'Router admin/{fritz-4711}, username ada / {Kettle99}, wifi pass {Ahorn-2291}; see admin/page2 and user 12: room204',
   // One that takes the place of another, or may.
   'My PIN is {4471}, change it to {5582}. Order 4711 or 4712.',
   'The password is {Kresse24}. Please change it to {Tulpe2025}, and the street to Elm Road 12a.',

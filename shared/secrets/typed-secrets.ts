@@ -223,9 +223,9 @@ const BELOW_ADDRESS =
 const NOTED_PAIR =
   /((?:^[\p{L}\d .-]{2,30}: |(?<!\p{L})(?:with|as|mit|als) )[\w.+-]{2,40} \/ )([^\s"'/,;]{7,40}[^\s"'/.,;)])(?=[.,;)]?(?:\s|$))/gmu;
 
-/** "Router: admin / Kettle-9x", "root:kettle9" */
+/** "Router: admin / Kettle-9x", "router admin/kettle9", "root:kettle9", "username ada / kettle9" */
 const ADMIN_LOGIN =
-  /((?<![\p{L}\d/._-])(?:admin|root)(?: ?\/ |:))([^\s"'/,;:[]{5,63}[^\s"'/.,;:)\]])(?=[.,;)]?(?:\s|$))/gimu;
+  /((?<![\p{L}\d/._-])(?:(?:admin|root)(?: ?\/ |:)|(?:router|login)(?: is|:)? (?:admin|root)\/|user(?:name)? [\w.@+-]{2,40} ?\/ ))([^\s"'/,;:[]{5,63}[^\s"'/.,;:)\]])(?=[.,;)]?(?:\s|$))/gimu;
 
 /** "Use ada.m and Kettle9x! to sign in" */
 const LOGIN_TO_SIGN_IN =
@@ -293,13 +293,18 @@ const PLAIN_CODE = new RegExp(
 const SIGN_IN_CODE =
   /\b(?:sms|text(?:ed| message)|authenticator|log(?:ging)? ?in|sign(?:ing)? ?in|2fa|verify|einloggen|anmelden|anmeldung)\b/i;
 const OTHER_CODE =
-  /\b(?:discount|promo|coupon|voucher|gutschein|rabatt|booking|% off|zip|postal|area|error)/i;
+  /\b(?:discount|promo|coupon|voucher|gutschein|rabatt|booking|% off|zip|postal|area|error|country|dial|product|item|colou?r|status|exit|tax|course)/i;
+/** "Tell Tom that the code is 4471" */
+const IS_THE_CODE = /(?<!\p{L})(?:the|my|our|der|mein|unser) code(?: is| ist|:) $/iu;
 
 /** A code alone may be for anything: its sentence tells. Those that are sent for signing in have six digits. */
 function isForSignIn(text: string, at: number, code: string): boolean {
   const before = /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - 100), at))?.[0] ?? '';
   const sentence = before + (/^[^.!?\n]*/.exec(text.slice(at, at + 100))?.[0] ?? '');
-  return (/^\d{3} ?\d{3}$/.test(code) || SIGN_IN_CODE.test(sentence)) && !OTHER_CODE.test(sentence);
+  return (
+    (/^\d{3} ?\d{3}$/.test(code) || IS_THE_CODE.test(before) || SIGN_IN_CODE.test(sentence)) &&
+    !OTHER_CODE.test(sentence)
+  );
 }
 
 /** Each may lead to the next: "It was …, then …, now …" */
@@ -761,7 +766,8 @@ function quotedAt(rest: string, at: number): Span | null {
   return [start, start + length - Number(rest[start + length - 1] === '\\')];
 }
 
-const SIGNS_IN = /\b(?:user(?:name)?|log-?in|log in|sign in|account|benutzer(?:name)?|e-?mail)\b/i;
+const SIGNS_IN =
+  /\b(?:wi-?fi|wlan|user(?:name)?|log-?in|log in|sign in|account|benutzer(?:name)?|e-?mail)\b/i;
 const SIGNS_IN_WITH =
   /(?:\b(?:with|using|use|mit)(?: the| my| dem| meinem)?|\b(?:and|und) (?:my|mein)|\b(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/i;
 const NEW_PASSWORD = /^["']?[ \t]+(?:to|in|auf|zu)[ \t]+["']?([^\s"']{1,200}[^\s"'.,;])/i;
