@@ -162,7 +162,7 @@ test.each([
   'The password is {Kresse24}. Please change it to {Tulpe2025}, and the street to Elm Road 12a.',
   'My password was {Kresse24} but it doesn’t work, maybe {Kresse25}? I forgot if my password was {Kresse24} or {Kresse26}.',
   'Meine PIN ist {4471}, ändere sie auf {5582}',
-  'Wifi password {Kresse24} -> {Tulpe2025}',
+  'Wifi password {Kresse24} -> {Tulpe2025}. Use Office365 and text the door code {4471} to 01711234567.',
   'Is {Sommer2026!} a strong password? Is Office365 a password manager?',
   'The wifi password is {5821 0934 7712 6534 0912}. My password is {4711-8822-1234}',
   // As programs are told.

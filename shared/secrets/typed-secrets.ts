@@ -259,7 +259,7 @@ const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:and|und)[ \t]+)`,
     String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|muss)`,
-    String.raw`|it['’]s(?:[ \t]+now)?|(?:i )?meant?|try|use|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|it['’]s(?:[ \t]+now)?|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'giu',
@@ -269,7 +269,7 @@ const ANOTHER = new RegExp(
 const REPLACED = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:`,
-    String.raw`(?:[ \t]+(?:now|jetzt))?,?[ \t]+(?:to|or|not|oder|nicht|auf|->|→)(?:[ \t]+(?:it[ \t]+was|maybe|rather|eher))?`,
+    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?`,
     String.raw`|[^[\n]{1,60}?(?<!\p{L})(?:(?:change|set|reset|update|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,

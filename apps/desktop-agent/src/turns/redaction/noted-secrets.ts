@@ -55,7 +55,7 @@ function correctedSecrets(message: string, threadId: string): readonly string[] 
 }
 
 const INTERJECTION =
-  /(?<!\p{L})(?:no|not|sorry|oh|oops|wait|actually|nein|nicht|doch|ach)(?!\p{L})[,.!]?|[,.]/giu;
+  /(?<!\p{L})(?:no|not|try|use|now|sorry|oh|oops|wait|actually|nein|nicht|doch|ach)(?!\p{L})[,.!]?|[,.]/giu;
 const lettersOf = (word: string) => word.toLowerCase().replace(/\P{L}+/gu, '');
 /** "No, it's SHOP-12" */
 const ISSUE = /^[A-Z]{2,10}-\d{1,5}$/;
