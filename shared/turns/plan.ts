@@ -40,6 +40,8 @@ type KeptMembers = {
   originalAction?: string | null;
   /** Where several tasks wait: what the planner calls this one, and those from before it. */
   waitingId?: string;
+  /** Of something that waits: the automation that it is a step of. */
+  automation?: string;
   alsoWaiting?: readonly PlannedTask[];
 };
 

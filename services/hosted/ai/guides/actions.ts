@@ -78,7 +78,7 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   edit_google_doc: `Change a Google Doc. ${input('description')}: the change, with any text that the person gave for it or was shown; ${input('url_or_query')}: its address, or its name as the person says it; nothing for the one that is open.`,
   generate_google_doc_image: `Put a new picture into a Google Doc. ${input('description')}: what it shows; ${input('url_or_query')}: its address, or its name as the person says it; nothing for the one that is open.`,
   send_calendar_invite: `Invite people to a meeting. ${input('title', 'attendees')}: email addresses, ${input('startsAt')}: ISO time, ${input('timeZone')}: an IANA name, when another place’s time is meant; ${input('durationMinutes', 'description')}: what the guests read; ${input('addGoogleMeet')}. It moves or changes no meeting that was sent: a new time becomes a second meeting beside it.`,
-  send_email: `Send one email. ${input('recipient', 'subject', 'body')}.`,
+  send_email: `Send one email. It has no Cc: whoever gets a copy gets an email of their own. ${input('recipient', 'subject', 'body')}.`,
   send_email_batch: `Send separate emails. ${input('messages')}: a list of ${input('recipient', 'subject')} and ${input('body')}. For every address in a Google Sheet: ${input('subject', 'body', 'url_or_query', 'emailColumn')}. When only some of its rows are meant, such as those who said yes, plan only a direct_answer that names their addresses and asks whether to mail them; ${input('messages')} are for the next turn.`,
   email_chartmogul_revenue_report: `Email the ChartMogul revenue report. ${input('recipient')}.`,
   transfer_mercury_money: `Transfer money from Mercury. ${input('recipient', 'amount')}.`,

@@ -430,6 +430,18 @@ test.each([
   expect(plan({ answer: 'The email has been sent already and can’t be recalled.' }, facts)).toBeDefined();
 });
 
+test('a step of an automation goes only when it is refused, not when nothing takes its place', () => {
+  const mail = { action: 'send_email', automation: 'Welcome', waitingId: '1' };
+  const invite = { action: 'send_calendar_invite', automation: 'Welcome', waitingId: '2' };
+  const facts = { ...everything, message: 'Only the mail', pendingTask: { ...invite, alsoWaiting: [mail] } };
+  const steps = [
+    { action: 'send_email', input: { recipient: 'ada@example.com', subject: 'Hi', body: 'Hi' } },
+  ];
+  expect(() => plan({ steps, replaces: ['1', '2'] }, facts)).toThrow('name it in refuses');
+  expect(plan({ steps, replaces: ['1'], refuses: ['2'] }, facts)).toMatchObject({ refuses: ['2'] });
+  expect(plan({ steps, replaces: ['2'] }, facts)).toMatchObject({ replaces: ['2'] });
+});
+
 test('of apps that share a name one is chosen or asked for', () => {
   const mcpConnections = [
     { label: 'Ledger (ledger.com)', domain: 'ledger.com' },

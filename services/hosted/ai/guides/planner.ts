@@ -457,6 +457,13 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
       { ...plan, relationship: 'new_task' } satisfies Plan,
     );
   }
+  const { waitingId: dropped } = isQuestion ? {} : (droppedStep(plan, steps, facts) ?? {});
+  if (dropped) {
+    throw new UnfitReply(
+      `No step takes the place of ${textOf(dropped)}, so it would stay as it is. When the person no longer wants it, name it in refuses. Otherwise leave it out of replaces.`,
+      { ...written, replaces: plan.replaces?.filter((id) => id !== dropped) } satisfies Plan,
+    );
+  }
   const unsure = isQuestion ? undefined : steps.find((step) => mayChange(step, facts));
   if (unsure) {
     const place = unsure.service || 'it';
@@ -637,6 +644,14 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
     !refuses_pending &&
     steps.some((step) => step.action !== ANSWER && waiting.includes(asOne(step.action)))
   );
+}
+
+/** "Just the mail, no invitation": beside a step that is planned again, another of the automation only goes when refused. */
+function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Facts): TaskInputs | undefined {
+  const planned = steps.map((step) => asOne(step.action));
+  const isPlanned = ({ action }: TaskInputs) => planned.includes(asOne(action));
+  const replaced = waitingList(facts).filter(({ waitingId: id }) => replaces.includes(textOf(id)));
+  return replaced.some(isPlanned) ? replaced.find((task) => task.automation && !isPlanned(task)) : undefined;
 }
 
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */

@@ -196,6 +196,28 @@ test('what is chosen in lists and switches that the page draws itself is told', 
   expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town');
 });
 
+test('a box that stays empty is told, but not those of a long list', () => {
+  const review = (boxes: readonly string[]) => {
+    const lines = boxes.map((name, index) => `- checkbox "${name}" [ref=e1${index}]`);
+    const seen = {
+      url: 'https://tickets.example/',
+      snapshot: ['- textbox "Name" [ref=e1]: Ada', ...lines, '- button "Buy" [ref=e2]'].join('\n'),
+      fieldState: [
+        { target: 'e1', value: 'Ada', checked: null },
+        ...boxes.map((_, index) => ({ target: `e1${index}`, value: 'on', checked: index === 1 })),
+      ] as unknown as FieldState,
+      forms: [],
+      frames: {},
+    };
+    const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e2' } };
+    return reviewedContent(press as Parameters<typeof reviewedContent>[0], seen).map(
+      ({ label, value }) => `${label}: ${value}`,
+    );
+  };
+  expect(review(['Insurance', 'Gift'])).toEqual(['Name: Ada', 'Gift: Yes', 'Insurance: No']);
+  expect(review(['Rock', 'Jazz', 'Folk', 'Blues', 'Soul'])).toEqual(['Name: Ada', 'Jazz: Yes']);
+});
+
 test('what a table that can be sorted or a scale shows is not chosen', () => {
   const snapshot = `- main [ref=e1]:
   - table [ref=e2]:

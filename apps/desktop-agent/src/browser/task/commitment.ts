@@ -34,6 +34,7 @@ type SeenPage = Pick<Observation, 'url' | 'snapshot' | 'fieldState' | 'forms' | 
 const LONGEST_NAME = 120;
 const LONGEST_VALUE = 2000;
 const MOST_VALUES = 40;
+const MOST_EMPTY_BOXES = 3;
 
 export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): ProposalSubject {
   const { snapshot } = seen;
@@ -129,7 +130,27 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
     ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),
     ...(chosen ? [{ label: 'Chosen', value: shortened(chosen) }] : []),
     ...fields,
+    ...(fields.length > 0 ? emptyBoxes(step, seen) : []).filter(
+      ({ label }) => !fields.some((field) => field.label === label),
+    ),
   ];
+}
+
+/**
+ * The boxes of a form that nobody has ticked: the planner may say that it orders "with insurance" all the same. In a long
+ * list they say nothing.
+ */
+function emptyBoxes({ args }: Step, { snapshot, fieldState, forms }: SeenPage) {
+  const form = formOf(forms, usedControl(args, snapshot));
+  const empty = new Set(
+    fieldState.flatMap(({ target, checked }) =>
+      checked === false && !isOfOther(form, formOf(forms, target)) ? target : [],
+    ),
+  );
+  const boxes = snapshotNodes(snapshot).flatMap(({ role, name, reference }) =>
+    role === 'checkbox' && name && empty.has(reference ?? '') ? { label: inOneLine(name), value: 'No' } : [],
+  );
+  return boxes.length > MOST_EMPTY_BOXES ? [] : boxes;
 }
 
 /** What the card shows beside the fields: what the step is about, and what is chosen there. */

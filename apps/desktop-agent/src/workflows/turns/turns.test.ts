@@ -229,6 +229,46 @@ test('a message that refuses one step and corrects another does both', async () 
   ]);
 });
 
+test('who refuses one step and wants the other as it is does not hear that nothing has changed', async () => {
+  const { save, run, post, service } = await openTestWorkflows();
+  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
+  const started = await run((await save({ name: 'Invite', steps: ['Tea', 'Jam'].map(invite) })).id);
+  const say = async (refuses: string[]) => {
+    service.reply('planConversationTurn', () => {
+      const details = {
+        relationship: 'continue_pending',
+        replaces: ['1'],
+        refuses,
+        refuses_pending: refuses.length > 0,
+      };
+      const invitation = {
+        title: 'Tea',
+        attendees: 'ada@x.io',
+        startsAt: '2030-01-01T09:00',
+        durationMinutes: 30,
+      };
+      const task = { ...invitation, text: 'Tea', to: 'ada@x.io' };
+      const plan = {
+        status: 'ready',
+        effect: 'state_change',
+        action: 'send_calendar_invite',
+        task,
+        details,
+      } as const;
+      return { result: { ok: true, data: conversationPlan(plan) } };
+    });
+    const messages = [{ role: 'assistant', text: 'Approve them.', waitingRunId: started.id }];
+    const { body } = await post('/api/agent-turn', {
+      message: 'Only the tea',
+      threadId: crypto.randomUUID(),
+      messages,
+    });
+    return body.assistantMessage;
+  };
+  expect(await say([])).toContain('has changed nothing');
+  expect(await say(['2'])).not.toContain('has changed nothing');
+});
+
 test('what takes the place of one step is not told as the end of the automation', async () => {
   const { save, run, get, post, service } = await openTestWorkflows();
   const invite = (text: string) => ({ name: `${text} for Ada`, skillId: 'invite', inputs: { text } });

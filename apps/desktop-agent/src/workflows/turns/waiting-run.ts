@@ -143,11 +143,14 @@ async function waitingRun(
       const question = planned.status === 'needs_input' && textOf(planned.assistant_message);
       if (question) return runResult({ ...run, message: question }, turn, question);
       if (planned.status !== 'ready') return null;
+      // Whoever sees the same card again must hear that their words are not in it.
+      const isSame =
+        isPendingApproval(pending) &&
+        approvalToken === pending.token &&
+        corrections.every(({ inputs }) => isEmpty(inputs));
       try {
         const whole = await Promise.all(corrections.map((one) => withCorrectedPost(run, one, services)));
         const resumed = await resume({ corrections: whole });
-        // Whoever sees the same card again must hear that their words are not in it.
-        const isSame = isPendingApproval(pending) && corrections.every(({ inputs }) => isEmpty(inputs));
         const message = [isSame && resumed.status === 'needs_approval' && UNCHANGED, resumed.message];
         return runResult({ ...resumed, message: message.filter(Boolean).join(' ') }, turn, name);
       } catch (error) {

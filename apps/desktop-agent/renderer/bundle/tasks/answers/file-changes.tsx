@@ -5,6 +5,8 @@ interface FileChangesProps {
   readonly changes: unknown;
 }
 
+/** More lines than fit: what is removed further down would go unseen. */
+const MOST_IN_SIGHT = 10;
 const MARKS: Readonly<Record<string, 'del' | 'ins'>> = { '-': 'del', '+': 'ins' };
 
 /** A text file before it is written: a new one in full, any other as the lines that change. */
@@ -21,6 +23,7 @@ export function FileChanges({ text, changes }: FileChangesProps) {
       {changes ? (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls.
         <pre className="action-review-text file-changes" tabIndex={0}>
+          {countedChanges(changes.split('\n'))}
           {changes.split('\n').map(changedLine)}
         </pre>
       ) : (
@@ -31,6 +34,16 @@ export function FileChanges({ text, changes }: FileChangesProps) {
         {whole}
       </details>
     </>
+  );
+}
+
+function countedChanges(lines: readonly string[]) {
+  if (lines.length <= MOST_IN_SIGHT) return null;
+  const count = (mark: string) => lines.filter((line) => line.startsWith(mark)).length;
+  return (
+    <strong>
+      Lines removed: {count('-')}, added: {count('+')}
+    </strong>
   );
 }
 
