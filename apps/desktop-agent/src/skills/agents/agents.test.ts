@@ -118,6 +118,17 @@ test('instructions that are pasted for the Agent Builder reach it whole, or are 
   await expect(ask('draft/turn', { draftId, message: message.repeat(2) })).rejects.toThrow(/too long/);
 });
 
+test('the Agent Builder is not told a password that corrects another one', async () => {
+  const { ask, newDraft, service } = await openAgents();
+  const { draftId } = await newDraft();
+  service.reply('authorPersonalAgentWithAI', { result: { status: 'ready', message: 'Done.', profile: {} } });
+  await ask('draft/turn', { draftId, message: 'The wifi password is Linde-88' });
+  await ask('draft/turn', { draftId, message: 'Sorry, it is Eibe-89' });
+  const requests = service.requestsTo('/ai/operations/authorPersonalAgentWithAI');
+  expect(requests).toHaveLength(2);
+  expect(JSON.stringify(requests)).not.toMatch(/Linde|Eibe/);
+});
+
 test('what the person types while the Agent Builder writes, and what that was told, both hold', async () => {
   const { ask, newDraft, service } = await openAgents();
   const { draftId } = await newDraft();

@@ -31,6 +31,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
+import { noteTypedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { PERSONAL_AGENT_GONE } from '../agents-and-skills.ts';
 import type { AgentConfiguration } from '../hosted/automation-client.ts';
 import { appearanceOf, cleanText, completeProfile, mergeProfiles, partialProfile } from './agent-profile.ts';
@@ -169,6 +170,11 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         { role: 'user', text, mode: 'build' },
         { role: 'assistant', text: answer, mode: 'build' },
       ];
+      noteTypedSecrets(
+        text,
+        draftId,
+        messages.slice(-2).map((one) => one.text),
+      );
       const facts = { message: text, profile, messages: messages.slice(-MESSAGES_FOR_AUTHOR) };
       const reply = await tools.author(facts).catch((failure: unknown) => ({ failure }));
       // What was asked stays in the conversation. What it would have changed does not come.
