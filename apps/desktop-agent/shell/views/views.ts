@@ -155,6 +155,11 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     }
   }
 
+  const personIsElsewhere = ({ own }: LiveView) =>
+    [...views.values()].some(
+      (other) => other.own !== own && !other.pretenders && other.state.current.focused,
+    );
+
   const besides = ({ own, id }: LiveView) =>
     [...views.values()].filter((other) => other.own === own && other.id !== id);
 
@@ -181,7 +186,8 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       sharedRules: () => keys.rules,
       ownWindow,
       closed: () => views.delete(id),
-      gotKeyboard,
+      // The person may have gone to another window meanwhile, and an automated page never tells that it was left.
+      gotKeyboard: (live) => personIsElsewhere(live) || gotKeyboard(live),
       born: (born) => views.set(id, born),
     });
   }
