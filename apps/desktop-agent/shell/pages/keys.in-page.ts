@@ -57,6 +57,9 @@ export function watchKeys(
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
+  /** Who sees nothing happen for so long presses again. */
+  const IMPATIENT_MS = 500;
+  let last = { rule: -1, pressedAt: 0, heardAt: 0 };
   let lastStrayAt = 0;
   let pressOfLoan: Event | undefined;
   /** Finds out whether the page has used the last key. The next one must not come before that is known. */
@@ -137,6 +140,18 @@ export function watchKeys(
     return false;
   }
 
+  /**
+   * Whether a key was pressed again only because the page was busy and nothing had happened yet: to close one tab, not
+   * the next ones, too.
+   */
+  function isImpatient({ key, timeStamp: pressedAt }: KeyboardEvent, rule: number): boolean {
+    if (modifier.test(key)) return false;
+    const isAgain = rule >= 0 && rule === last.rule && pressedAt < last.heardAt;
+    if (isAgain && pressedAt - last.pressedAt > IMPATIENT_MS) return true;
+    last = { rule, pressedAt, heardAt: performance.now() };
+    return false;
+  }
+
   /** The window's page has let go of the keyboard, and the host has yet to take it along. */
   function isAwaitedElsewhere({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const { body, activeElement } = document;
@@ -178,7 +193,13 @@ export function watchKeys(
     settleLast();
     composed.settle();
     const isAwaited = isAwaitedElsewhere(event);
+    const { index, key } = findRule(event);
+    const isAgain = isImpatient(event, index);
     if (isStray(event)) {
+      if (isAgain) {
+        hide(event);
+        return;
+      }
       const isComposed = !modifier.test(event.key) && composed.takes(event);
       if (isComposed) event.stopImmediatePropagation();
       else hide(event);
@@ -186,7 +207,6 @@ export function watchKeys(
       report({ ...press, ...(isComposed && { key: 'Process' }), isAwaited });
       return;
     }
-    const { index, key } = findRule(event);
     const rule = scope[rulesName]?.[index];
     if (rule?.take === 'before-page') {
       hide(event);

@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { shortcutKey } from '#shared/windows/shortcut-key.ts';
+import type { IsolatedEnd } from './isolated-end.in-page.ts';
+import { PRESSED_AGAIN, type ReportedKey, watchKeys } from './keys.in-page.ts';
+
+/** What the host hears of keys that were pressed so many milliseconds before a busy page got to them. */
+function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): string[] {
+  const closesTab = { key: 'w', control: true, take: 'before-page', leadsAway: true, repeats: true };
+  vi.stubGlobal('window', { rules: [closesTab] });
+  vi.stubGlobal('document', {});
+  const heard: string[] = [];
+  let down = (_: object) => {};
+  const end: Partial<IsolatedEnd> = {
+    listen(type: string, listener: unknown) {
+      if (type === 'keydown') down = listener as typeof down;
+    },
+    send: (_, press) => void heard.push((press as ReportedKey).key),
+  };
+  const composed = { settle() {}, takes: () => false, released() {} };
+  watchKeys(end as IsolatedEnd, 'keys', 'rules', 'loan', PRESSED_AGAIN, shortcutKey, () => composed);
+  const event = { isTrusted: true, type: 'keydown', preventDefault() {}, stopImmediatePropagation() {} };
+  const now = performance.now();
+  for (const [key, msAgo] of presses)
+    down({ ...event, key, ctrlKey: key === 'w', getModifierState: () => false, timeStamp: now - msAgo });
+  vi.unstubAllGlobals();
+  return heard;
+}
+
+test('who presses a key again because a busy page does nothing yet closes one tab, not three', () => {
+  expect(
+    hearLate([
+      ['w', 4_000],
+      ['Control', 3_100],
+      ['w', 3_000],
+      ['w', 2_000],
+    ]),
+  ).toEqual(['w', 'Control']);
+  // Pressed quickly one after the other, or after something else, it means the next tab, too.
+  expect(
+    hearLate([
+      ['w', 4_000],
+      ['w', 3_900],
+    ]),
+  ).toEqual(['w', 'w']);
+  expect(
+    hearLate([
+      ['w', 4_000],
+      ['a', 3_000],
+      ['w', 2_000],
+    ]),
+  ).toEqual(['w', 'a', 'w']);
+  expect(
+    hearLate([
+      ['w', 4_000],
+      ['w', -1_000],
+    ]),
+  ).toEqual(['w', 'w']);
+});
