@@ -257,15 +257,23 @@ export function observePage(
     told = head;
     report({ kind: 'head', title: document.title, icons });
   }
-  end.listen('DOMContentLoaded', () => {
+  let watched: HTMLHeadElement | undefined;
+  function watchHead(): void {
     tellHead();
-    if (document.head)
-      new MutationObserver(tellHead).observe(document.head, {
-        childList: true,
-        subtree: true,
-        characterData: true,
-        attributes: true,
-        attributeFilter: ['href', 'rel'],
-      });
-  });
+    const { head } = document;
+    if (!head || head === watched) return;
+    watched = head;
+    new MutationObserver(tellHead).observe(head, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+      attributes: true,
+      attributeFilter: ['href', 'rel'],
+    });
+  }
+  // One that is written into a new window at once is there before anybody watches it.
+  if (document.head) watchHead();
+  end.listen('DOMContentLoaded', watchHead);
+  // A report that a page writes into its window has a head of its own, and often never says that it is complete.
+  end.onRewritten(() => watched && watchHead());
 }

@@ -258,6 +258,30 @@ test.each([
   await opened.close();
 });
 
+test('a report that a page writes into a new window, and writes anew, is told by its title', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/`);
+  const adopted = Promise.withResolvers<PageView>();
+  page.view.answerWindowOpen(() => ({
+    action: 'adopt',
+    options: { window, partition: 'web' },
+    created: adopted.resolve,
+  }));
+  const write = (title: string) =>
+    page.view.evaluate(
+      `report = window.report ?? open('');
+       report.document.open();
+       report.document.write('<title>${title}</title><p>Sales');`,
+      { world: 'page', userGesture: true },
+    );
+  await write('March');
+  const report = await adopted.promise;
+  await expect.poll(() => report.state.title).toBe('March');
+  await write('April');
+  await expect.poll(() => report.state.title).toBe('April');
+  await report.close();
+});
+
 test('pages that their opener closes at once leave no view behind', async () => {
   await using page = await openView();
   await page.view.load(`${site.origin}/`);
