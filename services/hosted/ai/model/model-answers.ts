@@ -68,8 +68,8 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
 
   const second = await ask(correction(first, result)).catch(keepBroken);
   const alone = resultOf(second);
-  const whole = alone instanceof UnfitReply && withAnswer(first.text, second.text, result.message);
-  const mended = whole ? resultOf({ ...second, text: whole }) : alone;
+  const both = alone instanceof UnfitReply ? resultOf({ ...second, text: together(first, second) }) : alone;
+  const mended = both instanceof UnfitReply ? alone : both;
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
   if (result.insisted && mended.insisted) return { ...guide.finish(mended.insisted, facts), usage };
@@ -102,11 +102,12 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   }
 }
 
-/** The first reply with what it was asked for, when the second one holds only that. */
-function withAnswer(said: string, answer: string, asked: string): string | undefined {
-  const [before, after] = [said, answer].map((text) => recordsIn(withoutThoughts(text))[0]);
-  const isAnswer = before && after && Object.keys(after).every((name) => asked.includes(name));
-  return isAnswer ? JSON.stringify({ ...before, ...after }) : undefined;
+/** The first reply with the members of the second one: many models give only what they were asked to mend. */
+function together(first: ChatReply, second: ChatReply): string {
+  const records = [first, second].map(({ text }) => recordsIn(withoutThoughts(text)));
+  // Which of several is the reply, nobody can tell.
+  const isClear = records.every(({ length }) => length === 1);
+  return isClear ? JSON.stringify(Object.assign({}, ...records.flat())) : second.text;
 }
 
 /** Whoever had got as far as the notes has said all. */
