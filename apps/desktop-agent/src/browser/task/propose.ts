@@ -163,6 +163,25 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
     throw new StepRefusal(`The field ${closed.target} is read-only. Click on it and choose in what opens.`);
   }
   refuseOtherTimes(tool, args, observation.fieldState);
+  refuseOtherOptions(tool, args, observation.fieldState);
+}
+
+/** The browser would wait in vain for an option that a list doesn't have, such as "7 pm" among 18:00 and 19:00. */
+function refuseOtherOptions(tool: string, args: ToolArguments, fieldState: FieldState): void {
+  const { target = '', values = [], fields = [] } = args;
+  const chosen = tool === 'browser_select_option' ? values.map((value) => ({ target, value })) : fields;
+  const fold = (words: string) => words.replace(/\s+/g, ' ').trim();
+  for (const { target, value } of chosen) {
+    const { options } = fieldState.find((field) => field.target === target) ?? {};
+    const labels = (options ?? []).map(({ label }) => fold(label ?? ''));
+    const isKnown = labels.includes(fold(value)) || options?.some((option) => option.value === value);
+    // One that has no more than "Choose…" is filled once another field is.
+    if (isKnown || labels.filter(Boolean).length < 3) continue;
+    const some = labels.filter(Boolean).slice(0, 40).join(' | ');
+    throw new StepRefusal(
+      `The list ${target} has no "${value}". Give one of its options as it stands there: ${some}. If they depend on another field, set that one in a step before.`,
+    );
+  }
 }
 
 /** How the browser's own fields for days and times take a value. Any other empties them. */

@@ -327,12 +327,16 @@ test('a box under an open calendar is ticked once the calendar is closed', async
   expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
-test('a day in another form than its field takes is given anew, as the field would drop it', async () => {
-  const html = '<input type="date" aria-label="Day">';
-  const moves = [type('Day', '14.01.2027'), type('Day', '2027-01-14'), done('Day')];
+test('a day or a choice that its field does not take is given anew', async () => {
+  const html =
+    '<input type="date" aria-label="Day"><select aria-label="Time"><option>Choose…<option>18:00<option>19:00</select>';
+  const choose: Move = (ref) =>
+    act('prepare', 'browser_select_option', { target: ref('Time'), values: ['7 pm'] });
+  const moves = [type('Day', '14.01.2027'), choose, type('Day', '2027-01-14'), done('Day')];
   await using task = await openTask(html, moves);
   await task.run();
   expect(task.steps[1]?.completionFeedback?.reason).toContain('YYYY-MM-DD');
+  expect(task.steps[2]?.completionFeedback?.reason).toContain('18:00 | 19:00');
   expect(await task.page.getByLabel('Day').inputValue()).toBe('2027-01-14');
 });
 
