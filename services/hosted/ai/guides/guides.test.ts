@@ -183,6 +183,13 @@ test.each([
   expect(plan(toPeople('eva@a.test, tom@a.test'), facts)).toMatchObject({ status: 'ready' });
 });
 
+test('a copy of the mail that waits goes to one more', () => {
+  const facts = { ...everything, pendingTask: { action: 'send_email', recipient: 'tom@a.test' } };
+  const steps = [{ action: 'send_email', input: { cc: 'eva@a.test' } }];
+  const { task } = membersOf(plan({ steps, relationship: 'continue_pending' }, facts));
+  expect(task).toMatchObject({ recipient: 'tom@a.test, eva@a.test' });
+});
+
 test.each([
   ['Call Bob on 5 January at 10', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00'],
   ['Call Bob on 5 January at 10', '2027-01-05T09:00:00Z', '2027-01-05T09:00:00Z'],

@@ -368,7 +368,7 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   const steps = asOneVisit(
     (plan.steps ?? [])
       .map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), today))
-      .map((step) => asInvited(step, plan, facts)),
+      .map((step) => asAddressed(step, plan, facts)),
     facts,
   );
   const { refuses_pending, refuses } = plan;
@@ -685,19 +685,25 @@ function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input };
 }
 
-/** An invitation as the person meant it, with what it keeps of the one that waits. */
-function asInvited(step: Step, plan: Plan, facts: Facts): Step {
-  if (step.action !== INVITE || !step.input) return step;
-  const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => action === INVITE);
-  return { ...step, input: withPlace(withTimeAsTold(step.input, facts), waiting) };
+/** An invitation or a mail as the person meant it, with what it keeps of the one that waits. */
+function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
+  const { action, input } = step;
+  if (!input) return step;
+  const waiting = tasksGoneOnWith(plan, facts).findLast((task) => asOne(task.action) === asOne(action));
+  if (action === INVITE) return { ...step, input: withPlace(withTimeAsTold(input, facts), waiting) };
+  const isCopy = action === 'send_email' && !input.recipient && Boolean(input.cc || input.bcc);
+  if (!isCopy || !waiting) return step;
+  const people = new Set([...peopleOf(waiting), ...peopleOf(input)]);
+  return { ...step, input: { ...input, recipient: [...people].join(', ') } };
+}
+
+function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {
+  const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
+  return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
 }
 
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
 function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
-  const peopleOf = ({ attendees, recipient, messages, cc, bcc }: StepInput): string[] => {
-    const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
-    return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
-  };
   const kinds = steps.map(({ action }) => asOne(action));
   const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => kinds.includes(asOne(action)));
   const now = steps.flatMap(({ input = {} }) => peopleOf(input));
