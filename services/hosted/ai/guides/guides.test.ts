@@ -195,6 +195,7 @@ test.each([
   ['Call Bob on 5 January at 10', '2027-01-05T09:00:00Z', '2027-01-05T09:00:00Z'],
   ['Call Bob at half past ten', '2027-01-05T10:30Z', '2027-01-05T10:30'],
   ['Call Bob at 10 UTC', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00Z'],
+  ['Call Bob at 25', '2027-01-05T25:00:00Z', '2027-01-05T25:00:00Z'],
   ['Call Bob at 10', '2027-01-05T10:00:00+01:00', '2027-01-05T10:00:00+01:00'],
 ])('%s, written as %s, is an invitation for %s', (message, startsAt, start) => {
   const steps = [{ action: 'send_calendar_invite', input: { startsAt } }];
@@ -205,6 +206,15 @@ test.each([
   const details = { title: 'Call', attendees: ['bob@a.test'], startsAt };
   const read = guide?.finish(details, { ...here, request: message });
   expect(read?.result).toMatchObject({ inputs: { startsAt: start } });
+});
+
+test('the zone of an invitation is UTC only for those who say so', () => {
+  const input = { startsAt: '2027-01-05T10:00', timeZone: 'UTC' };
+  const here: JsonRecord = { schedulingContext: { timeZone: 'Europe/Vienna' } };
+  const zoneFor = (message: string) =>
+    plan({ steps: [{ action: 'send_calendar_invite', input }] }, { ...everything, ...here, message });
+  expect(zoneFor('Call Bob at 10')).toMatchObject({ task: { ...input, timeZone: 'Europe/Vienna' } });
+  expect(zoneFor('Call Bob at 10 UTC')).toMatchObject({ task: input });
 });
 
 test('the place of an invitation stands in its description, and a new one takes its place', () => {

@@ -6,23 +6,26 @@ import type { TaskInputs } from '#shared/turns/plan.ts';
 
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
-/** Many models end every time with a Z. Ten o'clock in Vienna would become eleven. */
+/** Many models end every time with a Z, or call every zone UTC. Ten o'clock in Vienna would become eleven. */
 export function withTimeAsTold<Input extends Times>(input: Input, facts: AnyFacts): Input {
   const { message, request, originalRequest, schedulingContext } = facts;
   const start = textOf(input.startsAt).trim();
-  const [, local, day, hour] = /^(\d{4}-\d\d-(\d\d)T(\d\d):\d\d(?::\d\d)?)(?:\.0+)?Z$/i.exec(start) ?? [];
+  const isUTC = /^UTC$/i.test(textOf(input.timeZone));
+  const [, local, day, hour, z] =
+    /^(\d{4}-\d\d-(\d\d)T(\d\d):\d\d(?::\d\d)?)(?:\.0+)?(Z?)$/i.exec(start) ?? [];
   const said = [message, request, originalRequest].map(textOf).join('\n');
-  const isMeant = /\b(?:UTC|GMT|Zulu)\b/i.test(said) || JSON.stringify(facts).includes(start);
-  if (!local || isMeant) return input;
+  const isMeant = /\b(?:UTC|GMT|Zulu)\b/i.test(said) || JSON.stringify(facts).includes(`${local}Z`);
+  if (!local || isMeant || !(z || isUTC)) return input;
 
-  const isNamed = isTimeZoneName(textOf(input.timeZone)) && !/^UTC$/i.test(textOf(input.timeZone));
+  const isNamed = isTimeZoneName(textOf(input.timeZone)) && !isUTC;
   const timeZone = textOf(isNamed ? input.timeZone : membersOf(schedulingContext).timeZone);
-  if (!isTimeZoneName(timeZone)) return input;
+  const instant = Date.parse(`${local}Z`);
+  if (!isTimeZoneName(timeZone) || Number.isNaN(instant)) return input;
   const clock = new Intl.DateTimeFormat('en', { timeZone, hour: 'numeric', hourCycle: 'h23' });
   const numbers = (said.match(/\d+/g) ?? []).map(Number).filter((one) => one <= 24 && one !== Number(day));
   const isSaid = (one: unknown) => numbers.some((number) => number % 12 === Number(one) % 12);
   // Some do convert it, and then the person has named the hour that it is here.
-  if (isSaid(clock.format(new Date(start))) && !isSaid(hour)) return input;
+  if (isSaid(clock.format(instant)) && !isSaid(hour)) return input;
   return { ...input, startsAt: local, timeZone };
 }
 
