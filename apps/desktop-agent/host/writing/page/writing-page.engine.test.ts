@@ -433,6 +433,17 @@ test('an undo pressed in the panel leaves the person in the field that they fill
   const { x, y } = (await view.evaluate('subject.getBoundingClientRect().toJSON()')) as DOMRect;
   await view.pointer({ type: 'click', x: x + 9, y: y + 9 });
   await vi.waitFor(() => expect(closings()).toBe(2));
+
+  // The keys that open the panel open it where they are pressed, also when it is still there for the other field.
+  await view.evaluate('field.focus()');
+  const again = await openEditor();
+  again.announce(true);
+  await again.ask({ type: 'capture', choice: 'draft', kind: 'replace' });
+  await view.evaluate('subject.focus()');
+  const { length } = heard.opened;
+  await view.press({ key: 'A', alt: true, shift: true });
+  await vi.waitFor(() => expect(heard.opened[length]).toMatchObject({ field: { tag: 'input' } }));
+  expect(closings()).toBe(3);
 });
 
 test('words in or beside a link or a bold word are written anew, and it stays, as does the space between', async () => {

@@ -17,7 +17,7 @@ import type { createEditPlans } from './edit-plans.in-page.ts';
 import type { createEditorInput } from './editor-input.in-page.ts';
 import type { createFieldPlaces } from './field-places.in-page.ts';
 import type { createFieldText } from './field-text.in-page.ts';
-import type { ChangingField, createFields } from './fields.in-page.ts';
+import type { ChangingField, createFields, FieldHandle } from './fields.in-page.ts';
 import type { createHeldKeys } from './held-keys.in-page.ts';
 import type { createLaunchToolbar } from './launch-toolbar.in-page.ts';
 import type { createLists } from './lists.in-page.ts';
@@ -108,6 +108,8 @@ export function runWritingPage(
   let active: ActiveField | undefined;
   /** The activation that waits for the host; a later one takes its place. */
   let pending: { isOpening: boolean } | undefined;
+  /** Where the person went while an answer for the active field was on its way, and what the host said of it. */
+  let beside: { readonly field: FieldHandle; readonly answer: FieldCheckAnswer | undefined } | undefined;
   let isPanelOpen = false;
   /** Where the keyboard was when the page last got it back. */
   let regained: Element | null = null;
@@ -153,18 +155,31 @@ export function runWritingPage(
     return host.request(channel, message).catch(() => undefined);
   }
 
-  async function start(node: unknown, isOpening = false): Promise<void> {
-    stop();
+  function usableField(node: unknown): FieldHandle | undefined {
     const field = fields.fieldAt(node);
     // The selection inside of a shadow tree is not to be had.
     const isHidden = field?.kind === 'contenteditable' && field.element.getRootNode() instanceof ShadowRoot;
-    if (!field || isHidden) return;
+    return isHidden ? undefined : field;
+  }
+
+  async function judge(field: FieldHandle): Promise<FieldCheckAnswer | undefined> {
+    const request: FieldCheckRequest = { field: fields.describe(field), focused: true };
+    return (await ask(channels.check, request)) as FieldCheckAnswer | undefined;
+  }
+
+  async function start(node: unknown, isOpening = false): Promise<void> {
+    stop();
+    const field = usableField(node);
+    if (!field) return;
     const token = { isOpening };
     pending = token;
-    const request: FieldCheckRequest = { field: fields.describe(field), focused: true };
-    const answer = (await ask(channels.check, request)) as FieldCheckAnswer | undefined;
+    const answer = await judge(field);
     if (pending !== token) return;
     pending = undefined;
+    activate(field, answer, token.isOpening);
+  }
+
+  function activate(field: FieldHandle, answer: FieldCheckAnswer | undefined, isOpening: boolean): void {
     const isStillThere =
       field.element.isConnected && fields.fieldAt(fields.focusedElement())?.element === field.element;
     if (answer?.allowed !== true || !isStillThere) return;
@@ -181,7 +196,7 @@ export function runWritingPage(
     };
     follow(active);
     render();
-    if (token.isOpening) requestOpen(true);
+    if (isOpening) requestOpen(true);
   }
 
   function follow(field: ActiveField): void {
@@ -402,7 +417,14 @@ export function runWritingPage(
   function enter(event: Event): void {
     const target = event.composedPath()[0];
     const field = fields.fieldAt(target);
-    if (field && field.element !== active?.element && !isAtWork()) void start(target);
+    if (!field || field.element === active?.element) return;
+    if (isAtWork()) void lookBeside(target);
+    else void start(target);
+  }
+  async function lookBeside(target: unknown): Promise<void> {
+    const field = usableField(target);
+    const answer = field && (await judge(field));
+    beside = field && { field, answer };
   }
   // The page gets the keyboard back from the panel, or for an undo, where it was: nobody has gone there now.
   addEventListener('focus', () => (regained = fields.focusedElement()));
@@ -413,10 +435,12 @@ export function runWritingPage(
     },
     true,
   );
+  // Whoever is in a field already, as since an answer was on its way for another, brings no focus to it by a press.
   document.addEventListener(
     'pointerdown',
     (event) => {
-      if (event.composedPath()[0] === regained) enter(event);
+      const pressed = active && fields.fieldAt(event.composedPath()[0]);
+      if (pressed && pressed.element === fields.fieldAt(fields.focusedElement())?.element) enter(event);
     },
     true,
   );
@@ -471,11 +495,25 @@ export function runWritingPage(
       }
     }, SELECTION_MS);
   });
-  // Pressed before the host has answered, they count when it has, unless the person goes on with something else.
   document.addEventListener(
     'keydown',
     (event) => {
-      if (pending) pending.isOpening = opensPanel(event);
+      const isOpening = opensPanel(event);
+      // Pressed before the host has answered, they count when it has, unless the person goes on with something else.
+      if (pending) pending.isOpening = isOpening;
+      const [target] = event.composedPath();
+      const field = isOpening && active ? fields.fieldAt(target) : undefined;
+      if (!field || field.element === active?.element) return;
+      // The panel is still there for the field that they have left. Now they want it here, and at once: what they type
+      // next is for the panel.
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (beside?.field.element !== field.element) {
+        void start(target, true);
+        return;
+      }
+      stop();
+      activate(beside.field, beside.answer, true);
     },
     true,
   );

@@ -124,7 +124,11 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     if (answer === null) return;
     const summary = answer?.ok ? answer.summary : undefined;
     const { mode, modeSelected } = state;
-    const isOver = state.status.phase === 'done' && summary?.canUndo !== true;
+    const { phase } = state.status;
+    // The person has taken the change back, or has brought an undone one back, in the editor itself.
+    const isOver =
+      (phase === 'done' && summary?.canUndo !== true) ||
+      (phase === 'undone' && summary?.canUndo === true && state.summary?.canUndo === false);
     const status = isOver ? ({ phase: 'idle' } as const) : state.status;
     const isAutomatic = summary && !modeSelected && status.phase === 'idle';
     change({

@@ -257,6 +257,29 @@ test('who empties the text after a rewrite is offered to have one written', asyn
   await page.getByRole('button', { name: 'Write', exact: true }).waitFor();
 });
 
+test('a change is no longer said to be undone once the editor has brought it back', async () => {
+  const page = await openPanel({ canUndo: true });
+  await page.evaluate(() => {
+    const { testHost } = window;
+    const undo = async () => {
+      testHost.summary = { ...testHost.summary, canUndo: false };
+      return { ok: true };
+    };
+    Object.assign(Reflect.get(window, 'orvanWritingPanel'), { undo });
+  });
+  const undo = page.getByRole('button', { name: 'Undo' });
+  await undo.click();
+  await undo.waitFor({ state: 'hidden' });
+  const undone = card(page).getByText('Your original text is back.');
+  await undone.waitFor();
+  await page.evaluate(() => {
+    Object.assign(window.testHost.summary, { canUndo: true });
+    window.testHost.tell('changed');
+  });
+  await undo.waitFor();
+  expect(await undone.count()).toBe(0);
+});
+
 test.each<[WritingRunResult, string]>([
   [{ status: 'quota', scope: 'burst', retryAfterSeconds: 5000 }, 'Try again in 3600 seconds.'],
   [{ status: 'quota', scope: 'service' }, 'Try again in a moment.'],
