@@ -76,6 +76,8 @@ export interface NavigateOptions extends PageChoice {
   readonly action: 'back' | 'forward' | 'reload' | 'keep-waiting' | 'stop';
   /** The navigation that a recovery control was drawn for: a late click does nothing to a newer one. */
   readonly navigation?: number | undefined;
+  /** The page is loaded anew because its address was entered: that asks for no form to be sent again. */
+  readonly isEntered?: boolean | undefined;
 }
 
 export type NavigateResult = TabState & { readonly reloadStarted?: boolean };

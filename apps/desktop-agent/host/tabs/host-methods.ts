@@ -168,7 +168,7 @@ function answerPageMethods(ipc: MainIpc, scope: CallScope): void {
 async function navigate(
   tabs: Tabs,
   tab: Tab,
-  { action, navigation }: NavigateOptions,
+  { action, navigation, isEntered }: NavigateOptions,
 ): Promise<NavigateResult> {
   const load = tab.loadState.snapshot();
   if (action === 'stop') {
@@ -184,7 +184,9 @@ async function navigate(
   if (action === 'keep-waiting') return tabs.browserViewState(tab);
 
   if (action === 'back' || action === 'forward') await tabs.navigateBrowserPage(tab, action);
-  if (action === 'reload' && !(await tabs.reloadBrowserPage(tab))) throw new Error(PAGE_UNAVAILABLE);
+  if (action === 'reload' && isEntered && tab.answersForm) {
+    if (await tabs.mayLeavePage(tab)) tabs.startBrowserViewNavigation(tab, tab.currentUrl);
+  } else if (action === 'reload' && !(await tabs.reloadBrowserPage(tab))) throw new Error(PAGE_UNAVAILABLE);
   return { ...tabs.browserViewState(tab), reloadStarted: action === 'reload' };
 }
 

@@ -70,6 +70,9 @@ test('a reload sends a form again only when the person says so', async () => {
     expect(await reloaded).toBe(true);
   }
   await expect.poll(() => paid).toEqual(['POST', 'POST']);
+  // Whoever enters the address again wants the page, not another payment.
+  await stage.host.navigate({ id: tab.id, action: 'reload', isEntered: true });
+  await expect.poll(() => paid).toEqual(['POST', 'POST', 'GET']);
   await stage.host.open({ id: tab.id, url: `${site.origin}/shop` });
   await stage.loaded(`${site.origin}/shop`);
   expect(tab.answersForm).toBe(false);

@@ -169,7 +169,7 @@ export function createAddressBox(page: PageParts) {
   function reload(): Promise<unknown> {
     box.blur();
     void page.keyboard.toWebPage();
-    return page.browserNavigation.navigateBrowserPage('reload');
+    return page.browserNavigation.navigateBrowserPage('reload', { isEntered: true });
   }
 
   async function navigate(

@@ -1,6 +1,6 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { TabState } from '#shared/tabs/pages.ts';
-import type { ZoomAction } from '#shared/tabs/requests.ts';
+import type { NavigateOptions, ZoomAction } from '#shared/tabs/requests.ts';
 import { nextBrowserZoom } from '#shared/tabs/zoom.ts';
 import type { SurfaceControls } from '../../../contracts/surfaces.ts';
 import type { NewTabOptions } from '../../../contracts/tabs/pages/operations.ts';
@@ -84,7 +84,10 @@ export function createBrowserNavigation(page: PageParts) {
   }
 
   /** A task's conversation stands before the first page of its browser. */
-  async function navigateBrowserPage(action: 'back' | 'forward' | 'reload'): Promise<unknown> {
+  async function navigateBrowserPage(
+    action: 'back' | 'forward' | 'reload',
+    how: Pick<NavigateOptions, 'isEntered'> = {},
+  ): Promise<unknown> {
     const id = activePage();
     if (showsConversation()) {
       const tabId = { back: '', forward: currentTask()?.nativeId, reload: currentTask()?.id }[action];
@@ -96,7 +99,7 @@ export function createBrowserNavigation(page: PageParts) {
     const owner = tabs.forNative(id);
     if (action === 'back' && owner && !pageCanGoBack) return page.browser.openExistingBrowserPage(owner.id);
     page.browser.closeAddressSuggestions();
-    const state = await host?.navigate?.({ id, action }).catch(nothing);
+    const state = await host?.navigate?.({ id, action, ...how }).catch(nothing);
     if (!state || activePage() !== id) return;
     if (state.url) page.browser.setBrowserPanelUrl(state.url, state.title || 'Browser');
     updateBrowserNavigationState(state);
