@@ -67,7 +67,10 @@ export function voiceApprovalOutcome(
   pending: TaskResult,
   granted?: ApprovalOutcome,
 ): Partial<TaskExecution> {
-  if (reply === 'unclear') return { ...pending.execution, message: UNCLEAR, needsUserInput: true };
+  if (stillWaits(reply, granted)) {
+    const note = granted && 'busy' in granted && granted.note;
+    return { ...pending.execution, message: note || UNCLEAR, needsUserInput: true };
+  }
   if (reply === 'reject') return { ok: true, reason: 'approval_cancelled', message: REJECTED };
   if (reply === 'expired') return { ok: false, reason: 'approval_expired', message: EXPIRED };
   if (granted && 'ok' in granted && granted.ok && granted.execution) return granted.execution;
@@ -75,7 +78,10 @@ export function voiceApprovalOutcome(
   return { ok: false, reason: reason || 'approval_result_unavailable', message: error || UNCONFIRMED };
 }
 
-/** What a reply has come to, as the result of a turn. After an unclear one the step still waits. */
+const stillWaits = (reply: SpokenReply, granted?: ApprovalOutcome) =>
+  reply === 'unclear' || (granted !== undefined && 'busy' in granted);
+
+/** What a reply has come to, as the result of a turn. */
 export function approvalTurnResult(
   reply: Exclude<SpokenReply, 'other' | 'stale'>,
   pending: TaskResult,
@@ -83,7 +89,7 @@ export function approvalTurnResult(
 ): TaskResult {
   const execution = voiceApprovalOutcome(reply, pending, granted);
   const { message: assistantMessage } = execution;
-  if (reply === 'unclear') return { ...pending, assistantMessage, execution };
+  if (stillWaits(reply, granted)) return { ...pending, assistantMessage, execution };
   const ok = execution.ok === true;
   const status = execution.needsUserInput ? 'needs_input' : ok ? 'completed' : 'blocked';
   return { ok, mode: 'agent_turn', status, assistantMessage, execution };

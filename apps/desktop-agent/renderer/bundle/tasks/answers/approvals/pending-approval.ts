@@ -16,7 +16,7 @@ const UNCONFIRMED_MESSAGE =
 
 export type ApprovalOutcome =
   /** It still waits, and the card says why. */
-  | { readonly busy: true }
+  | { readonly busy: true; readonly note?: string }
   | {
       readonly ok: false;
       readonly reason: Reason;
@@ -61,7 +61,7 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
     (status === 400 && /approval request is invalid or expired/i.test(error));
   const proposal = membersOf(reply.proposal) as Partial<ProposalChange>;
   const { state, note } = proposal;
-  if (isExpired && state === 'waits') return { busy: true };
+  if (isExpired && state === 'waits') return { busy: true, note: textOf(note) };
   if (isExpired && state && state !== 'expired')
     return refusal('approval_decided', textOf(note), proposal as ProposalChange);
   if (isExpired) return refusal(EXPIRED, error);
