@@ -748,5 +748,5 @@ test('the site on screen is loaded anew when it is typed again, and a known mach
     await page.keyboard.press('Enter');
   }
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: 'http://wiki/team' }]);
-  expect(await asked(page, 'navigate')).toMatchObject([{ action: 'reload' }]);
+  expect(await asked(page, 'navigate')).toMatchObject([{ action: 'reload', isEntered: true }]);
 });
