@@ -10,7 +10,7 @@ export interface ReportedKey extends KeyPress {
   readonly rule: number;
   /** The person meant it for another page, and this one has not seen it. Says how many there were by now. */
   readonly stray?: number;
-  /** Of a stray one: when it was pressed, by the clock that all pages share. Busy pages tell of theirs late. */
+  /** Of a stray one, or one for the host: when it was pressed, by the clock that all pages share. Busy pages tell late. */
   readonly pressedAt?: number;
   /** The window's page is just giving the keyboard back: the view that gets it asks for this key, too. */
   readonly isAwaited?: boolean;
@@ -119,10 +119,11 @@ export function watchKeys(
   const report = (press: ReportedKey) => end.send(channel, press);
 
   /** Gives a key to the host, which wants it. What follows one that leads to another view is kept for that. */
-  function give(press: ReportedKey): void {
+  function give(press: ReportedKey, { timeStamp }: Event): void {
     const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
     if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
-    report({ ...press, leadsAway, repeats: repeats(press.rule) });
+    const pressedAt = clockStart() + timeStamp;
+    report({ ...press, leadsAway, repeats: repeats(press.rule), pressedAt });
   }
 
   const repeats = (rule: number) => scope[rulesName]?.[rule]?.repeats === true;
@@ -211,7 +212,7 @@ export function watchKeys(
     if (rule?.take === 'before-page') {
       hide(event);
       unseen.add(event.code);
-      give(describe(event, index, true, key));
+      give(describe(event, index, true, key), event);
       return;
     }
     if (!rule && !engineWouldAct(event)) {
@@ -221,7 +222,7 @@ export function watchKeys(
     const press = describe(event, index, false, key);
     if (!rule) report(press);
     letPageGoFirst(event, (byPage) => {
-      if (rule) (byPage ? report : give)({ ...press, taken: !byPage });
+      if (rule) (byPage ? report : give)({ ...press, taken: !byPage }, event);
     });
   }
 

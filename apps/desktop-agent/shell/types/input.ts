@@ -60,6 +60,8 @@ export interface KeyPress extends Modifiers {
   readonly isAutoRepeat: boolean;
   /** A rule applied: the press is the host's and the page does nothing with it. */
   readonly taken: boolean;
+  /** The page was busy, and the person has gone to another since. */
+  readonly isOutdated?: boolean;
 }
 
 export interface PointerInput extends Partial<Modifiers> {

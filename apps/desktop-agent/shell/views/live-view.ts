@@ -47,6 +47,8 @@ export interface LiveView {
   keyboardFrom: number;
   /** When it was asked to take the keyboard, until it tells that it has. */
   calledAt: number;
+  /** When it lost the keyboard, by the clock that all pages share. */
+  lostAt: number;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */
   writtenIn: Frame | undefined;
   /** Settles when that one has been asked to take the keyboard again, or needn't. */

@@ -118,6 +118,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     keyboardIn: undefined,
     keyboardFrom: 0,
     calledAt: Number.NEGATIVE_INFINITY,
+    lostAt: Number.NEGATIVE_INFINITY,
     returning: Promise.resolve(),
     writtenIn: undefined,
     awaitsDocument: false,

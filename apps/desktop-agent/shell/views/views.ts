@@ -79,13 +79,14 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       else hearStrayKey(live, press, 'view');
       return;
     }
+    const isOutdated = live?.state.current.focused === false && (press.pressedAt ?? Infinity) < live.lostAt;
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
     if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
     // Automation works in tabs alone. What it presses there is no wish of a person who has the keyboard elsewhere.
     const isPersons = !press.isOfLoan || live?.view === live?.own.window.page;
-    if (live && isPersons) live.events.emit('key', press);
+    if (live && isPersons) live.events.emit('key', isOutdated ? { ...press, isOutdated } : press);
     if (live) keys.pressed(live, press);
   });
   hub.on(PAGE_CHANNEL, ({ view, frame }, report) => {
@@ -259,6 +260,7 @@ function hasFreeKeyboard(): boolean {
 
 export function changeFocus(live: LiveView, focused: boolean): void {
   if (!live.state.change({ focused })) return;
+  if (!focused) live.lostAt = Date.now();
   live.events.emit(focused ? 'focus' : 'blur', undefined);
   live.own.focusMoved();
 }

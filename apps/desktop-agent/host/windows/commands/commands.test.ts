@@ -21,7 +21,7 @@ function fakeView(window: object) {
     },
   };
   /** Such as `control+shift+t`. Answers who gets the key first. */
-  function press(keys: string, isAutoRepeat = false) {
+  function press(keys: string, isAutoRepeat = false, isOutdated = false) {
     const names = keys.split('+');
     const has = (name: string) => names.includes(name);
     const stroke = {
@@ -33,7 +33,8 @@ function fakeView(window: object) {
       shift: has('shift'),
     };
     const take = rules.find((rule) => matchesChord(rule, stroke))?.take;
-    listeners.get('key')?.({ ...stroke, type: 'keyDown', isAutoRepeat, taken: take !== undefined });
+    const taken = take !== undefined;
+    listeners.get('key')?.({ ...stroke, type: 'keyDown', isAutoRepeat, taken, isOutdated });
     return take === 'before-page' ? 'host' : 'page';
   }
   return { view: view as unknown as PageView, press };
@@ -222,6 +223,12 @@ test('keys that an agent presses in a hidden page command nothing', () => {
   const { done, press, tab } = open('linux');
   tab.userVisible = false;
   press('control+n');
+  expect(done).toEqual([]);
+});
+
+test('a key that a busy page tells of when the person has gone on to another tab does not close that one', () => {
+  const { done, press } = open('linux');
+  press('control+w', false, true);
   expect(done).toEqual([]);
 });
 

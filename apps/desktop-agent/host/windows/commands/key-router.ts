@@ -111,7 +111,8 @@ export function createKeyRouter(parts: {
     const shortcut = shortcutsAt(origin).find(({ chords }) => chords.some((one) => matchesChord(one, press)));
     if (!shortcut || !(press.taken || shortcut.take === 'with-page')) return;
     workspace.activateWorkspaceWindow(origin.window);
-    const run = () => shortcut.run(origin, press);
+    // Nobody who has gone on to another tab meanwhile wants that one closed.
+    const run = () => (press.isOutdated ? undefined : shortcut.run(origin, press));
     const covering = shortcut.leadsAway && origin.tab?.htmlFullscreenWindow ? origin.tab.view : undefined;
     const done = runCommand(covering ? () => uncover(covering).then(run) : run);
     if (shortcut.leadsAway && press.taken) void done.then(() => runCommand(() => view.returnTyping()));
