@@ -29,6 +29,9 @@ export function sanitizeRecordedControl(value: unknown): RecordedControl | null 
 /** Whether a key uses the control that has the focus. Others only lead past it, or change what stands in it. */
 export const usesControl = (key: unknown) => /(^|\+)(Enter|Space|)$|^ $/.test(textOf(key));
 
+/** Whether a key deletes what is marked, where no field has the focus. */
+export const erasesMarked = (key: unknown) => /(^|\+)(Backspace|Delete)$/.test(textOf(key));
+
 /** Whether a recorded step sent a form off. One whose method isn't known counts, since it may change something. */
 export function isFinalRecordedAction(step: unknown): boolean {
   const { action, control, key } = membersOf(step);
@@ -36,7 +39,7 @@ export function isFinalRecordedAction(step: unknown): boolean {
   const method = textOf(formMethod).toLowerCase();
   // Any button is of that type unless it says otherwise. Outside a form it sends nothing.
   const submits = submit === true || (textOf(inputType).toLowerCase() === 'submit' && method !== '');
-  const mayUse = action === 'click' || (action === 'press' && usesControl(key));
+  const mayUse = action === 'click' || (action === 'press' && (usesControl(key) || erasesMarked(key)));
   return mayUse && submits && method !== 'get';
 }
 

@@ -88,6 +88,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly recordedAt?: number;
   /** Enter left nothing in the field. */
   readonly emptied?: true;
+  /** The browser refused to send the form, as something was missing in it. */
+  readonly refused?: true;
   /** Enter took it from the suggestions under a field. */
   readonly suggested?: true;
   /** Of a `goto`: the document stayed, and only its address became another one. */

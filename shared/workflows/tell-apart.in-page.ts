@@ -19,6 +19,9 @@ export function tellApart(all: Element[], sought: RecordedBeside): string | null
 export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   const MOST_ALIKE = 200;
   const HEADING = 'h1, h2, h3, h4, h5, h6, legend, dt, [role="heading"]';
+  /** The list that opened under a field, and what screen readers are told of the last key. */
+  const PASSING =
+    '[role="listbox"], [aria-live="polite"], [aria-live="assertive"], [role="log"], [role="status"], [role="alert"]';
   const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 240);
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
@@ -48,8 +51,12 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
    * have changed others.
    */
   function textOf(at: Element, one: Element): string {
-    const { innerText } = at as HTMLElement;
-    if (isField(one)) return tidy(innerText.split('\n').find((line) => line.trim()));
+    let { innerText } = at as HTMLElement;
+    if (isField(one)) {
+      for (const passing of at.querySelectorAll<HTMLElement>(PASSING))
+        innerText = innerText.replace(passing.innerText, '');
+      return tidy(innerText.split('\n').find((line) => line.trim()));
+    }
     let text = tidy(innerText);
     // Some lists keep a copy for screen readers, with only the entries next to the pointer.
     for (const list of at.querySelectorAll<HTMLElement>('[role="listbox"]'))
@@ -94,6 +101,9 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   /** Lists go on drawing once they are open. A place among all controls would soon be that of the next entry. */
   function pathTo(one: Element): string {
     if (one.getRootNode() !== document) return `${one.localName} >> nth=${all.indexOf(one)}`;
+    // Typing takes away hints that stand before a field.
+    const byId = isField(one) && one.id ? `#${CSS.escape(one.id)}` : '';
+    if (byId && document.querySelectorAll(byId).length === 1) return byId;
     const path: string[] = [];
     for (let at = one; at.parentElement; at = at.parentElement)
       path.unshift(`:nth-child(${[...at.parentElement.children].indexOf(at) + 1})`);

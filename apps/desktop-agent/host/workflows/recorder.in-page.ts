@@ -36,13 +36,17 @@ export function installWorkflowRecorder(
   const CLICKABLE = `${CONTROLS}, [role], [tabindex]:not([tabindex="-1"])`;
   const PANELS =
     /^(alert|alertdialog|application|article|banner|complementary|contentinfo|dialog|document|feed|figure|form|grid|group|list|listbox|log|main|menu|menubar|navigation|none|presentation|radiogroup|region|rowgroup|search|status|table|tablist|tabpanel|toolbar|tree|treegrid)$/;
+  const CELL = 'td, [role="gridcell"]';
   const LARGEST_ICON_PX = 64;
   /** Where the browser draws no control, it may count at which place one clicks: on a bar, a row of stars or a map. */
   const PLACELESS = `${CONTROLS}, label, [role]:not([role="slider"], [role="img"], [role="application"])`;
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
-  /** What an editor was called before it was written in. Some name an empty paragraph otherwise. */
-  const labels = new WeakMap<Element, string | undefined>();
+  /**
+   * What a field was called before it was written in, and what stood beside it, as a replay finds it. Some editors name
+   * an empty paragraph otherwise, and typing opens lists and hides hints.
+   */
+  const unwritten = new WeakMap<Element, Pick<RecordedStep, 'label' | 'beside'>>();
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
   /** The field into which the person last typed, with what was reported of it. */
@@ -73,6 +77,11 @@ export function installWorkflowRecorder(
   } | null = null;
   /** The click that is to follow a press. What was pressed may be gone before. */
   let awaitedClick: { readonly at: Element; readonly step: RecordedStep } | null = null;
+  /** Whether the key that is held erases something other than letters. */
+  let takesBack = false;
+  let lastUse: RecordedStep | null = null;
+  /** The form that a click is about to send, if the browser doesn't refuse that. */
+  let sending: { readonly form: HTMLFormElement; readonly event: MouseEvent } | null = null;
   let isAfterKey = false;
   let isInKey = false;
   let isAfterDrag = false;
@@ -101,6 +110,7 @@ export function installWorkflowRecorder(
     !/^(checkbox|radio|button|submit|reset|image|file)$/.test(typeOf(element));
 
   function emit(step: RecordedStep): void {
+    if (step.action === 'click' || step.action === 'press') lastUse = step;
     const line = own.__orvanWorkflowRecorderPrefix;
     if (line) console.info(line + JSON.stringify({ recordedAt: Date.now(), ...step }));
   }
@@ -135,9 +145,8 @@ export function installWorkflowRecorder(
     // One character too many tells that the text is too long.
     else if (takesText(field)) {
       const formats = field.isContentEditable ? formatsOf(field) : undefined;
-      const target = describe(field);
-      const label = labels.has(field) ? labels.get(field) : target.label;
-      emit({ action: 'fill', ...target, label, value: value.slice(0, longestText + 1), formats });
+      const target = { ...describe(field), ...unwritten.get(field) };
+      emit({ action: 'fill', ...target, value: value.slice(0, longestText + 1), formats });
       if (field === typedInto?.field) typedInto = { field, text: value, formats: JSON.stringify(formats) };
     }
     // A box that is hidden behind its label is replayed by the click on that.
@@ -271,7 +280,9 @@ export function installWorkflowRecorder(
     noteEntered();
     unnamedClick = null;
     const field = fieldOf(at);
-    if (field?.isContentEditable && !pending.has(field)) labels.set(field, describeAlone(field).label);
+    if (!field || !takesText(field) || pending.has(field)) return;
+    const { label } = describeAlone(field);
+    unwritten.set(field, field.isContentEditable ? { label } : { label, beside: describe(field).beside });
   });
 
   on('input', (_event, at) => {
@@ -284,6 +295,23 @@ export function installWorkflowRecorder(
     const field = fieldOf(at);
     if (field && !reported.has(field)) emitField(field);
   });
+
+  /** A form with an empty field that has to be filled in sends nothing. The person presses its button once more. */
+  on('invalid', (_event, at) => {
+    const { form, event } = sending ?? {};
+    if (!form || (at as HTMLInputElement).form !== form || event?.defaultPrevented) return;
+    sending = null;
+    if (lastUse?.recordedAt && !lastUse.suggested) emit({ ...lastUse, refused: true });
+  });
+  on('submit', () => (sending = null));
+
+  /** Pages check their fields themselves at any time. The browser does it right after the click. */
+  function awaitRefusal(event: MouseEvent, at: Element): void {
+    const { form, formNoValidate } = at.closest<HTMLButtonElement>(SENDING) ?? {};
+    if (!form || form.noValidate || formNoValidate) return;
+    sending = { form, event };
+    setTimeout(() => (sending = null));
+  }
 
   /** What a click was meant for: no part of an icon, and no panel that only holds it. */
   function clickedAt(at: Element): Element {
@@ -324,6 +352,7 @@ export function installWorkflowRecorder(
 
   on('click', (event, at) => {
     const { detail } = event;
+    awaitRefusal(event, at);
     const held = heldDuring(event, at);
     if (isToggle(at)) ticked = { field: at, target: describe(at), held };
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
@@ -369,7 +398,18 @@ export function installWorkflowRecorder(
     return all.find((one) => one.checkVisibility() && one.innerText.trim());
   }
 
-  on('keydown', ({ key, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
+  /**
+   * In an empty field Backspace takes back the last of several choices. Outside of fields it empties or deletes what is
+   * marked. Who holds it to empty a field goes on for a while, which is no step.
+   */
+  function erasesMore(key: string, repeat: boolean, field: HTMLElement | null): boolean {
+    const isErasing = /^(Backspace|Delete)$/.test(key);
+    const isEmpty = !field || (field.localName === 'input' && takesText(field) && !textIn(field));
+    if (!repeat) takesBack = isErasing && isEmpty;
+    return isErasing && isEmpty && takesBack;
+  }
+
+  on('keydown', ({ key, repeat, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
     isAfterKey = false;
     noteWritten();
     noteTaken();
@@ -394,7 +434,10 @@ export function installWorkflowRecorder(
     const isWithinField =
       (key === ' ' && field && takesText(field)) ||
       (key.startsWith('Arrow') && field?.localName === 'select');
-    if (!KEYS.includes(key) || isComposing || isWithinField) return;
+    // The first letter that is typed on a cell opens the field in it.
+    const opensCell = !field && /^[!-~]$/.test(key) && !ctrlKey && !metaKey && at.matches(CELL);
+    const isStep = KEYS.includes(key) || erasesMore(key, repeat, field) || opensCell;
+    if (!isStep || isComposing || isWithinField) return;
     flush();
     if (isSensitive(field ?? at)) return;
     const isPlain = !ctrlKey && !metaKey && !shiftKey;

@@ -48,6 +48,7 @@ const site = await startTestSite({
       card.attachShadow({ mode: 'open' }).innerHTML = '<div><h3>' + card.getAttribute('name') + '</h3><button style="display: block; width: 100%; height: 90px">Pick</button></div>';</script>`,
   '/chosen': `<!doctype html><div><div>Bob</div></div><div><div role="listbox" style="height: 0; overflow: hidden">
     <div aria-label="Eve">Eve</div><div aria-label="Bob">Bob</div></div><div>Ann</div><div>Eve</div><div id="bob">Bob</div></div>`,
+  '/pickers': `<!doctype html>${`<div><p role="log"></p><p>Choose</p><input onclick="previousSibling.previousSibling.textContent = '9 rooms'" oninput="previousSibling.textContent = 'Aula'"></div>`.repeat(2)}`,
   '/long': `<!doctype html><textarea>${'x'.repeat(3000)}</textarea><select multiple><option>a</option><option>b</option></select>`,
   '/post': `<!doctype html><button id="new" onclick="fetch('/drafts', { method: 'POST' })">New post</button>
     <h1 id="title" contenteditable onkeydown="if (event.key === 'Enter') { event.preventDefault(); addLine() }" style="height: 40px"></h1>
@@ -83,6 +84,9 @@ const site = await startTestSite({
     <p><input type="checkbox" id="box" style="width: 0"><i id="drawn" onclick="box.click()">Loud</i></p>
     <button id="menu" aria-expanded="false" onclick="ariaExpanded = ariaExpanded === 'false'">Menu</button>
     <button id="stays" aria-expanded="true">Stays</button>`,
+  '/leave': `<!doctype html><form method="post" onsubmit="return false"><input id="why"><input id="day" required><button id="ask">Ask</button></form>`,
+  '/guestlist': `<!doctype html><input id="guests"><table><tr><td id="seats" tabindex="0">4</td></tr></table>
+    <b id="card" tabindex="0" onkeydown="fetch('/cards/1', { method: 'DELETE' })">Card</b>`,
   '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
   '/rows':
     '<!doctype html><input id="all" type="checkbox" aria-label="Select row" onclick="ariaLabel = \'Row selected\'">',
@@ -473,6 +477,37 @@ test('of controls that look the same, one is recorded with the words of its card
   expect(steps.slice(1)).toMatchObject(['click', 'fill', 'click'].map((action) => ({ action, beside })));
 });
 
+test('a form that the browser refused to send counts only once it was sent', async () => {
+  const tab = await record(false, '/leave');
+  await point(tab, '#ask');
+  await point(tab, '#why');
+  await type(tab, 'a', 'Enter');
+  await point(tab, '#day');
+  await type(tab, 'b');
+  await point(tab, '#ask');
+  const { brief } = await stop();
+  expect(brief).toEqual(['click #why', 'fill #why a', 'click #day', 'fill #day b', 'click #ask']);
+});
+
+test('a key that takes back a choice, or empties or deletes what is marked, is a step', async () => {
+  const tab = await record(false, '/guestlist');
+  await point(tab, '#guests');
+  await type(tab, 'a', 'Backspace', 'Backspace');
+  await point(tab, '#seats');
+  await type(tab, 'Delete', '6');
+  await point(tab, '#card');
+  await type(tab, 'Delete');
+  await expect.poll(() => site.requests.some(({ url }) => url === '/cards/1')).toBe(true);
+  const { brief, steps } = await stop();
+  expect(brief.filter((step) => step.startsWith('press'))).toEqual([
+    'press #guests Backspace',
+    'press #seats Delete',
+    'press #seats 6',
+    'press #card Delete',
+  ]);
+  expect(steps.map(isFinalRecordedAction).lastIndexOf(true)).toBe(steps.length - 1);
+});
+
 test('a card that is an element of its own is told from the others, too', async () => {
   const tab = await record(false, '/lunch');
   await point(tab, '#rice');
@@ -483,6 +518,15 @@ test('the words of a list are those that one sees, without its copy for screen r
   const tab = await record(false, '/chosen');
   await point(tab, '#bob');
   expect((await stop()).steps[1]?.beside?.words).toBe('Ann Eve');
+});
+
+test('a field is not told from others by what typing shows there, nor by what screen readers hear of it', async () => {
+  const tab = await record(false, '/pickers');
+  await point(tab, 'div + div input');
+  await type(tab, 'a');
+  const { steps } = await stop();
+  expect(steps.at(-1)).toMatchObject({ action: 'fill', value: 'a' });
+  expect(steps.at(-1)?.beside).toBeUndefined();
 });
 
 test('a text that is made bold after it was typed is recorded as bold', async () => {

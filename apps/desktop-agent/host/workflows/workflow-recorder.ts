@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { isFinalRecordedAction, usesControl } from '#shared/catalog/recorded-control.ts';
+import { erasesMarked, isFinalRecordedAction, usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
@@ -198,12 +198,13 @@ function noteSending({ steps, told, sent, unasked }: Recording, { method, url, t
   if (!last || !mayChange) return;
   const place = `${method} ${url.replace(/[?#].*/s, '')}`;
   // While somebody writes, many pages save drafts. Others save each field when it is left, by Tab or by the pointer.
-  const mayCause = action === 'click' ? !isField(last) : action === 'press' && usesControl(key);
+  const erases = action === 'press' && erasesMarked(key);
+  const mayCause = action === 'click' || erases ? !isField(last) : action === 'press' && usesControl(key);
   if (!mayCause) unasked.add(place);
   const passedMs = Date.now() - recordedAt;
   if (passedMs > CAUSED_WITHIN_MS) return;
   told.add(recordedAt);
-  if (isMessage || !mayCause || (action === 'press' && !/^(input|button)$/.test(tag))) return;
+  if (isMessage || !mayCause || (action === 'press' && !erases && !/^(input|button)$/.test(tag))) return;
   const [page, asked] = [URL.parse(pageUrl), URL.parse(url)];
   const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);
   const onlyReads = method === 'POST' && (READS.test(asked?.pathname ?? '') || isReportAddress(url));
@@ -291,6 +292,10 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
   const reported = steps.findLastIndex(
     ({ action, recordedAt }) => action === step.action && recordedAt === step.recordedAt,
   );
+  if (step.refused) {
+    if (reported >= 0) steps.splice(reported, 1);
+    return;
+  }
   if ((step.action === 'click' || (step.action === 'press' && step.checked !== undefined)) && reported >= 0) {
     // What a click or a key did may show only afterwards.
     steps[reported] = step;
@@ -319,7 +324,7 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     last?.selector === step.selector && last?.frame === step.frame && last?.tab === step.tab;
   if (step.action === 'fill' && last?.action === 'fill' && isSameTarget && last.pageUrl === step.pageUrl) {
     // A replay finds the field as it was before all of it was typed.
-    steps[steps.length - 1] = { ...step, label: last.label };
+    steps[steps.length - 1] = { ...step, label: last.label, beside: last.beside };
     return;
   }
   if (steps.length < MOST_STEPS) steps.push(step);

@@ -126,6 +126,7 @@ type OfOthers =
   | 'sensitive'
   | 'recordedAt'
   | 'emptied'
+  | 'refused'
   | 'suggested'
   | 'withinPage';
 
@@ -135,7 +136,7 @@ type OfOthers =
  */
 const isWithinParts = ({ control }: RecordedTarget, key: unknown) =>
   /^(date|datetime-local|month|time|week)$/.test(control?.inputType ?? '') &&
-  /^((\w+\+)*(Tab|Arrow\w+|Space)| )$/.test(textOf(key));
+  /^((\w+\+)*(Tab|Arrow\w+|Space|Backspace|Delete)| )$/.test(textOf(key));
 
 /** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));

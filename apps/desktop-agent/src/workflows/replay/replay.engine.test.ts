@@ -332,6 +332,19 @@ test('the button of a card that is an element of its own is found by the words o
   expect(await found?.evaluate((one) => one.previousElementSibling?.textContent)).toBe('Rice');
 });
 
+test('a field stays the same one when typing takes away the hint before it', async () => {
+  const { page } = await openReplay(
+    '<main><div><i>Who?</i><input id="who"></div><div><i>Where?</i><input id="where"></div></main>',
+    [],
+  );
+  const beside = { look: 'text', words: 'Where?', place: 0, among: 1 };
+  const found = await recordedElementLocator(page, { role: 'textbox', control: { tag: 'input' }, beside });
+  await page.locator('i').evaluateAll((hints) => {
+    for (const hint of hints) hint.remove();
+  });
+  expect(await found?.getAttribute('id', { timeout: 2000 })).toBe('where');
+});
+
 test('an entry that was found stays the same one while its list draws more before it', async () => {
   const entries = ['Ann', 'Bo', 'Cy'].map((name) => `<div title="${name}"><div>${name}</div></div>`);
   const { page } = await openReplay(`<p id="copy"></p><section>${entries.join('')}</section>`, []);

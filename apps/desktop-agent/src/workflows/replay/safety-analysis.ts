@@ -53,6 +53,9 @@ export function createSafetyAnalysis(
   };
 }
 
+/** A letter may be typed on a cell, too. */
+const keyName = (key = 'Enter') => (/^(Shift\+)?.$/.test(key) ? 'a letter' : key);
+
 /** What kind of control each step touches and what that is called: no selector, no site, no text that was typed. */
 function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowRecording) {
   return {
@@ -62,7 +65,7 @@ function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowR
       action: step.action,
       ...describe(step),
       ...(step.action === 'press' && {
-        key: enterInText(steps, index) === 'new line' ? 'Enter for a new line' : step.key || 'Enter',
+        key: enterInText(steps, index) === 'new line' ? 'Enter for a new line' : keyName(step.key),
       }),
       ...(step.action === 'drag' && { destination: describe(step.destination ?? {}) }),
     })),
