@@ -64,6 +64,7 @@ export interface LeftDocument {
 export interface LeftPageWorld extends UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
   __orvantaPutBack?: (left: LeftDocument) => void;
+  __orvantaPutBackWhenPressed?: (left: LeftDocument) => void;
   __orvantaPutBackEarly?: (fields: readonly LeftField[]) => void;
   __orvantaIsFilledIn?: () => boolean;
   __orvantaPageHasSent?: (times: readonly number[]) => void;
@@ -171,6 +172,13 @@ export function tellWhatIsLeft(
   /** Nobody has looked yet what that has chosen. */
   let isFresh = false;
   let putBackNow = () => {};
+  let nextPutBack: ReturnType<typeof setTimeout> | undefined;
+  /** Nobody has pressed anything in the page yet, which goes on loading. */
+  let wantedWhenPressed: LeftDocument | undefined;
+  /** Somebody did, so the page has got some of it. */
+  let isBegun = false;
+  /** Where the last key was pressed. */
+  let keyboardIn: EventTarget | undefined;
   /** The page is not told that a field is being left. */
   let staysEntered = false;
   /** The editor that is getting its text back word by word. */
@@ -681,9 +689,12 @@ export function tellWhatIsLeft(
     if (isFresh) findChosenBeside();
     for (const field of hidden) if (!chosen.has(field)) found.set(field, stateOf(field));
     isFresh = true;
-    if (isFirst) putBackNow();
-    chosenAgain.clear();
     const [target] = event.composedPath();
+    const isKeyElsewhere = event instanceof KeyboardEvent && target !== keyboardIn;
+    if (isKeyElsewhere) keyboardIn = target;
+    if (wantedWhenPressed) putBackWhileLoading(wantedWhenPressed);
+    else if (isFirst || (isKeyElsewhere && missing.length > 0)) putBackNow();
+    chosenAgain.clear();
     const isEnter = event instanceof KeyboardEvent && event.key === 'Enter';
     if (isEnter && target instanceof HTMLInputElement) heldBack.add(target);
     leaveAll((field) => field !== target || (isEnter && !isEditor(field)));
@@ -852,18 +863,36 @@ export function tellWhatIsLeft(
     return Math.abs(part.scrollTop - y) < 2;
   }
 
-  (globalThis as LeftPageWorld).__orvantaPutBack = ({ fields, scrolled, parts }) => {
-    const began = Date.now();
-    const until = began + PUT_BACK_WITHIN_MS;
+  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed = (left) => {
+    if (pressedAt === 0) wantedWhenPressed = left;
+    else putBackWhileLoading(left);
+  };
+
+  function putBackWhileLoading(left: LeftDocument): void {
+    isBegun = true;
+    putBack(left, Number.POSITIVE_INFINITY);
+  }
+
+  (globalThis as LeftPageWorld).__orvantaPutBack = (left) => {
+    const rest = isBegun ? { ...left, fields: missing, parts: awaitedParts } : left;
+    isBegun = false;
+    // Nobody has listened until now.
+    told = '';
+    putBack(rest, Date.now() + SITE_FIRST_MS);
+  };
+
+  /** Editors get their text at `editorsFrom`, or before the first letter that the person writes there. */
+  function putBack({ fields, scrolled, parts }: LeftDocument, editorsFrom: number): void {
+    const until = Date.now() + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
-    let next: ReturnType<typeof setTimeout> | undefined;
     let isThere = false;
+    wantedWhenPressed = undefined;
     missing = fields.filter((left) => !left.replaced);
     awaitedParts = parts;
-    putBackNow = putBack;
+    putBackNow = putBackMissing;
 
-    function putBack(): void {
-      clearTimeout(next);
+    function putBackMissing(): void {
+      clearTimeout(nextPutBack);
       const isOver = Date.now() >= until;
       findTakenBack();
       const find = missing.length > 0 ? places.finder() : () => undefined;
@@ -871,7 +900,8 @@ export function tellWhatIsLeft(
         // Later only into an entry that has the same words.
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
-        if (!field || (isEditor(field) && (writing || Date.now() < began + SITE_FIRST_MS))) return true;
+        if (!field) return true;
+        if (isEditor(field) && (writing || (Date.now() < editorsFrom && field !== keyboardIn))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
         const starts = [left, { ...left, ...left.later }];
         // The page may write there only when the person does something.
@@ -902,11 +932,11 @@ export function tellWhatIsLeft(
       // Somebody may go on with an entry of a list only after a while.
       const isInList = missing.some(({ around }) => around);
       if (isWatched || !isThere || isInList || (isAwaiting && !isOver))
-        next = setTimeout(putBack, isOver ? LOOK_AGAIN_MS : 250);
+        nextPutBack = setTimeout(putBackMissing, isOver ? LOOK_AGAIN_MS : 250);
       tellSoon();
     }
-    putBack();
-  };
+    putBackMissing();
+  }
 
   /** As soon as the page has them, and before any of its scripts that stand behind them. */
   (globalThis as LeftPageWorld).__orvantaPutBackEarly = (fields) => {
@@ -985,6 +1015,11 @@ export function tellWhatIsLeft(
 
 export function putBackWhatWasLeft(left: LeftDocument): void {
   (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
+}
+
+/** For a document that is still loading, and in which the person may already go on writing. */
+export function putBackWhenPressed(left: LeftDocument): void {
+  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed?.(left);
 }
 
 /** Puts back what was left in a page, in a document that has just begun. `onlyBack`: unless it is a new visit. */

@@ -46,6 +46,7 @@ import {
   notePageHasSent,
   putBackEarly,
   putBackWhatWasLeft,
+  putBackWhenPressed,
   tellWhatIsLeft,
 } from './left-page.in-page.ts';
 import { safeRestoredTabUrl } from './saved-session.ts';
@@ -239,7 +240,12 @@ export function createLeftPages(parts: {
     returnStorage(tab);
     let isRefused = false;
     tab.view.on('crashed', () => losesPage(tab));
-    tab.view.on('pressed', () => use(tab));
+    /** The page can be written in, and waits for its last pictures. */
+    let isUnfinished = false;
+    tab.view.on('pressed', () => {
+      if (isUnfinished && !isRefused) comeBack(tab);
+      use(tab);
+    });
     let isReturning = false;
     tab.view.on('navigation-started', ({ mainFrame, inPage, returning }) => {
       if (mainFrame && !inPage) isReturning = returning;
@@ -256,6 +262,7 @@ export function createLeftPages(parts: {
     tab.view.on('committed', ({ mainFrame, httpStatus }) => {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
+      isUnfinished = false;
       const entry = pagesOf.get(tab.id);
       const isBlank = tab.currentUrl === BLANK_URL;
       const goesOn =
@@ -297,11 +304,16 @@ export function createLeftPages(parts: {
       entry.at = placeInHistory(tab);
       if (!isRefused) comeBack(tab);
     });
+    tab.view.on('dom-ready', ({ frame, mainFrame }) => {
+      if (mainFrame) isUnfinished = true;
+      if (!isRefused) handOver(tab, frame);
+    });
     tab.view.on('loaded', ({ frame, mainFrame }) => {
-      if (mainFrame) void noteStorages([tab]);
-      if (!mainFrame) putBackInto(tab, frame);
+      if (!mainFrame) return putBackInto(tab, frame);
+      isUnfinished = false;
+      void noteStorages([tab]);
       // A site that is down for a moment shows something else at that address.
-      else if (!isRefused) comeBack(tab);
+      if (!isRefused) comeBack(tab);
     });
   }
 
@@ -329,6 +341,16 @@ export function createLeftPages(parts: {
     const tab = body && status < 300 ? tabThatSent(request) : undefined;
     if (!body || !tab?.typedInto) return;
     for (const frame of tab.view.frames) frame.call(notePageHasSaved, [body]).catch(() => {});
+  }
+
+  /** The person may write on at once, so the page puts back what was left before it takes in their first press. */
+  function handOver(tab: Tab, frame: Frame): void {
+    const url = addressOf(tab.currentUrl);
+    const entry = pagesOf.get(tab.id);
+    const lost = entry?.lost.find((one) => one.url === url);
+    const page = lost ? withoutSent(lost) : entry && pastPage(entry, url);
+    const left = page?.documents.get(placeOf(frame));
+    if (left) frame.call(putBackWhenPressed, [byWords(left)]).catch(() => {});
   }
 
   function comeBack(tab: Tab): void {

@@ -247,6 +247,49 @@ test.each([
   },
 );
 
+test('whoever writes on in a page that came back, before all of it has loaded, goes on behind what stood there', async () => {
+  let pictureArrives = Promise.resolve();
+  await using site = await startTestSite({
+    '/letter':
+      '<!doctype html><input id="subject"><p id="letter" contenteditable></p><img src="/picture" alt="">',
+    '/picture': (_, response) => void pictureArrives.then(() => response.end()),
+  });
+  await using stage = await openTestTabs();
+  const { host } = stage;
+  const window = await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  const { id, view } = await stage.open(url);
+  for (const [field, text] of [
+    ['subject', 'Our garden'],
+    ['letter', 'Dear Sam'],
+  ]) {
+    await view.evaluate(`${field}.focus()`);
+    await view.insertText(text ?? '');
+    await expect.poll(stage.leftPages).toContain(text);
+  }
+  await host.closePage(id);
+
+  const picture = Promise.withResolvers<void>();
+  pictureArrives = picture.promise;
+  await host.reopenRecentlyClosed(0);
+  const again = await host.create(stage.pushed(window, 'reopenTab')[0]);
+  const tab = stage.tabs.get(again.id ?? '') as Tab;
+  const texts = () =>
+    tab.view.evaluate('[document.querySelector("#subject")?.value, document.querySelector("p")?.innerText]');
+  await expect.poll(texts).toEqual(['', '']);
+  await tab.view.evaluate('subject.focus()');
+  await tab.view.press({ key: 'End' });
+  await expect.poll(texts).toEqual(['Our garden', '']);
+  await tab.view.evaluate('letter.focus()');
+  await tab.view.press({ key: 'End' });
+  await expect.poll(texts).toEqual(['Our garden', 'Dear Sam']);
+  await tab.view.insertText(', thank you');
+  await expect.poll(stage.leftPages).toContain('Dear Sam, thank you');
+  picture.resolve();
+  await stage.loaded(url);
+  expect(await texts()).toEqual(['Our garden', 'Dear Sam, thank you']);
+});
+
 test('a page comes back where the person was reading, also when its editor shows what is put back there', async () => {
   await using site = await startTestSite({
     '/post': `<!doctype html><main style="height: 300px; overflow: auto"><div id="editor" contenteditable></div>
