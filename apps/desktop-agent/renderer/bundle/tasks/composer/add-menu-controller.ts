@@ -54,6 +54,11 @@ export function createAddMenuController(): AddMenuController {
     const { owner } = store.snapshot();
     const page = owner?.ownerDocument.defaultView;
     if (!owner || !page) return;
+    // Another tab has taken its place.
+    if (owner.getClientRects().length === 0) {
+      close();
+      return;
+    }
     const form = (owner.closest('form') ?? owner).getBoundingClientRect();
     const fitsAbove = form.top >= height + GAP + MARGIN;
     const top = fitsAbove ? form.top - height - GAP : form.bottom + GAP;

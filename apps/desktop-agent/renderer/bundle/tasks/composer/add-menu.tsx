@@ -101,6 +101,7 @@ function AddMenu({ controller }: { readonly controller: AddMenuController }) {
       explainCutDetails(element);
     });
     sizes.observe(element);
+    if (owner) sizes.observe(owner);
     menuItems(element)[0]?.focus({ preventScroll: true });
     return () => sizes.disconnect();
   }, [open, owner]);

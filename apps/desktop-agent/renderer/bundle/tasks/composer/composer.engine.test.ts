@@ -139,7 +139,7 @@ test('a field that gets another text while it is hidden for a moment goes on tak
   expect(await field.inputValue()).toBe('Next');
 });
 
-test('the add menu is walked by keyboard and gives the focus back to its button', async () => {
+test('the add menu is walked by keyboard, gives the focus back to its button and is gone with it', async () => {
   const page = await openHome();
   await page.evaluate(() => {
     const menu = window.OrvanRenderer.getFeature('composerAddMenu');
@@ -182,4 +182,8 @@ test('the add menu is walked by keyboard and gives the focus back to its button'
     false,
     'start-voice',
   ]);
+  await add.click();
+  // As when another tab is shown.
+  await page.locator('.start-screen').evaluate((screen) => screen.setAttribute('style', 'display: none'));
+  await menu.waitFor({ state: 'hidden' });
 });
