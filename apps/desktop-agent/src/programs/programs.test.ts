@@ -193,6 +193,22 @@ test('a mailing list is left after approval, by the link that its sender signed'
   expect(JSON.stringify([review, done, service.requests])).not.toContain('u=7');
 });
 
+test('a draft is approved by what its reader will read', async () => {
+  const { turn, willWrite } = await openShop(['gmail_manage']);
+  willWrite(
+    'state_change',
+    `const mail = ['To: Bob <bob@example.com>', 'Bcc: eve@example.com', 'Subject: =?UTF-8?B?' + toBase64('Grüße') + '?=',
+       'Content-Type: text/plain; charset=utf-8', '', 'Bis später!'].join('\\r\\n');
+     const raw = toBase64(mail).replaceAll('+', '-').replaceAll('/', '_');
+     return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts', body: { message: { raw, threadId: 't1' } } });`,
+  );
+  const value =
+    'To: Bob <bob@example.com>\nBcc: eve@example.com\nSubject: Grüße\nText: Bis später!\nThread id: t1';
+  expect((await turn({ action: 'dynamic_api', service: 'Gmail' })).approvalPreview).toMatchObject({
+    fields: [{ value: 'POST /gmail/v1/users/me/drafts' }, { label: 'Message', value }],
+  });
+});
+
 test('a task for a service without a connection waits until there is one', async () => {
   const { services } = await openShop();
   const task = { service: 'Shelf', description: 'List my books', enforcedRisk: 'read_only' };

@@ -84,6 +84,8 @@ input.currentDateTime. It first runs as a preview, in which a write only gives {
 may depend on what a write answers. It returns {${answer('ok', 'message')}}, message in Markdown for the person, and each number that the
 goal asks for as a member; ${answer('noChangesNeeded')}: true when there is nothing to write; ${answer('needsUserInput')}: true with a question.
 With input.scoreWeights it also returns ${answer('scorecard')}: [{${membersNamed<ScoredEntry>('name', 'components')}}], a value from 0 to 1 for each weighted metric.
+toBase64(text) and fromBase64(text) are there for Gmail, where body.data and raw are UTF-8 in base64url:
+raw: toBase64(mail).replaceAll('+', '-').replaceAll('/', '_'). Its subject is '=?UTF-8?B?' + toBase64(subject) + '?='.
 Gmail unsubscribes by POST /gmail/v1/users/me/messages/ID:oneClickUnsubscribe; GET tells whether that is available.
 Drive makes a document by POST /upload/drive/v3/files?uploadType=multipart with the body {${upload('metadata')}: {${membersNamed<DocumentUpload['metadata']>('name', 'mimeType')}:
 'application/vnd.google-apps.document'}, ${upload('contentType')}: 'text/html', ${upload('content')}}.

@@ -5,6 +5,7 @@ import type { DynamicApiPlan, WriteRecord } from '#shared/programs/contract.ts';
 import { recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { ProviderSession } from '../requests/providers.ts';
+import { readableMail } from './readable-mail.ts';
 import type { AttemptedWrite } from './request-handler.ts';
 import { PROGRAM_RESULT, type ProgramResult } from './types.ts';
 
@@ -12,14 +13,15 @@ const plural = (count: number, word: string) => (count === 1 ? word : `${word}s`
 
 export const isUnsubscription = ({ path }: WriteRecord) => path.endsWith(':oneClickUnsubscribe');
 
-export function approvalRequest(
+export async function approvalRequest(
   plan: DynamicApiPlan,
   session: ProviderSession,
   writes: readonly WriteRecord[],
-): ProgramResult {
-  const { label, domain } = session;
+): Promise<ProgramResult> {
+  const { id, label, domain } = session;
   const count = writes.length;
-  const shown = writes.map(({ body }) => shownArguments(body));
+  const bodies = await Promise.all(writes.map(({ body }) => (id === 'gmail' ? readableMail(body) : body)));
+  const shown = bodies.map((body) => shownArguments(body));
   const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
   return {
     ok: false,
@@ -36,7 +38,7 @@ export function approvalRequest(
     subject: {
       what: `Make ${count} ${plural(count, 'change')} in ${label}`,
       where: domain,
-      toWhom: recipientsOf(writes.map(({ body }) => body)),
+      toWhom: recipientsOf(bodies),
     },
     dynamicApiPlan: { ...plan, approvedWrites: writes, approvedDomain: domain },
     approvalPreview: {

@@ -163,7 +163,7 @@ async function preview(tools: ProgramTools, plan: DynamicApiPlan, run: Run) {
     );
   }
   const result = proposes
-    ? approvalRequest(plan, run.session, record.writes)
+    ? await approvalRequest(plan, run.session, record.writes)
     : completedResult(tools, plan, run.session, outcome, record);
   return { result, record };
 }

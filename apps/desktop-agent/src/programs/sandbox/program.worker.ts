@@ -1,4 +1,5 @@
-// The thread of one generated program. The program sees `input`, `api.request` and `console.log`, and nothing else.
+// The thread of one generated program. The program sees `input`, `api.request`, `console.log` and the two functions for
+// texts in Base64, and nothing else.
 import { on } from 'node:events';
 import { parentPort, workerData } from 'node:worker_threads';
 import interpreter from '@jitl/quickjs-wasmfile-release-sync';
@@ -121,6 +122,15 @@ async function runProgram({ code, input }: ProgramStart): Promise<unknown> {
     }),
   };
   for (const [name, value] of Object.entries(globals)) context.setProp(context.global, name, value);
+  // Mail comes and goes in this form, and the interpreter has no means of its own for it.
+  const converted = (name: string, from: BufferEncoding, to: BufferEncoding) =>
+    context.newFunction(name, (given) => {
+      const text = context.getString(given);
+      if (text.length > LONGEST_REQUEST) throw new Error(`The text for ${name} is too large.`);
+      return context.newString(Buffer.from(text, from).toString(to));
+    });
+  context.setProp(context.global, 'toBase64', converted('toBase64', 'utf8', 'base64'));
+  context.setProp(context.global, 'fromBase64', converted('fromBase64', 'base64', 'utf8'));
 
   const responses = on(port, 'message');
   async function hearResponse(): Promise<void> {

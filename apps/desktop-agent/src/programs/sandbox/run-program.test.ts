@@ -47,6 +47,7 @@ test('a program has its frozen input, its requests and its log', async () => {
 
 test.each([
   ['return', null],
+  [`return [toBase64('Grüße'), fromBase64('4pyTIEdyw7zDn2U_')]`, ['R3LDvMOfZQ==', '✓ Grüße?']],
   ['return "x".repeat(199_999)', { ok: false, error: 'Generated API result exceeded its size limit.' }],
   ['const a = {}; a.a = a; return a', { ok: false, error: expect.stringContaining('circular') }],
   [
