@@ -9,6 +9,7 @@ import {
   type Unread,
   type UnreadMembers,
 } from '#shared/checks.ts';
+import type { CalendarMeeting } from '#shared/integrations/calendar.ts';
 import type { ReportSection } from '#shared/policy/report-presentation.ts';
 import { type ProductPolicy, policyUnavailable } from '../hosted/policy/product-policy.ts';
 import { requireReportPresentation } from '../hosted/policy/report-presentation.ts';
@@ -113,6 +114,17 @@ const SECTION_LINES: Readonly<Record<ReportSection['kind'], (value: unknown) => 
         return `- [${label}](${url})${supports ? ` — ${supports}` : ''}`;
       }),
 };
+
+/** Which meeting a brief is for, and on which day, whether or not its writer says so. */
+export function asInCalendar(meeting: unknown) {
+  const { title, startAt, location }: UnreadMembers<CalendarMeeting> = membersOf(meeting);
+  const start = textOf(startAt);
+  const day = { weekday: 'long', month: 'long', day: 'numeric' } as const;
+  const startsAt = start.includes('T')
+    ? new Date(start).toLocaleString('en-US', { ...day, hour: 'numeric', minute: '2-digit' })
+    : start && new Date(start).toLocaleDateString('en-US', { ...day, timeZone: 'UTC' });
+  return { meetingTitle: textOf(title), startsAt, location: textOf(location) };
+}
 
 /** Its title, time and place may also stand there as in the calendar. */
 type Brief = ReplyForms['composeMeetingBriefWithAI']['data'] & {

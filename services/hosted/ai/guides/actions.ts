@@ -61,7 +61,7 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   get_stripe_balance: 'Read the Stripe balance.',
   get_stripe_payment_schedule: 'Read when Stripe pays out.',
   get_stripe_transactions: 'Read the latest Stripe transactions.',
-  get_calendar_meetings: `Read meetings. ${input('scope')}: next or day; ${input('dayOffset')}: days after today.`,
+  get_calendar_meetings: `Read meetings. ${input('scope')}: next or day; ${input('dayOffset')}: days after today. It shows only when they are: where, or who comes, is told by a direct_answer that needs it.`,
   read_google_doc: `Read a Google Doc that is open, or whose address is known. ${input('url_or_query')}: its address, or its name as the person says it; nothing for the one that is open.`,
   read_page_content:
     'Read the page or document that is open, as the source of a later step. A question about it is direct_answer.',

@@ -27,6 +27,11 @@ function answer(
 
 const long = 'a'.repeat(560);
 
+const invitingRun = {
+  status: 'completed',
+  stepRuns: [{ skillId: 'google.calendar.invite', output: { status: 'sent', title: 'Tea' } }],
+};
+
 test.each<[string, Partial<ConversationMessage>, ConversationMessage]>([
   ['a long one unrolls', { progressivelyReveal: true }, answer(long)],
   ['a shorter one does not', { progressivelyReveal: false }, answer(long.slice(1))],
@@ -49,6 +54,11 @@ test.each<[string, Partial<ConversationMessage>, ConversationMessage]>([
     'a completed one can be printed',
     { pdfExportable: true, downloadPdf: false, pdfSource: 'self' },
     answer('Done', { status: 'completed' }),
+  ],
+  [
+    'one of an automation that only invites shows what was sent',
+    { calendarEvent: { status: 'sent', title: 'Tea' } },
+    answer('Sent', { execution: { run: invitingRun } }),
   ],
   [
     'one that hands over a PDF prints the one before it',

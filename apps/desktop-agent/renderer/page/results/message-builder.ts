@@ -1,4 +1,4 @@
-import { matches, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, matches, membersOf, textOf } from '#shared/checks.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type {
@@ -117,9 +117,12 @@ function structuredContent(
   return sources.structuredResultViewModel?.(execution, text) ?? null;
 }
 
-function sentInvitation({ action, ok, output }: Partial<TaskExecution>): unknown {
-  const isSent = action === 'send_calendar_invite' && ok === true && membersOf(output).status === 'sent';
-  return isSent ? output : undefined;
+/** Also of an automation that did nothing else. */
+function sentInvitation({ action, ok, output, run }: Partial<TaskExecution>): unknown {
+  const [step, ...others] = listOf(membersOf(run).stepRuns).map(membersOf);
+  const isOnlyStep = step?.skillId === 'google.calendar.invite' && others.length === 0;
+  const sent = isOnlyStep ? step.output : action === 'send_calendar_invite' && ok === true && output;
+  return membersOf(sent).status === 'sent' ? sent : undefined;
 }
 
 function deviceAuthorization({ needsLogin, userCode }: Partial<TaskExecution>) {

@@ -137,6 +137,24 @@ test('when nothing is left today, the next meeting is tomorrow’s', async () =>
   });
 });
 
+test('where a meeting is and who comes can be asked', async () => {
+  const { server, services } = await openTestGoogle(['calendar_read']);
+  const at = (time: string) => new Date(`${localDateKey(Date.now(), 1)}T${time}`).toISOString();
+  const attendees = [
+    { email: ADA, self: true },
+    { email: BOB, displayName: 'Bob', responseStatus: 'accepted' },
+  ];
+  await server.ask(EVENTS, event('Lunch', at('12:00'), at('13:00'), { location: 'Café Rosa', attendees }));
+  const read = (scope: string) =>
+    services.agentTurnCore.runKnownAction(null, 'get_calendar_meetings', { scope, dayOffset: 1 });
+  const guests = [{ email: BOB, name: 'Bob', answer: 'accepted' }];
+  for (const scope of ['day', 'next']) {
+    expect((await read(scope)).output).toMatchObject({
+      meetings: [{ title: 'Lunch', place: 'Café Rosa', guests }],
+    });
+  }
+});
+
 test('a mail about the day holds its meetings, and none that the person has declined', async () => {
   const { server, turn } = await openTestGoogle(['calendar_read', 'gmail']);
   const at = (time: string) => new Date(`${localDateKey(Date.now(), 1)}T${time}`).toISOString();

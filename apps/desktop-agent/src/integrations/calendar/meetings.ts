@@ -91,13 +91,23 @@ export function nextMeetingTomorrow(
 /** What later steps of a task go by: to the person, the meetings themselves are shown. */
 export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResult {
   const { ok, scope, meetings = [], date } = result;
-  if (!ok || scope !== 'day' || (meetings.length === 0 && !date)) return result;
+  if (!ok || (meetings.length === 0 && !date)) return result;
+  const details = { meetings: meetings.map(placeAndGuests) };
+  if (scope !== 'day') return { ...result, output: details };
   // Two days may be asked for at once, and stand one after the other in the answer.
   const lines = [
     date && `${dayLabel(date)}:`,
     ...(meetings.length > 0 ? meetings.map(agendaLine) : ['No meetings']),
   ];
-  return { ...result, output: { message: lines.filter(Boolean).join('\n') } };
+  return { ...result, output: { message: lines.filter(Boolean).join('\n'), ...details } };
+}
+
+/** For a question about them. A place that is a link lets anybody in, and stays out of what is told. */
+function placeAndGuests({ title, location, attendees = [] }: CalendarMeeting) {
+  const guests = attendees
+    .filter(({ self }) => !self)
+    .map(({ email, displayName, responseStatus }) => ({ email, name: displayName, answer: responseStatus }));
+  return { title, place: location?.includes('://') ? 'online' : location, guests };
 }
 
 const dayLabel = (date: string) =>

@@ -20,7 +20,7 @@ import type { ActionName } from '#shared/turns/action-names.ts';
 import { runDependencySteps } from '../../execution/dependency-steps.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { requireReportPresentation } from '../../hosted/policy/report-presentation.ts';
-import { formatMeetingBriefMarkdown, publicResearchSubjects } from '../../meetings/contract.ts';
+import { asInCalendar, formatMeetingBriefMarkdown, publicResearchSubjects } from '../../meetings/contract.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import {
@@ -97,10 +97,12 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
     }),
   }),
   compose_meeting_brief: skillOf({
-    ask: (inputs, { ai }) =>
-      ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research'])),
-    present(brief, { productPolicy }) {
-      const markdown = formatMeetingBriefMarkdown(brief, productPolicy);
+    ask: async (inputs, { ai }) => ({
+      ...(await ai.composeMeetingBriefWithAI(pick(inputs, ['meeting', 'internalContext', 'research']))),
+      meeting: inputs.meeting,
+    }),
+    present(brief, { productPolicy }, { meeting }) {
+      const markdown = formatMeetingBriefMarkdown({ ...asInCalendar(meeting), ...brief }, productPolicy);
       const output = { brief, markdown } satisfies OutputOf<'compose_meeting_brief'>;
       return { output, message: `Meeting brief ready.\n\n${markdown}` };
     },

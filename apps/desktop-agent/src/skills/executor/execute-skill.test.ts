@@ -148,7 +148,9 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
     .mockResolvedValueOnce(
       day({ title: 'Over', attendees, endAt: '2000-01-01' }, { attendees: attendees.slice(0, 2) }),
     )
-    .mockResolvedValueOnce(day({ title: 'Renewal', attendees, organizer: attendees[2] }));
+    .mockResolvedValueOnce(
+      day({ title: 'Renewal', startAt: '2027-01-02', attendees, organizer: attendees[2] }),
+    );
   const steps = createBriefSteps(() => ({
     ...services,
     agentTurnCore: { ...services.agentTurnCore, runKnownAction },
@@ -172,7 +174,6 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
 
   const sources = [{ title: '[News]', url: 'https://n.example' }, { url: 'http://plain.example' }];
   const data = {
-    title: 'Renewal',
     location: 'Oslo',
     suggestedAgenda: ['Price'],
     openCommitments: [' '],
@@ -180,7 +181,7 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
   };
   service.reply('composeMeetingBriefWithAI', { result: { ok: true, data } });
   expect((await run('orvan.meeting.brief', output as JsonRecord)).message).toMatch(
-    /^Meeting brief ready\.\n\n## .*Renewal\n\nOslo\n\n### .*\n1\. Price\n\n### .*\n- \[News\]\(https:\/\/n\.example\)$/,
+    /^Meeting brief ready\.\n\n## .*Renewal\n\nSaturday, January 2 · Oslo\n\n### .*\n1\. Price\n\n### .*\n- \[News\]\(https:\/\/n\.example\)$/,
   );
 });
 
