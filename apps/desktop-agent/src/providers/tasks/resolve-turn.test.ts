@@ -38,15 +38,22 @@ test('one read is enough for a workflow, which can never write', async () => {
   expect(tasks.server.calls).toHaveLength(1);
 });
 
-test('the only tool of an app is called as often as the request takes', async () => {
-  const tasks = await openTestTasks({
-    tools: { find: { ...tools.list_notes, run: ({ name }) => `${name} is in.` } },
-  });
-  tasks.service.reply('selectProviderToolWithAI', { result: { ok: false } });
-  tasks.plan(call('find', { name: 'Kim' }), call('find', { name: 'Ana' }), done('Both are in.'));
-  expect(await tasks.execute('read')).toMatchObject({ ok: true, message: 'Both are in.' });
-  expect(tasks.server.calls).toHaveLength(2);
-});
+test.for([
+  // Nobody knows beforehand how many pages a list has.
+  { inputSchema: { type: 'object', properties: { name: { type: 'string' } } }, picked: call('find') },
+  { inputSchema: { type: 'object' }, picked: { ok: false } },
+] as const)(
+  'the only tool of an app is called as often as the request takes: %j',
+  async ({ inputSchema, picked }) => {
+    const tasks = await openTestTasks({
+      tools: { find: { ...tools.list_notes, inputSchema, run: ({ name }) => `${name} is in.` } },
+    });
+    tasks.service.reply('selectProviderToolWithAI', { result: { ok: true, ...picked } });
+    tasks.plan(call('find', { name: 'Kim' }), call('find', { name: 'Ana' }), done('Both are in.'));
+    expect(await tasks.execute('read')).toMatchObject({ ok: true, message: 'Both are in.' });
+    expect(tasks.server.calls).toHaveLength(2);
+  },
+);
 
 test('a tool without hints asks before it reads, and what it sends is told in words', async () => {
   const list = { items: [{ id: 'i1', title: 'Milk' }], next_cursor: null };

@@ -330,7 +330,13 @@ describe('writes', () => {
 
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
-    const more = { apiKey: 'k', secretary: 'Eva', token_limit: 5, password_protected: true };
+    const more = {
+      apiKey: 'k',
+      page_token: 'p2',
+      secretary: 'Eva',
+      token_limit: 5,
+      password_protected: true,
+    };
     const first = call('add_note', { text: '$source.answer', ...more }, 'A note');
     tasks.plan(call('add_note', { text: 7 }), call('add_note', { text: '$source.body' }), first);
     const held = await tasks.execute('state_change', { source: { answer: 'Milk' } });
@@ -342,6 +348,7 @@ describe('writes', () => {
         fields: [
           { label: 'Text', value: 'Milk' },
           { label: 'Api key', value: '[redacted]' },
+          { label: 'Page token', value: 'p2' },
           { label: 'Secretary', value: 'Eva' },
           { label: 'Token limit', value: '5' },
           { label: 'Password protected', value: 'true' },

@@ -3,12 +3,16 @@ import type { Options, ValidateFunction } from 'ajv';
 
 import { canonicalJson, sortedNames } from '#shared/canonical-json.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { TOKEN_PARAMETER } from '#shared/secrets/secret-names.ts';
 
 export const MAX_ARGUMENT_BYTES = 65_536;
 export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
 
-/** A secretary is none. */
-const SENSITIVE_FIELD = /authorization|cookie|password|secret(?!ar)|token|api[_-]?key/i;
+/** A secretary is none, and neither is the next page of a list. */
+const SENSITIVE_FIELD = new RegExp(
+  `authorization|cookie|password|secret(?!ar)|${TOKEN_PARAMETER}|api[_-]?key`,
+  'i',
+);
 /** Such as `max_tokens`, as long as it is a number. */
 const COUNT = /tokens|token[_-]?(count|limit)/i;
 const MOST_COMPILED_SCHEMAS = 200;

@@ -113,9 +113,14 @@ export function toolPolicyOf(
       return connection.financial ? 'financial' : 'state_change';
     },
 
-    /** Whether one call may not be enough. A change may take several of the same tool. */
+    /**
+     * Whether one call may not be enough. A change may take several of the same tool, and so may a question: for each
+     * of two cities, or for the next page of a list. Only a tool that takes no arguments says all that it can at once.
+     */
     providerNeedsMultipleTools: (tools: readonly Tool[], effect: unknown): boolean =>
-      effect === 'read' ? tools.length > 1 || tools.some(providerOperationRule) : tools.length > 0,
+      effect === 'read'
+        ? tools.length > 1 || tools.some((tool) => providerOperationRule(tool) || takesArguments(tool))
+        : tools.length > 0,
 
     /**
      * Tools that may read, though nobody says so: many servers describe none of theirs, or forget some. A task that
@@ -144,6 +149,10 @@ export function toolPolicyOf(
 /** Its server says nothing of it, and neither does its name tell of a change. */
 function isForgotten(tool: Tool): boolean {
   return Object.keys(tool.annotations).length === 0 && !soundsLikeChange(tool);
+}
+
+function takesArguments({ inputSchema }: Tool): boolean {
+  return Object.keys(membersOf(inputSchema.properties)).length > 0;
 }
 
 function isReviewedProviderRead(rule: OperationRule, args: JsonRecord = {}): boolean {
