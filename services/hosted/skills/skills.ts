@@ -55,7 +55,7 @@ const post = {
   connectionId: text('Blog', { format: 'publishing-connection', connectionProvider: 'wordpress' }),
   documentId: text('Draft'),
   revision: text('Revision'),
-  status: text('Status'),
+  status: text('Status', { enum: ['publish', 'draft'] }),
 };
 
 interface Details<Action extends ActionId> extends Facts {

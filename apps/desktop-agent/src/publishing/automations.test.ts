@@ -29,18 +29,22 @@ async function openAutomation(answer: Answer) {
   });
   const connectionId = (connected.body.connection as JsonRecord).id;
   const written = { documentId: '$steps.draft.documentId', revision: '$steps.draft.revision' };
-  const to = { connectionId, status: 'publish' };
   const steps = [
     {
       id: 'draft',
       skillId: 'orvan.content.prepare',
       inputs: { mode: 'import', title: 'Prices', sourceText: '$inputs.notes' },
     },
-    { id: 'preview', skillId: 'wordpress.post.preview', inputs: { ...to, ...written } },
+    {
+      id: 'preview',
+      skillId: 'wordpress.post.preview',
+      inputs: { connectionId, status: 'draft', ...written },
+    },
     {
       id: 'post',
       skillId: 'wordpress.post.publish',
-      inputs: { ...to, ...written, connectionRevision: '$steps.preview.connectionRevision' },
+      // It saves the draft that was prepared, without saying so.
+      inputs: { connectionId, ...written, connectionRevision: '$steps.preview.connectionRevision' },
     },
   ];
   const saved = await post('/api/workflows', { name: 'Publish notes', steps });
@@ -90,7 +94,7 @@ test('a post that went out while an automation waited for its approval is told o
   expect(again.card?.confirmation?.message).toContain('this would be another post');
   expect(posts).toHaveLength(1);
   expect((await approve(again)).run.status).toBe('completed');
-  expect(posts).toHaveLength(2);
+  expect(posts).toMatchObject([{ status: 'draft' }, { status: 'draft' }]);
 });
 
 test('a post that is corrected while its automation waits is shown and published as corrected', async () => {
@@ -100,14 +104,14 @@ test('a post that is corrected while its automation waits is shown and published
   service.reply('planConversationTurn', ({ facts }) => {
     const source = { title: 'Prices', body: 'Tea is 3.50.\n\n- Cake is 4.' };
     expect(facts).toMatchObject({ pendingTask: { source } });
-    const task = { source: { ...source, body: source.body.replace('3.50', '3.80') }, status: 'draft' };
+    const task = { source: { ...source, body: source.body.replace('3.50', '3.80') }, status: 'publish' };
     const details = { relationship: 'continue_pending' };
     const plan = { status: 'ready', effect: 'state_change', action: 'publish_wordpress_document' } as const;
     return { result: { ok: true, data: conversationPlan({ ...plan, task, details }) } };
   });
   const messages = [{ role: 'assistant', text: 'Approve it.', waitingRunId: started.run.id }];
   await post('/api/agent-turn', {
-    message: 'Make it 3.80, and a draft',
+    message: 'Make it 3.80, and public',
     threadId: crypto.randomUUID(),
     messages,
   });
@@ -115,10 +119,10 @@ test('a post that is corrected while its automation waits is shown and published
   expect(corrected.card?.review).toEqual([
     { label: 'Action', value: 'Publish a WordPress post' },
     { label: 'Blog', value: 'Notes' },
-    { label: 'Status', value: 'Draft' },
+    { label: 'Status', value: 'publish' },
     { label: 'Title', value: 'Prices' },
     { label: 'Text', value: 'Tea is 3.80.\n\n- Cake is 4.' },
   ]);
   expect((await approve(corrected)).run.status).toBe('completed');
-  expect(posts).toMatchObject([{ status: 'draft', content: { raw: expect.stringContaining('3.80') } }]);
+  expect(posts).toMatchObject([{ status: 'publish', content: { raw: expect.stringContaining('3.80') } }]);
 });

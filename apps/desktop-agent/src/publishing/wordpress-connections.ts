@@ -200,7 +200,8 @@ function installationUrl(given: string): string {
   ) {
     throw new Error('Provide the HTTPS site URL, including its installation subdirectory when needed.');
   }
-  return origin + pathname.replace(/\/+$/, '');
+  // The address at hand is often the one where the application password was made.
+  return origin + pathname.replace(/\/wp-(?:admin|login\.php)(?:\/.*)?$/, '').replace(/\/+$/, '');
 }
 
 function credentialFrom(input: GivenConnection, { hosting }: WordpressConnection): JsonRecord {

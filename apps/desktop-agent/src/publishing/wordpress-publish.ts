@@ -209,7 +209,7 @@ export async function newsOfPosts(...asked: Parameters<typeof newsOfLostPosts>) 
 /**
  * Tells whoever is about to approve a text what became of posts whose answer was lost. One that was written anew for
  * another try is not recognised as the same post, so the blog is asked for the earlier one. It is named as long as
- * somebody may try again, and as long as it is there when the text is like it.
+ * somebody may try again, which is over with the next post, and as long as it is there when the text is like it.
  */
 async function newsOfLostPosts(
   blogs: Attempts,
@@ -219,7 +219,8 @@ async function newsOfLostPosts(
   load: (documentId: string) => Promise<Text>,
 ): Promise<{ readonly news: string; readonly mayBeThere: boolean }> {
   const { apiBase } = blog.descriptor;
-  const lost = Object.entries(await blogs.listAttempts()).filter(([, one]) => isLostPost(one, apiBase));
+  const attempts = await blogs.listAttempts();
+  const lost = Object.entries(attempts).filter(([, one]) => isLostPost(one, apiBase));
   if (lost.some(([, one]) => isLostPost(one, apiBase, draft.revision, status))) {
     return { news: `${MAY_BE_THERE} That is checked before it is sent.`, mayBeThere: true };
   }
@@ -247,7 +248,13 @@ async function newsOfLostPosts(
       const known = { ...attempt, postId: Number(post.id) };
       await blogs.update((store) => ({ ...store, attempts: { ...store.attempts, [id]: known } }));
     }
-    return { news: beside(document, post.link), isLike };
+    return { news: isLike || !hasLaterPost(Number(post.id)) ? beside(document, post.link) : '', isLike };
+  }
+
+  function hasLaterPost(id: number): boolean {
+    return Object.values(attempts).some(
+      (one) => one.state === 'verified' && one.apiBase === apiBase && one.postId > id,
+    );
   }
 }
 

@@ -137,6 +137,26 @@ test('a post whose reply was lost is never made again, and one that was refused 
   expect(await publish(draft)).toMatchObject({ ok: true });
 });
 
+test('a post whose reply was lost is named before others until one of them is published', async () => {
+  const { answer } = createBlog();
+  let isFirst = true;
+  const { prepare, publish, tools, content } = await openPublishing(
+    play((request) => {
+      const reply = answer(request);
+      if (request.method !== 'POST' || !isFirst) return reply;
+      isFirst = false;
+      throw new TypeError('fetch failed');
+    }),
+  );
+  await publish((await prepare()).plan);
+  const review = (title: string) =>
+    prepareWordpressTask(tools, content, { source: { title, body: `${title}.` }, status: 'publish' });
+  const next = await review('Tea');
+  expect(next.message).toContain('on the blog already');
+  await publish(next.wordpressPlan as JsonRecord);
+  expect((await review('Cake')).message).not.toContain('on the blog already');
+});
+
 test.for([
   ['is found through another user of the blog', true, { ok: true, output: { postId: 1 } }],
   ['is not made again by one who may not see it', false, { reason: 'publish_outcome_unknown' }],
@@ -398,6 +418,13 @@ test.for([
   [{ hosting: 'elsewhere' }, 'Choose'],
 ] as const)('no blog: %o', ([input, message]) => {
   expect(() => wordpressConnection({ label: 'Notes', ...input })).toThrow(message);
+});
+
+test.for(['', '/', '/wp-admin/profile.php', '/wp-login.php'])('a blog whose address ends in "%s"', (end) => {
+  const siteUrl = `https://blog.test/notes${end}`;
+  expect(wordpressConnection({ label: 'Notes', hosting: 'self_hosted', siteUrl })).toMatchObject({
+    siteUrl: 'https://blog.test/notes',
+  });
 });
 
 test.runIf(wordpress)('a real blog, as administrator and as author', { timeout: 240_000 }, async () => {

@@ -133,7 +133,8 @@ something, daily, weekly and off are about searching by itself. confirm and canc
 confirm_schedule, and exist only there; a no that names another time is daily or weekly with that time, and a yes that
 changes a wish is update_profile. Only update_profile, search, daily and weekly have preferences, preferencesExtra,
 dropsExtra, roles, locations and experience. Only daily and weekly have scheduleOptions, and only when the person names a
-time. message is what they read when you ask them something, and else empty.`,
+time. message is what they read when you ask them something, and else empty. What is none of these, such as writing a
+letter, is clarify: say that a new task does it. So is off together with a new wish: ask which comes first.`,
     form: record({
       action: choice(
         'update_profile',

@@ -28,3 +28,9 @@ export function preparedPost(
   }
   return null;
 }
+
+/** A step that doesn't say whether the post becomes public means what was prepared. */
+export const postStatus = (
+  { status }: { readonly status?: unknown },
+  prepared: UnreadMembers<PreparedPost>,
+) => status || prepared.status;

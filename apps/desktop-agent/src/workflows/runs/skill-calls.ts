@@ -11,7 +11,7 @@ import {
 } from './calendar-approval.ts';
 import type { PreflightResult, SkillCalls } from './continue-run.ts';
 import type { StepCall } from './execute-step.ts';
-import { preparedPost } from './prepared-post.ts';
+import { postStatus, preparedPost } from './prepared-post.ts';
 
 const LOCK_WAIT_MS = 15_000;
 
@@ -58,9 +58,15 @@ async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageI
     withBrowserProfileLock: (work) =>
       runtime ? operations.runExclusive(runtime.context, work, boundedLockWait()) : work(),
   };
-  // Another post like it may have gone out while the approval was open.
-  const { toldOf } = preparedPost(call.run, call.step)?.post ?? {};
-  const inputs = toldOf === undefined ? call.inputs : { ...call.inputs, toldOf };
+  const { post } = preparedPost(call.run, call.step) ?? {};
+  const inputs = post
+    ? {
+        ...call.inputs,
+        status: postStatus(call.inputs, post),
+        // Another post like it may have gone out while the approval was open.
+        toldOf: post.toldOf,
+      }
+    : call.inputs;
   return agentsAndSkills.executeRegisteredSkill({ ...call, inputs, runtime, browser: locks });
 }
 

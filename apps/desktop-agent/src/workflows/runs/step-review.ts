@@ -5,7 +5,7 @@ import type { SkillInputs } from '#shared/skills/skill-values.ts';
 import type { ReviewRow, WorkflowRun, WorkflowStep } from '#shared/workflows/contract.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
 import { boundStepIds, resolveBindings, resolveStepInputs } from './bindings.ts';
-import { preparedPost } from './prepared-post.ts';
+import { postStatus, preparedPost } from './prepared-post.ts';
 import { stepRunOf } from './run-record.ts';
 
 /** Whether all that the step will send is known: a step that uses the output of another is shown once that has run. */
@@ -37,12 +37,13 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
   );
 }
 
-function postRows(run: WorkflowRun, step: WorkflowStep, { status }: SkillInputs): ReviewRow[] | null {
+function postRows(run: WorkflowRun, step: WorkflowStep, inputs: SkillInputs): ReviewRow[] | null {
   const { post } = preparedPost(run, step) ?? {};
   if (!post) return null;
+  const status = postStatus(inputs, post);
   return [
     { label: 'Blog', value: inWords(post.destination) },
-    { label: 'Status', value: status === 'draft' ? 'Draft' : inWords(status ?? 'publish') },
+    { label: 'Status', value: status === 'draft' ? 'Draft' : inWords(status) },
     { label: 'Title', value: inWords(post.title) },
     { label: 'Text', value: inWords(post.body) },
   ];

@@ -18,8 +18,9 @@ const KEPT_IN_FULL = [
   'codexHandoff',
   // Whom a sent invitation names.
   'attendees',
-  // What an automation's run waits for.
+  // What an automation's run waits for, and whether one that failed may be tried again.
   'pending',
+  'failure',
 ];
 
 /** The value without what lies too deep in it, and with only the first of very many. */

@@ -10,6 +10,7 @@ const approval = (approvalPreview: object) => ({ reason: 'permission_required', 
 const SUBJECT = { subject: { what: 'Send', where: 'Mail', toWhom: ['bob@example.com'] } };
 const INVITATION = { requests: [{ body: { attendees: ['bob@example.com'] } }] };
 const NOTE = { requests: [{ body: { notes: [{ pending: { tags: [{ name: 'Tea' }] } }] } }] };
+const UNCONFIRMED = { run: { failure: { outcomeUnknown: true } } };
 const lost = { approvalPreview: { unavailable: true } };
 
 it.each<[string, object, object]>([
@@ -19,6 +20,7 @@ it.each<[string, object, object]>([
   ['keeps the guests of a sent one', { output: { attendees: ['eva'] } }, { output: { attendees: ['eva'] } }],
   ['keeps what an app takes, however deep', approval(NOTE), approval(NOTE)],
   ['keeps to whom a proposal goes', { permission: SUBJECT }, { permission: SUBJECT }],
+  ['keeps that a run may have done what it failed at', UNCONFIRMED, UNCONFIRMED],
   ['offers no proposal without its picture', approval({ kind: 'image', dataUrl: 'data:' }), lost],
   [
     'offers no proposal that has lost a part',
