@@ -57,6 +57,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-window:state': 'windowState',
   'orvan-browser:notification-permission-request': 'notificationPermissionRequest',
   'orvan-browser:cookie-breakage': 'cookieBreakage',
+  'orvan-browser:cookie-states-changed': 'cookieStatesChanged',
   'orvan-browser:protection-notice': 'protectionNotice',
   'orvan-browser:site-insight': 'siteInsight',
   'orvan-browser:cookie-toast-action': 'cookieToastAction',

@@ -61,6 +61,7 @@ export interface PrivacyContract extends AreaContract {
     protectionNotice: SiteNotice & { readonly rejected: boolean; readonly blocked: number };
     siteInsight: SiteNotice & SiteInsight & { readonly insightExpiresAt: number };
     cookieBreakage: SiteNotice & { readonly reason: CookieBreakage };
+    cookieStatesChanged: undefined;
     cookieToastAction: { readonly id: string; readonly tabId: string };
   };
 }

@@ -101,9 +101,13 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
     for (const { follow } of blockings.values()) follow();
   }
 
+  /** A site may keep its cookies from now on, or no longer: windows that show one say so. */
+  const tellSiteStates = () => bridge.events.pushToAll('orvan-browser:cookie-states-changed');
+
   function connect(): void {
     const { tabs } = areas;
     cookies.onChange(followSettings);
+    cookies.onChange(tellSiteStates);
     tabs.addPageScript(credentialInteractionScript);
     createSurfaceIpc(bridge.authorizedIpc, ({ view }) => Boolean(tabOf(view))).handle(
       CREDENTIAL_INTERACTION,
@@ -220,6 +224,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
             ...files.open(join(data, 'cookie-controls.json'), 'cookies'),
             classifySites: (question) =>
               bridge.posts.callRuntimeJson('/api/cookies/classify-sites', question),
+            onVerdict: tellSiteStates,
           });
           adopt(controls);
           consentRecords = createCookieAgentRecords(

@@ -82,7 +82,8 @@ test('the policy decides where no rule does, and is asked once for each site', a
   const classifySites = vi.fn(async ({ sites }: { sites: readonly { id: string; host: string }[] }) =>
     sites[0]?.host === 'down.example' ? null : { sites: [{ id: 'site', decision: 'approve' }] },
   );
-  const controls = createCookieControls({ classifySites, now: () => time });
+  const onVerdict = vi.fn();
+  const controls = createCookieControls({ classifySites, onVerdict, now: () => time });
   controls.update({
     enabled: true,
     consent: { policy: 'Accept shops', sites: { 'ruled.example': 'reject' } },
@@ -94,6 +95,7 @@ test('the policy decides where no rule does, and is asked once for each site', a
   expect(await decide('ruled.example')).toBe('reject');
   expect(classifySites).toHaveBeenCalledTimes(1);
   expect(controls.cookiesAllowedFor('shop.example')).toBe(true);
+  expect(onVerdict).toHaveBeenCalledTimes(1);
 
   // Without an answer the default holds, and the service is left alone for a minute.
   expect([await decide('down.example'), await decide('down.example')]).toEqual(['reject', 'reject']);

@@ -44,6 +44,7 @@ export interface CookieControls extends CookieDecisions {
 export function createCookieControls(
   parts: Partial<ProfileFile> & {
     readonly classifySites?: SiteClassifier;
+    readonly onVerdict?: () => void;
     readonly now?: () => number;
   } = {},
 ): CookieControls {

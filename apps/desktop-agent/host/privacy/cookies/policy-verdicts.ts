@@ -22,9 +22,12 @@ export interface PolicyVerdicts {
 
 export function createPolicyVerdicts({
   classifySites = async () => null,
+  onVerdict,
   now = Date.now,
 }: {
   readonly classifySites?: SiteClassifier;
+  /** What is known about a site has changed. */
+  readonly onVerdict?: () => void;
   readonly now?: () => number;
 }): PolicyVerdicts {
   let verdicts = new Map<string, Verdict>();
@@ -49,6 +52,7 @@ export function createPolicyVerdicts({
     const decision = answer?.sites?.find(({ id }) => id === SITE_ID)?.decision;
     if (isOneOf(decision, [...CONSENT_ANSWERS, 'none'] as const)) {
       own.verdicts.set(host, decision);
+      onVerdict?.();
       return decision;
     }
     own.retryAfter.set(host, now() + RETRY_MS);

@@ -85,6 +85,7 @@ export function createSiteInformation(): SiteInformationFeature {
     window.orvanBrowser?.onProtectionNotice?.(controller.cookies.protectionNotice),
     window.orvanBrowser?.onSiteInsight?.(controller.cookies.siteInsight),
     window.orvanBrowser?.onCookieBreakage?.(controller.cookies.cookieBreakage),
+    window.orvanBrowser?.onCookieStatesChanged?.(() => void controller.cookies.read()),
     window.orvanBrowser?.onCookieToastAction?.(controller.toastAction),
   ];
 

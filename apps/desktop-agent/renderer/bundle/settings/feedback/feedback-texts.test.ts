@@ -7,6 +7,7 @@ test.each([
   ['{"password": "two words"}', '{"password=[redacted]}'],
   ['access_token=abc; next', 'access_token=[redacted]; next'],
   ['a token of thanks', 'a token of thanks'],
+  ['Created /home/ana/profiles/one/workspace/todo.txt.', 'Created todo.txt in your workspace.'],
   ['const token = getToken(user.id);', 'const token = getToken(user.id);'],
 ])('support reads %s as %s', (text, shown) => {
   expect(redactFeedbackSecrets(text)).toBe(shown);

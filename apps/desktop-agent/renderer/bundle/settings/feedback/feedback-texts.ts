@@ -3,6 +3,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { isCode } from '#shared/secrets/secret-words.ts';
 import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
 import type { FeedbackDialogFeature, FeedbackTask } from '../../../contracts/settings/feedback-dialog.ts';
+import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
 
 export type FeedbackKind = 'task' | 'message' | 'answer' | 'report';
 
@@ -29,9 +30,12 @@ const QUALITIES: Readonly<Record<string, string>> = {
 const SECRET =
   /(?<![a-z])(password|passwd|secret|token|api[_ -]?key|authorization)["']?[ \t]*[:=][ \t]*("[^"\n]*"|(?:(?:bearer|basic|digest|token)[ \t]+)?[^\s,;]+)/gi;
 
+/** What was said, as it was shown: a whole path would tell the person's name on their computer. */
 export function redactFeedbackSecrets(text: string): string {
   return maskTypedSecrets(
-    text.replace(SECRET, (whole, name, value) => (isCode(value) ? whole : `${name}=${MASK}`)),
+    ownFilesInWords(text).replace(SECRET, (whole, name, value) =>
+      isCode(value) ? whole : `${name}=${MASK}`,
+    ),
   );
 }
 
