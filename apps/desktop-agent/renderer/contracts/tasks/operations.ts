@@ -28,7 +28,11 @@ export interface TaskViewOperations
   syncTaskPresentation(): void;
   setTaskRoute(route: string): void;
   taskRouteForResult(result: TaskResult): string;
-  showHistoryTaskChrome(title: string): Promise<boolean> | undefined;
+  /** `givesWay`: nobody has asked for it, so whoever is just opening another tab gets that. */
+  showHistoryTaskChrome(
+    title: string,
+    options?: { readonly givesWay?: boolean },
+  ): Promise<boolean> | undefined;
   closeHistoryTaskChrome(): void;
   /** Gives the keyboard to where the person was typing in this task. False when no field there takes it. */
   goOnTyping(): boolean;

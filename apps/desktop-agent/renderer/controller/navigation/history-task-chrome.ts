@@ -11,9 +11,9 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
   const { task, tabs, workspace, browser, privacy, view } = page.stores;
   const { goOnTyping } = createTypingInTask(page);
 
-  function showHistoryTaskChrome(title: string): Promise<boolean> | undefined {
+  function showHistoryTaskChrome(title: string, { givesWay = false } = {}): Promise<boolean> | undefined {
     const taskId = task.snapshot().currentTaskId;
-    if (!taskId) return undefined;
+    if (!taskId || (givesWay && isLeaving(tabs.url(taskId)))) return undefined;
     tabs.open(taskId, title, {
       privateSession: privacy.isCurrent(),
       spaceId: workspace.snapshot().activeSpaceId,
@@ -36,6 +36,12 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
     takeUpTyping();
     void shown.then((isShown) => isShown && takeUpTyping());
     return shown;
+  }
+
+  /** Whether a page that is not this task's own is about to be shown. */
+  function isLeaving(address: string): boolean {
+    const { browserSurface: surface } = page;
+    return surface.isPending({ mode: 'native' }) && !surface.isPending({ tabId: address });
   }
 
   function closeHistoryTaskChrome(): void {

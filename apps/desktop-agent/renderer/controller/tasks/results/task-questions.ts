@@ -30,7 +30,7 @@ export function createTaskQuestions(page: PageParts): TaskInputInteraction {
     presentation: {
       showConversation(taskId) {
         if (isBesideOwnPage(taskId)) return;
-        void page.taskView.showHistoryTaskChrome(view.taskTitle?.textContent || 'Task');
+        void page.taskView.showHistoryTaskChrome(view.taskTitle?.textContent || 'Task', { givesWay: true });
       },
       isAgentConversation: () => task.snapshot().agentConversation,
       setTaskState: (text) => page.taskView.setTaskState(text),

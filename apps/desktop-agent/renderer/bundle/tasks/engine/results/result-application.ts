@@ -172,7 +172,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
     const isOpen = workspaceState.snapshot().historyTaskChromeOpen;
     if (page.browserSessionState.isBrowserPanelVisible() && !isOpen) return;
     const title = page.view.taskTitle?.textContent || session.snapshot().currentTaskCommand || 'Task';
-    void taskView.showHistoryTaskChrome(title);
+    void taskView.showHistoryTaskChrome(title, { givesWay: true });
   }
 
   return Object.freeze({ renderResult });
