@@ -22,6 +22,7 @@ import { hasOwnTab } from '#shared/tabs/internal-documents.ts';
 import type { ProfileMenuItem } from '../../contracts/settings/contract.ts';
 import { classNames } from '../core/controls/class-names.ts';
 import { useObservableStore } from '../core/observable-store.ts';
+import { besideSidebar } from '../core/popover/beside-sidebar.ts';
 import { Popover } from '../core/popover/popover.tsx';
 import { SurfaceButton } from '../core/surface-button.tsx';
 import { SurfaceElement } from '../core/surface-element.tsx';
@@ -136,7 +137,7 @@ export function ProfileMenu() {
       aria-label="Profile and Preferences navigation"
       open={open}
       anchor="profile-menu-button"
-      placement="right-end"
+      placement={besideSidebar()}
       onDismiss={() => actions?.closeProfileMenu()}
       onShown={() =>
         document.querySelector<HTMLElement>('#profile-menu button')?.focus({ preventScroll: true })

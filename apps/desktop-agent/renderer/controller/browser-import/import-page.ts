@@ -19,6 +19,7 @@ export function startImportPage(page: PageParts): void {
   /** A status that was asked for before an import began must not take the import's card away. */
   const status = createEpoch();
   let isStatusLoaded = false;
+  let isNamed = false;
   let isImporting = false;
   /** To which passwords that come later are added. */
   let last:
@@ -48,6 +49,14 @@ export function startImportPage(page: PageParts): void {
       },
       options,
     );
+  }
+
+  /** The menu beside every page of Preferences names the person as the sidebar does. */
+  async function showName(): Promise<void> {
+    if (isNamed) return;
+    isNamed = true;
+    const found = await window.OrvanApi.json('/api/browser-import/status').catch(() => null);
+    if (found?.available) importedDisplay.updateChromeProfileIdentity(found.activeProfile);
   }
 
   async function loadPanelStatus(options?: StatusOptions): Promise<void> {
@@ -141,7 +150,7 @@ export function startImportPage(page: PageParts): void {
     viewBookmarks: () => feature('bookmarks').toggle(),
   });
   page.documents.onRoute(({ route }) => {
-    if (route !== 'import') return;
+    if (route !== 'import') return void showName();
     // The document is revealed meanwhile, with the last card.
     if (!isStatusLoaded) panel.showLoading();
     void loadPanelStatus();

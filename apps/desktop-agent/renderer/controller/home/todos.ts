@@ -16,6 +16,8 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     void todos.refresh();
     if (!(await page.navigation.enterExclusiveWorkspaceSurface())) return;
     workspace.update({ todoQueueCollapsed: false, primaryNavigation: 'tasks' });
+    // It is no tab, so the address of the one that was left would be said of it.
+    page.browser.showDocument('', 'Tasks');
     document.getElementById('todo-input')?.focus();
   }
 

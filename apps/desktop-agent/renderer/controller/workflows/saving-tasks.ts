@@ -33,6 +33,8 @@ export async function saveCurrentTask(page: PageParts): Promise<void> {
 
   /** Empty when nothing was to be saved. */
   async function saveRequest(): Promise<string> {
+    // The button stays where it was pressed.
+    if (currentExecution?.workflowId) return 'This task is saved as an automation already.';
     const command = (currentTaskInitialCommand || currentTaskCommand).trim();
     if (!command) return '';
     const { confirmed, value } = await page.dialogs.openOrvanDialog({

@@ -1,6 +1,7 @@
 import { ArrowUpRight, CalendarDays, ChevronRight, RefreshCw } from 'lucide-preact';
 import { brandText } from '../../core/brand-text.ts';
 import { useIsShown } from '../../core/bundle-area.tsx';
+import { besideSidebar } from '../../core/popover/beside-sidebar.ts';
 import { Popover } from '../../core/popover/popover.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -37,7 +38,7 @@ export function SidebarCalendarPopover() {
     <Popover
       open={useIsShown('calendar', 'sidebar-calendar-popover')}
       anchor="sidebar-calendar"
-      placement="right-end"
+      placement={besideSidebar()}
       role="dialog"
       aria-label="Google Calendar overview"
       onDismiss={() => surfaceState('calendar').patch('sidebar-calendar-popover', { hidden: true })}

@@ -1,5 +1,6 @@
 import { Check, ChevronRight, Music, Pause, Play, Settings2, SkipBack, SkipForward } from 'lucide-preact';
 import { useIsShown } from '../../core/bundle-area.tsx';
+import { besideSidebar } from '../../core/popover/beside-sidebar.ts';
 import { Popover } from '../../core/popover/popover.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -97,7 +98,7 @@ export function MusicProviderPopover() {
     <Popover
       open={useIsShown('music', 'music-provider-popover')}
       anchor={isInSidebar ? 'sidebar-media' : 'media-toggle'}
-      placement={isInSidebar ? 'right-end' : 'bottom-end'}
+      placement={isInSidebar ? besideSidebar() : 'bottom-end'}
       role="dialog"
       aria-label="Music player"
       onDismiss={() => controls.patch('music-provider-popover', { hidden: true })}
