@@ -449,6 +449,15 @@ test('gives the conversation as turns that alternate, behind the page, which sta
   );
 });
 
+test('for "on Friday" a model is told which day of the week it is', async () => {
+  const { ask, told } = await openModel([{ question: 'Who?' }]);
+  await ask('extractCalendarInviteInputs', {
+    request: 'Tea on Friday',
+    localNow: '2026-12-31T05:14:10+00:00',
+  });
+  expect(told(0)).toContain('\nThursday, 2026-12-31T05:14:10+00:00\n');
+});
+
 test('a server need not read the page again for the next question about it', async () => {
   const { ask, asked } = await openModel(['It opens at nine.']);
   const pageEvidence = { visibleText: 'The museum opens at nine.' };

@@ -103,7 +103,13 @@ function tagFor(task: unknown): string {
 }
 
 const dataBlock = (tag: string, name: string, value: unknown) =>
-  `<${tag} name=${JSON.stringify(name)}>\n${asText(value)}\n</${tag}>`;
+  `<${tag} name=${JSON.stringify(name)}>\n${name === 'localNow' ? withWeekday(value) : asText(value)}\n</${tag}>`;
+
+/** People say "on Friday", and models are bad at telling which day of the week a date is. */
+function withWeekday(time: unknown): string {
+  const day = new Date(textOf(time).slice(0, 10));
+  return `${day.toLocaleDateString('en-US', { weekday: 'long', timeZone: 'UTC' })}, ${time}`;
+}
 
 function taskOf(guide: OperationGuide): string {
   const examples = guide.examples.map(({ given, reply }) => `${given}\n→ ${spell(guide, reply)}`);
