@@ -5,6 +5,7 @@ import type { DynamicApiPlan, WriteRecord } from '#shared/programs/contract.ts';
 import { recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { ProviderSession } from '../requests/providers.ts';
+import { nameOfItem } from './name-of-item.ts';
 import { readableMail } from './readable-mail.ts';
 import type { AttemptedWrite } from './request-handler.ts';
 import { PROGRAM_RESULT, type ProgramResult } from './types.ts';
@@ -17,6 +18,7 @@ export async function approvalRequest(
   plan: DynamicApiPlan,
   session: ProviderSession,
   writes: readonly WriteRecord[],
+  read: readonly unknown[],
 ): Promise<ProgramResult> {
   const { id, label, domain } = session;
   const count = writes.length;
@@ -45,7 +47,14 @@ export async function approvalRequest(
       provider: label,
       summary: senders ? `Review these ${count} one-click unsubscribe requests:\n${senders}` : plan.summary,
       ...(!senders && {
-        fields: writes.flatMap((write, index) => [requestOf(write), ...(shown[index]?.fields ?? [])]),
+        fields: writes.flatMap((write, index) => {
+          const item = nameOfItem(write.path, read);
+          return [
+            requestOf(write),
+            ...(item ? [{ label: 'Item', value: item }] : []),
+            ...(shown[index]?.fields ?? []),
+          ];
+        }),
       }),
       ...(shown.some(({ isWhole }) => !isWhole) && { isCut: true }),
       requests: writes.map(({ method, path, body }) => ({ method, path, body })),

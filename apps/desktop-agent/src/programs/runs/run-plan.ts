@@ -162,8 +162,9 @@ async function preview(tools: ProgramTools, plan: DynamicApiPlan, run: Run) {
       'The generated API program reported a state change without preparing any provider write requests.',
     );
   }
+  const read = await Promise.all(record.reads.map(({ answer }) => answer.catch(() => null)));
   const result = proposes
-    ? await approvalRequest(plan, run.session, record.writes)
+    ? await approvalRequest(plan, run.session, record.writes, read)
     : completedResult(tools, plan, run.session, outcome, record);
   return { result, record };
 }
