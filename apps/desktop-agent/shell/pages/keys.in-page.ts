@@ -57,7 +57,7 @@ export function watchKeys(
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
-  /** Who sees nothing happen for so long presses again. */
+  /** When a key has had no effect for so long, whoever presses it again means the same. */
   const IMPATIENT_MS = 500;
   let last = { rule: -1, pressedAt: 0, heardAt: 0 };
   let lastStrayAt = 0;
@@ -148,7 +148,7 @@ export function watchKeys(
   function isImpatient({ key, timeStamp: pressedAt }: KeyboardEvent, rule: number): boolean {
     if (modifier.test(key)) return false;
     const isAgain = rule >= 0 && rule === last.rule && pressedAt < last.heardAt;
-    if (isAgain && pressedAt - last.pressedAt > IMPATIENT_MS) return true;
+    if (isAgain && last.heardAt - last.pressedAt > IMPATIENT_MS) return true;
     last = { rule, pressedAt, heardAt: performance.now() };
     return false;
   }

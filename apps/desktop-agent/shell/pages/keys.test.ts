@@ -35,11 +35,18 @@ test('who presses a key again because a busy page does nothing yet closes one ta
       ['w', 2_000],
     ]),
   ).toEqual(['w', 'Control']);
-  // Pressed quickly one after the other, or after something else, it means the next tab, too.
   expect(
     hearLate([
       ['w', 4_000],
-      ['w', 3_900],
+      ['w', 3_800],
+      ['w', 3_600],
+    ]),
+  ).toEqual(['w']);
+  // On a page that hears it soon, or after something else, it means the next tab, too.
+  expect(
+    hearLate([
+      ['w', 200],
+      ['w', 100],
     ]),
   ).toEqual(['w', 'w']);
   expect(

@@ -1,14 +1,15 @@
+import type { ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
 import { startTestCore } from '../testing/test-shell.ts';
-import { startTestSite } from '../testing/test-site.ts';
+import { startTestSite, type TestPage } from '../testing/test-site.ts';
 import type { PageView } from '../types/index.ts';
 
 const FIELD = '<input autofocus style="position: fixed; inset: 0">';
 
 /** One in the window's own page, and one in a website's below it. */
-async function openFieldInEach() {
+async function openFieldInEach(others: Record<string, TestPage> = {}) {
   await using opened = new AsyncDisposableStack();
-  const site = opened.use(await startTestSite({ '/field': FIELD }));
+  const site = opened.use(await startTestSite({ '/field': FIELD, ...others }));
   const core = opened.use(await startTestCore());
   const { windows, views, sessions } = { ...core.parts, ...core.internals };
   const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
@@ -121,6 +122,31 @@ test('what is typed arrives in order also when the page that it leads away from 
   await type(window.page, 'c');
   await Promise.all([...first, work, received]);
   await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('abc');
+});
+
+test('a key of which a busy page tells only when the person is in another tab is known as outdated', async () => {
+  const asked = Promise.withResolvers<ServerResponse>();
+  await using pages = await openFieldInEach({ '/work': (_, response) => asked.resolve(response) });
+  const { window, letter: busy, sessions } = pages;
+  await beginInLetter(pages);
+  const heard = new Promise((resolve) => busy.on('key', (press) => press.taken && resolve(press)));
+  const engine = sessions.session(busy);
+
+  const work = busy.evaluate(
+    `const work = new XMLHttpRequest(); work.open('GET', '/work', false); work.send()`,
+  );
+  const finish = await asked.promise;
+  const click = { type: 'mousePressed', x: 20, y: 10, button: 'left', clickCount: 1 } as const;
+  const leading = { type: 'keyDown', key: 'l', modifiers: 2, windowsVirtualKeyCode: 76 } as const;
+  const late = [
+    engine.send('Input.dispatchMouseEvent', click),
+    engine.send('Input.dispatchKeyEvent', leading),
+  ];
+  await Promise.all([busy.setVisible(false), window.page.pointer({ type: 'click', x: 20, y: 10 })]);
+  await expect.poll(() => busy.state.focused).toBe(false);
+  finish.end();
+  await Promise.all([work, ...late]);
+  expect(await heard).toMatchObject({ key: 'l', isOutdated: true });
 });
 
 test('a key that leads on takes along what was typed after it, and acts at once when nothing was typed before', async () => {

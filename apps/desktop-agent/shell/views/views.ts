@@ -79,9 +79,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       else hearStrayKey(live, press, 'view');
       return;
     }
-    const isOutdated = live?.state.current.focused === false && (press.pressedAt ?? Infinity) < live.lostAt;
+    const isOutdated = live && !hasPerson(live) && (press.pressedAt ?? Infinity) < live.lostAt;
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
-    if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
+    if (live?.state.current.visible && live.pretenders === 0 && !live.own.window.state.focused)
+      personCame(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
     // Automation works in tabs alone. What it presses there is no wish of a person who has the keyboard elsewhere.
@@ -155,6 +156,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       changeFocus(other, false);
     }
   }
+
+  /** A page that was busy while it was left may still believe, and tell, that it has the keyboard. */
+  const hasPerson = ({ state }: LiveView) => state.current.focused && state.current.visible;
 
   const personIsElsewhere = ({ own }: LiveView) =>
     [...views.values()].some(
