@@ -34,4 +34,6 @@ export interface InspectorHandlers {
 export interface WorkflowInspectorFeature {
   configure(handlers: InspectorHandlers): void;
   open(workflow: InspectedWorkflow, options?: { readonly openEditor?: boolean }): void;
+  /** Told of an automation that was saved elsewhere: its instructions are unsaved no more. */
+  forgetInstructions(saved: WorkflowDefinition): Promise<void>;
 }

@@ -34,3 +34,20 @@ test.each([
     expect(opened).toEqual([place]);
   },
 );
+
+test('over the list of to-dos the address box no longer shows the tab that was left', async () => {
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ configure() {}, refresh: async () => {} }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  let address = 'https://library.example/';
+  const page = {
+    stores: { workspace: { update() {} }, tabs: {} },
+    documents: { onRoute() {} },
+    document: { isInternal: true },
+    overlays: { closeToolbarPopovers() {} },
+    taskView: { rememberViewportPosition() {} },
+    navigation: { enterExclusiveWorkspaceSurface: async () => true },
+    browser: { showDocument: (shown: string) => (address = shown) },
+  };
+  await createTodoOperations(page as unknown as PageParts).openTasksPage();
+  expect(address).toBe('');
+});

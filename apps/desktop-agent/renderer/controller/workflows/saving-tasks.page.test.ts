@@ -5,6 +5,7 @@ import { saveCurrentTask } from './saving-tasks.ts';
 test('an automation that was tested is saved once, however often the button is pressed', async () => {
   const json = vi.fn(async () => ({ workflow: { id: 'hours', name: 'Hours' } }));
   vi.stubGlobal('OrvanApi', { json });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ forgetInstructions() {} }) });
   onTestFinished(() => void vi.unstubAllGlobals());
   let task: object = {
     currentTaskCommand: '@Hours',

@@ -2,6 +2,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { Execution } from '../../contracts/tasks/operations.ts';
+import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext } from '../tasks/contract.ts';
 
@@ -22,6 +23,7 @@ export async function saveCurrentTask(page: PageParts): Promise<void> {
       method: 'POST',
       body: { draftId },
     });
+    void feature('workflowInspector').forgetInstructions(workflow);
     output.commitVisible(() => {
       const { currentExecution: now } = task.snapshot();
       if (testedDraftId(now) !== draftId) return;

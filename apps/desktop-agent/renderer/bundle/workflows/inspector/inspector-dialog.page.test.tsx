@@ -32,4 +32,11 @@ test('instructions that are not saved are there at the next opening of their aut
   expect(editor().value).toBe('Count');
   await open(NEW_AUTOMATION);
   expect(editor().value).toBe('Only on Mondays');
+
+  await inspector.forgetInstructions({ ...report, command: 'Another' });
+  await open(NEW_AUTOMATION);
+  expect(editor().value).toBe('Only on Mondays');
+  await inspector.forgetInstructions({ ...report, command: 'Only on Mondays' });
+  await open(NEW_AUTOMATION);
+  expect(editor().value).toBe('');
 });

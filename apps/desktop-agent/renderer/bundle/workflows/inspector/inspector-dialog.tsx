@@ -23,6 +23,8 @@ import './inspector.css';
 export const NEW_AUTOMATION: InspectedWorkflow = { source: 'new', name: 'New automation' };
 export const workflowInspector = () => feature('workflowInspector');
 
+const formOf = ({ id = '' }: InspectedWorkflow) => `automation ${id}`;
+
 const HELP =
   'Describe the outcome, apps, filters, rules, and output. For example: “Compare teams instead of individuals” or “Use the last completed sprint.” Review changes to update the executable steps. Connections are checked when you run.';
 const RECORDED_HELP =
@@ -45,7 +47,7 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
       handlers = given;
     },
     async open(workflow, { openEditor = false } = {}) {
-      const form = `automation ${workflow.id ?? ''}`;
+      const form = formOf(workflow);
       const { command: unsaved } = await unsentForms.read(form);
       if (!handlers) return;
       const close = () => shown.snapshot().inspection === inspection && shown.patch({ inspection: null });
@@ -53,6 +55,13 @@ export function createWorkflowInspector(): WorkflowInspectorFeature {
       const sources = { ...handlers, api: window.OrvanApi, close, keep };
       const inspection: Inspection = createInspection(workflow, openEditor, sources, unsaved);
       shown.patch({ inspection });
+    },
+    async forgetInstructions(saved) {
+      for (const form of [formOf(NEW_AUTOMATION), formOf(saved)]) {
+        const { command } = await unsentForms.read(form);
+        // The next one may be in the making.
+        if (command?.trim() === workflowInstruction(saved)) unsentForms.keep(form, {});
+      }
     },
   };
 }
