@@ -27,7 +27,16 @@ test('of many launches at once one gets the lock and hears of all others', async
   const [lock, ...others] = locks.filter((one) => one !== undefined);
   expect(others).toEqual([]);
   const heard: Launch[] = [];
-  lock?.onLaunch((one) => heard.push(one));
+  let isBusy = false;
+  lock?.onLaunch((one) => {
+    if (isBusy) {
+      isBusy = false;
+      return 'later';
+    }
+    heard.push(one);
+    return 'taken';
+  });
+  isBusy = true;
   const late = launch('late');
   expect(await takeInstanceLock({ folder, launch: late })).toBeUndefined();
   expect(heard).toHaveLength(names.length);

@@ -67,13 +67,12 @@ async function lockFile(path: string): Promise<(() => void) | undefined> {
 
 async function holdLock(folder: string, releaseFile: () => void): Promise<InstanceLock> {
   const waiting: Launch[] = [];
-  const listeners = new Set<(launch: Launch) => void>();
+  const listeners = new Set<(launch: Launch) => 'taken' | 'later'>();
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
     const launch = readLaunch(await readAll(socket));
-    socket.end(launch ? 'taken' : '');
-    if (!launch) return;
-    if (listeners.size === 0) waiting.push(launch);
-    for (const listener of listeners) listener(launch);
+    if (launch && listeners.size === 0) waiting.push(launch);
+    const isTaken = launch && [...listeners].every((listener) => listener(launch) === 'taken');
+    socket.end(isTaken ? 'taken' : '');
   });
   const inside = socketInside(folder);
   if (inside) {
@@ -84,7 +83,7 @@ async function holdLock(folder: string, releaseFile: () => void): Promise<Instan
   server.unref();
 
   return Object.freeze({
-    onLaunch(listener: (launch: Launch) => void): Off {
+    onLaunch(listener: (launch: Launch) => 'taken' | 'later'): Off {
       const entry = (launch: Launch) => listener(launch);
       listeners.add(entry);
       for (const launch of waiting.splice(0)) entry(launch);

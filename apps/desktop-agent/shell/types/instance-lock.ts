@@ -13,8 +13,11 @@ export interface InstanceLockOptions {
 }
 
 export interface InstanceLock {
-  /** Launches that came before anyone listened are kept for the first listener. */
-  onLaunch(listener: (launch: Launch) => void): Off;
+  /**
+   * Launches that came before anyone listened are kept for the first listener. One that is answered with `later`
+   * comes again, until somebody takes it or the application is gone and it takes its place.
+   */
+  onLaunch(listener: (launch: Launch) => 'taken' | 'later'): Off;
   /** For an application that quits: later launches wait until it is gone and then take its place. */
   turnAway(): void;
   release(): Promise<void>;

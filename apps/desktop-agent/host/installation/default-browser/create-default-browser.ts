@@ -21,15 +21,16 @@ const DAY_MS = 24 * 60 * 60_000;
 export function createDefaultBrowser(host: Host) {
   const { areas, bridge, preferences, processes } = host;
   const native = createForThisSystem(host);
+  // Credits are of use only with the hosted service's language model.
+  const hasCredits = () => processes.hostedAccess.languageModel === 'service';
+  const askForAllowance = createBrowserAllowanceRequest(bridge.posts);
   const rewards = createNativeBrowserRewards({
     native,
-    request: createBrowserAllowanceRequest(bridge.posts),
+    request: async (report) => (hasCredits() ? askForAllowance(report) : { status: 200, body: { ok: true } }),
     publish: (snapshot) => bridge.events.pushToAll('orvan-default-browser:rewards', snapshot),
     readNotices: () => preferences.getUiPreference('defaultBrowserRewardNotices'),
     writeNotices: (notices) => preferences.writeUiPreference('defaultBrowserRewardNotices', notices),
-    // Credits are of use only with the hosted service's language model.
-    readReminder: () =>
-      processes.hostedAccess.languageModel === 'service' ? preferences.getUiPreference(REMINDER) : 'never',
+    readReminder: () => (hasCredits() ? preferences.getUiPreference(REMINDER) : 'never'),
   });
   /** Nobody waits for it while the application opens. */
   let isOpen = false;

@@ -19,21 +19,25 @@ export function followLaunches(
     readonly application: Pick<Application, 'on' | 'quit'>;
     readonly queue: LaunchQueue;
     readonly reopenOrvanWindow: () => Promise<void>;
+    /** The last window closes, and the application ends with it. */
+    readonly isEnding: () => boolean;
   },
 ): void {
   const { build, application, queue } = parts;
   const showWindow = () => void started.then(parts.reopenOrvanWindow);
 
-  function handleSecondInstance(launch: Launch): void {
+  function handleSecondInstance(launch: Launch): 'taken' | 'later' {
+    if (parts.isEnding()) return 'later';
     const newer = newerMacOSInstallCandidate(build, launch.data);
     if (newer) {
       hostLog.info(`Restarting ${build.version} into newly installed ${newer.version}.`);
       build.relaunch(newer.executablePath);
       void application.quit();
-      return;
+      return 'taken';
     }
     queue.queueCommandLine(launch.arguments);
     showWindow();
+    return 'taken';
   }
 
   queue.queueCommandLine(commandLine);

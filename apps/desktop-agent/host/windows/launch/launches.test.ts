@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import { createEmitter } from '#shell/engine/emitter.ts';
-import type { ApplicationEvents, Launch, ShellWindow } from '#shell/types/index.ts';
+import type { ApplicationEvents, InstanceLock, ShellWindow } from '#shell/types/index.ts';
 import { runningBuild } from '../../app/newer-install.ts';
 import { followLaunches } from './follow-launches.ts';
 import { createLaunchQueue, routeBrowserDeepLink } from './launch-queue.ts';
@@ -20,10 +20,20 @@ function open(commandLine: readonly string[] = []) {
   const system = createEmitter<ApplicationEvents>();
   const start = Promise.withResolvers<void>();
   const [quit, relaunch, reopenOrvanWindow] = [vi.fn(), vi.fn(), vi.fn()];
-  const launches = createEmitter<{ launch: Launch }>();
+  const windows = { ending: false };
+  let hear: Parameters<InstanceLock['onLaunch']>[0] | undefined;
   const installation = { version: '1.3.0', packaged: true } as Parameters<typeof runningBuild>[0];
   followLaunches(
-    { commandLine, started: start.promise, instance: { onLaunch: (hear) => launches.on('launch', hear) } },
+    {
+      commandLine,
+      started: start.promise,
+      instance: {
+        onLaunch(listener) {
+          hear = listener;
+          return () => {};
+        },
+      },
+    },
     {
       build: {
         ...runningBuild(installation),
@@ -35,6 +45,7 @@ function open(commandLine: readonly string[] = []) {
       application: { on: system.on, quit },
       queue,
       reopenOrvanWindow,
+      isEnding: () => windows.ending,
     },
   );
   return {
@@ -45,8 +56,8 @@ function open(commandLine: readonly string[] = []) {
     quit,
     relaunch,
     reopenOrvanWindow,
-    launch: (args: string[], data = {}) =>
-      launches.emit('launch', { arguments: args, workingFolder: '/', data }),
+    windows,
+    launch: (args: string[], data = {}) => hear?.({ arguments: args, workingFolder: '/', data }),
     becomeReady() {
       page.ready = true;
       queue.flushStartupNavigations();
@@ -93,6 +104,17 @@ test('the system may hand over referrals and web addresses; a page may not', asy
     'orvan-browser:external-url',
   ]);
   expect(reopenOrvanWindow).toHaveBeenCalledTimes(2);
+});
+
+test('a link that comes while the last window closes is left to the start that brings it', () => {
+  const { sent, launch, windows, becomeReady } = open();
+  becomeReady();
+  windows.ending = true;
+  expect(launch(['node', 'app', 'https://one.example/'])).toBe('later');
+  expect(sent).toEqual([]);
+  windows.ending = false;
+  expect(launch(['node', 'app', 'https://one.example/'])).toBe('taken');
+  expect(sent).toHaveLength(1);
 });
 
 test('a launch from a newer build makes this one restart into it', () => {
