@@ -159,14 +159,18 @@ it.each([
   expect(ran).toEqual(['one']);
 });
 
-it('gives an agent that greets what was first written to it, and nothing when it asks for what an action lacks', async () => {
+it.each([
+  ['an automation that lacks something', { reason: 'workflow_input_required' }],
+  ['an automation that asks for its details', { action: 'workflow_input' }],
+  ['the agent that connects apps', { action: 'mcp_connection_input' }],
+])('gives what was first written to an agent that greets in words, and not to %s', async (_, asking) => {
   const { queue, state, ran } = openQueue();
   state.isBeforeGreeting = true;
   for (const message of ['Baker', 'in Rome']) queue.enqueue('a', message);
   Object.assign(state, { isWorking: false, isBeforeGreeting: false });
-  state.result = { status: 'needs_input', execution: { reason: 'workflow_input_required' } };
+  state.result = { status: 'needs_input', execution: asking as TaskResult['execution'] };
   expect([queue.drain(), queue.waitsForAnswer('a')]).toEqual([false, true]);
-  state.result = { status: 'needs_input', execution: { action: 'job_search_chat' } };
+  state.result = { status: 'needs_input', execution: { action: 'cookie_controls' } };
   expect([queue.drain(), queue.waitsForAnswer('a')]).toEqual([true, false]);
   await settled();
   expect(ran).toEqual(['Baker']);

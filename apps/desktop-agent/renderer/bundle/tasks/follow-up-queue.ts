@@ -26,7 +26,9 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
 
   function waitsForAnswer(taskId: string): boolean {
     const result = task.result(taskId);
-    const isAnswer = waitingFor(taskId)?.entries[0]?.answersGreeting === true && !result?.execution?.reason;
+    // An automation, and the agent that connects apps, greet with a card, which would swallow it.
+    const isAnswer =
+      waitingFor(taskId)?.entries[0]?.answersGreeting === true && isAnsweredByPage(result?.execution);
     return !isAnswer && asksInWords(result);
   }
 
