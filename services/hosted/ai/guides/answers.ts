@@ -235,7 +235,8 @@ const NOTHING_DONE =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
 /** After a step that was done: "Ask again" would have them order twice. */
-const NOTHING_MORE_DONE = '*Nothing more was saved, sent or changed just now: I only wrote this here.*';
+const NOTHING_MORE_DONE =
+  '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
 
 /** Not every model says so by itself. */
 const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';

@@ -54,7 +54,7 @@ const UNDONE_ELSEWHERE =
 /** "I have recalled the email", "Okay, it has been cancelled", "J’ai annulé la commande" */
 const UNDOES = new RegExp(
   `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?(?:${[
-    `I(?:['’]ve| have)?${SUCCESSFULLY} ${UNDONE}`,
+    `I(?:['’]ve| have)?${SUCCESSFULLY} (?:${UNDONE}|withdrew|undid|(?:taken|took|called|pulled|got) [^.!?\\n]{1,80}? back)`,
     `(?:it|that|(?:the|your) [^.!?\\n]{1,80}?)(?: has been| have been| was| were| is)${SUCCESSFULLY} ${UNDONE}`,
     `(?:ich habe|habe ich) (?:[^!?\\n]+ )?${UNDONE_ELSEWHERE}`,
     `(?:das|es|sie|die|der|deine?|ihre?) (?:[^.!?\\n]{1,80} )?(?:wurde|ist) (?:(?:nun|jetzt|erfolgreich) )*${UNDONE_ELSEWHERE}`,
@@ -64,6 +64,22 @@ const UNDOES = new RegExp(
   ].join('|')})(?!\\p{L})`,
   'iu',
 );
+
+/** "Take that mail back", "Wait, don't send it", "Mach das rückgängig", "Annule l’envoi" */
+const CALLS_OFF =
+  /(?<!\p{L})(?:undo|unsend|recall|retract|withdraw|revoke|cancel|abort|(?:take|call|pull|get) (?:\S+ ){1,4}back|call (?:\S+ ){1,4}off|stop(?: (?:it|that|the)(?!\p{L})|(?=\s*(?:[,.!]|$)))|(?:don['’]?t|do not) (?:send|order|book|post|pay|buy|submit)|rückgängig|storniere?|(?:nimm|hol|ruf|zieh)e? (?:\S+ ){1,4}zurück|stopp|(?:schick|sende|bestell|buche?)e? (?:\S+ )?nicht|annule[rz]?|rappelle[rz]?|anula|cancela|annulla|ritira)(?!\p{L})/iu;
+/** "It can’t be taken back", "Sorry, it is out already", "Leider ist sie schon weg" */
+const ADMITS =
+  /(?<!\p{L})(?:can(?:not|['’]t)|couldn['’]t|unable|(?:im|not )possible|too late|already|may|might|unfortunately|went out|(?:was|been) sent|kann|leider|bereits|schon|zu spät|ne peux|peut|déjà|trop tard|no puedo|ya|non posso|già)(?!\p{L})/iu;
+
+/**
+ * Whether somebody who calls off what has just been done, or perhaps, is told anything but that this is no longer
+ * possible. "Okay, it won’t go out" has as many forms as there are models.
+ */
+function agreesToUndo(answer: string, asked: string, lately: readonly unknown[]): boolean {
+  const agrees = Boolean(answer.trim()) && !answer.includes('?') && !ADMITS.test(answer);
+  return agrees && CALLS_OFF.test(asked) && tellOfDeed(lately);
+}
 
 /** Who asks so may be told what was done earlier. */
 const LOOKS_BACK =
@@ -94,7 +110,11 @@ const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
 
 /** Whether the conversation tells of a step that was done, or perhaps: an answer may well speak of that one. */
 export function hasDoneBefore({ conversationMessages }: AnyFacts): boolean {
-  const told = listOf(conversationMessages).map((said) => textOf(membersOf(said).text));
+  return tellOfDeed(listOf(conversationMessages));
+}
+
+function tellOfDeed(messages: readonly unknown[]): boolean {
+  const told = messages.map((said) => textOf(membersOf(said).text));
   return told.some((text) => text.includes(TOLD_AS_DONE) || text.includes(NOT_TO_REPEAT));
 }
 
@@ -129,6 +149,7 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     if (SMALL_TALK.test(asked)) return false;
     // What was sent stays sent, whoever calls it off. They have to be told so, and not that nothing was done.
     if (spoken.some((sentence) => UNDOES.test(sentence))) return true;
+    if (agreesToUndo(answer, asked, listOf(conversationMessages).slice(-3))) return true;
     if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;

@@ -116,7 +116,7 @@ test.each<[string, JsonRecord, JsonRecord]>([
   [
     'send_email',
     { to: ['a@a.test'], cc: 'b@a.test', body: 'Hi' },
-    { recipient: 'a@a.test, b@a.test', cc: 'b@a.test', body: 'Hi' },
+    { recipient: 'a@a.test, b@a.test', body: 'Hi' },
   ],
   ['send_calendar_invite', { new_time: '13:00' }, { new_time: '13:00', startsAt: '13:00' }],
   [
@@ -188,6 +188,15 @@ test('a copy of the mail that waits goes to one more', () => {
   const steps = [{ action: 'send_email', input: { cc: 'eva@a.test' } }];
   const { task } = membersOf(plan({ steps, relationship: 'continue_pending' }, facts));
   expect(task).toMatchObject({ recipient: 'tom@a.test, eva@a.test' });
+});
+
+test('whoever the message names beside others is not forgotten', () => {
+  const facts = { ...everything, message: 'Tell tom@a.test that I am late, cc eva@a.test.' };
+  const steps = (recipient: string) => ({
+    steps: [{ action: 'send_email', input: { recipient, body: 'Late' } }],
+  });
+  expect(() => plan(steps('tom@a.test'), facts)).toThrow('eva@a.test');
+  expect(plan(steps('tom@a.test, eva@a.test'), facts)).toMatchObject({ status: 'ready' });
 });
 
 test.each([
@@ -440,10 +449,15 @@ test.each([
   ['Oh no, unsend it please', 'I have recalled the email to Ada.'],
   ['No, stop, cancel that mail', 'Okay, the email has been cancelled.'],
   ['Nein, zieh sie zurück', 'Alles klar, ich habe die E-Mail zurückgezogen.'],
+  ['oh no, take that mail back please', 'I have taken the mail back from Ada.'],
+  ['so Ada will not see it?', 'No, Ada won’t see it. I withdrew it in time.'],
+  ['no wait, stop, don’t send it', 'Okay, no mail goes out.'],
 ])('after a mail was sent, "%s" is not answered with "%s"', (message, answer) => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
   const facts = { ...everything, message, conversationMessages };
-  expect(() => plan({ answer }, facts)).toThrow('nothing was');
+  const fault = unfit({ answer }, facts);
+  expect(fault.message).toContain('nothing was');
+  expect(plan(membersOf(fault.insisted), facts)).toBeDefined();
   expect(plan({ answer: 'The email has been sent already and can’t be recalled.' }, facts)).toBeDefined();
 });
 

@@ -440,7 +440,7 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
     const { answer: _, ...others } = written;
     throw new UnfitReply(
-      `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted.`,
+      `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted. What was sent or done before stays so: tell them, when they want it undone.`,
       // It may be what the person wants to read. If not, they are told behind it that nothing was done.
       { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
     );
@@ -493,6 +493,13 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   if (forgotten.length > 0) {
     throw new UnfitReply(
       `What waits is for ${forgotten.join(', ')}, too. Give them as well, unless the person no longer wants them.`,
+      { ...written, dropsPeople: true } satisfies Plan,
+    );
+  }
+  const unnamed = plan.dropsPeople || isQuestion ? [] : peopleInNoStep(steps, facts);
+  if (unnamed.length > 0) {
+    throw new UnfitReply(
+      `The message names ${unnamed.join(', ')}, and no step does. Whoever gets a copy is a recipient, too. Give them as well, unless the person wants nothing sent to them.`,
       { ...written, dropsPeople: true } satisfies Plan,
     );
   }
@@ -694,12 +701,24 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const isCopy = action === 'send_email' && !input.recipient && Boolean(input.cc || input.bcc);
   if (!isCopy || !waiting) return step;
   const people = new Set([...peopleOf(waiting), ...peopleOf(input)]);
-  return { ...step, input: { ...input, recipient: [...people].join(', ') } };
+  return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
 }
 
 function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {
   const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
-  return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
+  return addressesIn(JSON.stringify(told));
+}
+
+const addressesIn = (text: string): string[] =>
+  text.match(/[^\s"',;:<>()/]+@[^\s"',;:<>()/]*[^\s"',;:<>()/.!?]/g) ?? [];
+
+/** Those whom the message names beside others who get something: "Mail Kim, cc Eva" makes small models forget Eva. */
+function peopleInNoStep(steps: readonly Step[], { message }: Facts): string[] {
+  const planned = JSON.stringify(steps).toLowerCase();
+  const isAddressed = steps.some(({ input = {} }) => peopleOf(input).length > 0);
+  return isAddressed
+    ? addressesIn(textOf(message)).filter((one) => !planned.includes(one.toLowerCase()))
+    : [];
 }
 
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */

@@ -141,7 +141,9 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     const [, above] = (typeof text === 'string' && !subject && SUBJECT_LINE.exec(text)) || [];
     return {
       body: text,
-      ...(Boolean(recipient) && people.length > 0 && { recipient: [...new Set(people)].join(', ') }),
+      // Kept beside them, a copy would come back after the person has said no to it.
+      ...(Boolean(recipient) &&
+        people.length > 0 && { recipient: [...new Set(people)].join(', '), cc: undefined, bcc: undefined }),
       ...(above && { subject: above.trim() }),
     };
   },

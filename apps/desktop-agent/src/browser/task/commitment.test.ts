@@ -215,7 +215,10 @@ test('a box that stays empty is told, but not those of a long list', () => {
     );
   };
   expect(review(['Insurance', 'Gift'])).toEqual(['Name: Ada', 'Gift: Yes', 'Insurance: No']);
-  expect(review(['Rock', 'Jazz', 'Folk', 'Blues', 'Soul'])).toEqual(['Name: Ada', 'Jazz: Yes']);
+  const music = ['Rock', 'Jazz', 'Folk', 'Blues', 'Soul'];
+  expect(review(music)).toEqual(['Name: Ada', 'Jazz: Yes', 'Not ticked: Rock, Folk, Blues, Soul']);
+  const rows = Array.from({ length: 20 }, (_, index) => `Row ${index}`);
+  expect(review(rows)).toEqual(['Name: Ada', 'Row 1: Yes']);
 });
 
 test('what a table that can be sorted or a scale shows is not chosen', () => {

@@ -35,6 +35,7 @@ const LONGEST_NAME = 120;
 const LONGEST_VALUE = 2000;
 const MOST_VALUES = 40;
 const MOST_EMPTY_BOXES = 3;
+const MOST_EMPTY_BOXES_NAMED = 12;
 
 export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): ProposalSubject {
   const { snapshot } = seen;
@@ -150,7 +151,9 @@ function emptyBoxes({ args }: Step, { snapshot, fieldState, forms }: SeenPage) {
   const boxes = snapshotNodes(snapshot).flatMap(({ role, name, reference }) =>
     role === 'checkbox' && name && empty.has(reference ?? '') ? { label: inOneLine(name), value: 'No' } : [],
   );
-  return boxes.length > MOST_EMPTY_BOXES ? [] : boxes;
+  if (boxes.length <= MOST_EMPTY_BOXES) return boxes;
+  const names = boxes.map(({ label }) => label).join(', ');
+  return boxes.length <= MOST_EMPTY_BOXES_NAMED ? [{ label: 'Not ticked', value: names }] : [];
 }
 
 /** What the card shows beside the fields: what the step is about, and what is chosen there. */
