@@ -160,7 +160,7 @@ export function create(host: Host): HostArea<AppWindows> {
           application: shell.application,
           queue,
           reopenOrvanWindow: windows.reopenOrvanWindow,
-          isEnding: () => areClosing(workspace.workspaceWindows),
+          isEnding: () => platform !== 'darwin' && windows.areClosing(),
         }),
     },
     connect,
@@ -171,11 +171,6 @@ export function create(host: Host): HostArea<AppWindows> {
       ],
     },
   };
-}
-
-/** Then the application ends, too, except on macOS. */
-function areClosing(windows: readonly ShellWindow[]): boolean {
-  return platform !== 'darwin' && windows.length > 0 && windows.every(({ closing }) => closing);
 }
 
 function createKeysAndMenu(host: Host, workspace: WorkspaceWindows, listeners: WindowListeners) {

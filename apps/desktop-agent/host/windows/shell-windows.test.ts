@@ -1,6 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
-import type { WindowOptions } from '#shell/types/index.ts';
+import type { ShellWindow, WindowOptions } from '#shell/types/index.ts';
 import { createOnboardingWindowPresentation } from './onboarding-window.ts';
 import { fakeScreens, fakeWindow } from './testing/fake-window.ts';
 import { createTestWindows } from './testing/test-windows.ts';
@@ -58,4 +58,32 @@ test('callers that find no window share one new one', async () => {
   const [one, other] = await Promise.all([windows.ensureOrvanWindow(), windows.ensureOrvanWindow()]);
   expect(one).toBe(other);
   expect(openWindow).toHaveBeenCalledOnce();
+});
+
+test('the last window counts as closing until the person is asked about it, or keeps it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const guards: Parameters<ShellWindow['guardClose']>[0][] = [];
+  const opened = Object.assign(fakeWindow(ASSUMED), {
+    guardClose: (guard: (typeof guards)[0]) => guards.push(guard),
+  });
+  let answer = Promise.withResolvers<boolean>();
+  const { windows } = createTestWindows({
+    windows: { open: async () => opened as unknown as ShellWindow },
+    screens: fakeScreens(ASSUMED),
+    mayClose: () => answer.promise,
+  });
+  await windows.createWindow();
+  expect(windows.areClosing()).toBe(false);
+
+  const kept = guards[0]?.();
+  expect(windows.areClosing()).toBe(true);
+  answer.resolve(false);
+  expect(await kept).toBe('stay');
+  expect(windows.areClosing()).toBe(false);
+
+  answer = Promise.withResolvers();
+  void guards[0]?.();
+  vi.setSystemTime(Date.now() + 5000);
+  expect(windows.areClosing()).toBe(false);
 });

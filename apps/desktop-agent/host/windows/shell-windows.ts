@@ -51,9 +51,14 @@ export interface ShellWindows {
   /** Opens a window or brings it to the front because the person wants that: they are told when it fails. */
   reopenOrvanWindow(): Promise<void>;
   focusOrvanWindow(options?: { readonly inactive?: boolean }): Promise<void>;
+  /** Whether all windows are about to close, and nobody is being asked about it. */
+  areClosing(): boolean;
   /** For developers who have changed the pages. */
   reloadShellWindows(): void;
 }
+
+/** A window that takes longer to close is waiting for an answer of the person. */
+const CLOSING_MS = 2000;
 
 /** What the life of a window means for its tabs. */
 export interface WindowTabs {
@@ -96,6 +101,7 @@ export function createShellWindows(parts: {
   const inTurn = createSequence();
   /** Perhaps with a question that nobody has answered yet. */
   let asking: ShellWindow | undefined;
+  const leavingSince = new WeakMap<ShellWindow, number>();
 
   async function createWindow(options?: SecondaryWindowOptions): Promise<ShellWindow> {
     const window = await (options ? openSecondary(options) : openPrimary());
@@ -177,11 +183,13 @@ export function createShellWindows(parts: {
   /** One window after the other: tabs on their way into one that closes meanwhile would go with it. */
   function leaveInTurn(window: ShellWindow): Promise<'close' | 'stay'> {
     if (quitting()) return Promise.resolve('close');
+    leavingSince.set(window, Date.now());
     // Whoever waits must see what for.
     asking?.show().catch(() => {});
     const { promise, resolve, reject } = Promise.withResolvers<'close' | 'stay'>();
     inTurn(async () => {
       const answer = await handTabsOver(window);
+      if (answer === 'stay') leavingSince.delete(window);
       resolve(answer);
       if (answer === 'close' && !window.state.closed)
         await new Promise<void>((closed) => window.on('closed', closed));
@@ -234,6 +242,12 @@ export function createShellWindows(parts: {
     await window.show({ focus: !inactive });
   }
 
+  function areClosing(): boolean {
+    const since = Date.now() - CLOSING_MS;
+    const isClosing = (window: ShellWindow) => window.closing || (leavingSince.get(window) ?? 0) > since;
+    return workspace.workspaceWindows.length > 0 && workspace.workspaceWindows.every(isClosing);
+  }
+
   function reloadShellWindows(): void {
     for (const { page } of workspace.workspaceWindows) page.reload({ ignoreCache: true }).catch(() => {});
   }
@@ -243,6 +257,7 @@ export function createShellWindows(parts: {
     registerWorkspaceWindow,
     ensureOrvanWindow,
     reopenOrvanWindow,
+    areClosing,
     focusOrvanWindow,
     reloadShellWindows,
   });
