@@ -1,6 +1,7 @@
 import type { ToldMessage } from '../../ai/facts/told.ts';
 import { cutWords } from '../../ai/told-words.ts';
 import { isRecord, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '../../checks.ts';
+import { latestMessages } from '../../turns/latest-messages.ts';
 import type { FeatureContextBudget } from './feature-context.ts';
 
 interface HistoryLimits {
@@ -59,8 +60,7 @@ function spokenMessages(
   limits: HistoryLimits,
   textIn: (item: UnreadMembers<ToldMessage>) => unknown,
 ) {
-  return listOf(items)
-    .slice(-limits.messages)
+  return latestMessages(listOf(items), limits.messages)
     .map((item) => membersOf(item as Unread<ToldMessage>))
     .flatMap((item) => {
       const { role } = item;

@@ -1,6 +1,7 @@
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '../../checks.ts';
 import { isProviderConnected } from '../../providers/connection.ts';
 import { toolsForRequest } from '../../providers/tools-for-request.ts';
+import { latestMessages } from '../../turns/latest-messages.ts';
 import type { PlannerContextBudget } from './ai-context-policy.ts';
 
 const PLAYER_SERVICES = ['youtube_music', 'spotify'] as const;
@@ -38,7 +39,7 @@ export function plannerContextFacts(facts: PlannerCandidates, limits: PlannerCon
       'pathPrefixes',
     ]),
     mcpConnections: connectedApps(facts, limits),
-    conversationMessages: listOf(facts.conversationMessages).slice(-limits.conversationMessages),
+    conversationMessages: latestMessages(listOf(facts.conversationMessages), limits.conversationMessages),
     ...(currentPlayer && { currentPlayer }),
   };
 }

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { type Material, mapMembers } from './prompt.ts';
@@ -42,7 +43,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
     if (Array.isArray(value)) {
       const isLongHistory = HISTORIES.includes(name) && value.length > 2;
       return isLongHistory
-        ? value.slice(-Math.ceil(value.length * share))
+        ? latestMessages(value, Math.ceil(value.length * share))
         : value.map((item) => shortenValue(item));
     }
     if (typeof value !== 'string' || value.length < 2 * SHORTEST_CUT) return value;

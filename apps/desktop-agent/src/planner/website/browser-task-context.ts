@@ -1,6 +1,7 @@
 import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
 import type { ToldMessage } from '#shared/ai/facts/told.ts';
 import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 
@@ -21,8 +22,7 @@ export function browserTaskContext(
   return {
     relationship: isOneOf(relationship, RELATIONSHIPS) ? relationship : null,
     latestUserMessage: latestMessage,
-    conversation: listOf(messages)
-      .slice(-limits.messages)
+    conversation: latestMessages(listOf(messages), limits.messages)
       .map((message) => membersOf(message as Unread<ToldMessage>))
       .flatMap(({ role, text, content }) => {
         const said = textOf(text ?? content).trim();

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { compactTextHistory } from '#shared/policy/context/compact-history.ts';
 import { parsePlannedTurn } from '#shared/turns/plan.ts';
 import { DISCARDED, type ProposalStanding, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
@@ -263,6 +264,29 @@ test('what was done stays known in a conversation of any length, which stays wit
   // Asked for once more, it might be done twice.
   expect(told[0]?.text).toMatch(/nobody knows whether it was done.*: Step 4, Mail\./);
   expect(told.at(-1)).toEqual(said.at(-1));
+});
+
+test('however many reviews a request has led to, the AI is told it with what is asked next', () => {
+  const reviews = Array.from({ length: 30 }, (_, at) => ({ role: 'assistant', text: `Delete note ${at}?` }));
+  const asked = ['Delete my notes about cakes', 'Do the rest, too', 'Go on'];
+  const said = asked.flatMap((text) => [{ role: 'user', text }, ...reviews]).slice(0, -reviews.length);
+  const decided = reviews.map((_, at) => ({
+    state: 'done',
+    question: 1 + (at % 2),
+    subject: { what: `Delete note ${at}`, where: 'Notes', toWhom: [] },
+  }));
+  const roomy = () => ({ ...budget(), messages: 20 });
+  const told = withDecidedProposals(
+    sanitizeConversationMessages(said, roomy),
+    decided as unknown as ProposalStanding[],
+    asked.length,
+    () => 20,
+  );
+  const requestsIn = (messages: readonly { role: string; text: string }[]) =>
+    messages.filter(({ role }) => role === 'user').map(({ text }) => text);
+  expect([told.length, requestsIn(told)]).toEqual([20, asked]);
+  // Whoever carries a step out is told less.
+  expect(requestsIn(compactTextHistory(told, { messages: 6, textChars: 99 }))).toEqual(asked.slice(1));
 });
 
 test('of two like steps the AI knows which was refused, however much was decided since', () => {

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { DONE_BY_PERSON, NOT_TO_REPEAT, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
@@ -72,7 +73,7 @@ export function withDecidedProposals(
   let messages = said;
   let all = withDecisions(messages, told, question);
   while (all.length > most && messages.length > 1) {
-    messages = messages.slice(1);
+    messages = latestMessages(messages, messages.length - 1);
     all = withDecisions(messages, told, question);
   }
   return all;

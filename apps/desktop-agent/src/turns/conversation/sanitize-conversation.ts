@@ -2,6 +2,7 @@ import { withShown } from '#shared/ai/told-words.ts';
 import { isOneOf, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
 import type { AnswerSource, ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { shownProposals } from './shown-proposals.ts';
 
@@ -17,7 +18,7 @@ export function sanitizeConversationMessages(
 ): SaidMessage[] {
   if (!Array.isArray(messages)) return [];
   const limits = budget();
-  const newest = messages.slice(-limits.messages);
+  const newest = latestMessages(messages, limits.messages);
   const shown = shownProposals(newest);
   return newest.flatMap((message, at) =>
     saidMessage(membersOf(message as Unread<ConversationMessage>), limits, redactText, shown[at]),

@@ -1,6 +1,7 @@
 import type { BrowserTaskContext } from '#shared/ai/facts/browser-decision.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { compactConversationContext } from '#shared/policy/context/compact-history.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
@@ -31,7 +32,7 @@ export async function runBackendPlan(
   const { agentsAndSkills, savedWorkflows, productPolicy } = services;
   const { message, domain, activeUrl, taskContext, requiresConnectedProviderCompletion } = task;
   const conversationMessages = compactConversationContext(
-    inputs.conversationMessages.slice(-6),
+    latestMessages(inputs.conversationMessages, 6),
     requireFeatureContext(productPolicy, 'conversation'),
   );
   const backendPlan = await agentsAndSkills.planTaskWithBackend({

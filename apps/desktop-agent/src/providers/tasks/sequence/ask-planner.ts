@@ -1,10 +1,12 @@
 // What the planner is told before each step, and what it answers.
+
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import { localTime } from '#shared/local-time.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { requireAIContextPolicy, requireFeatureContext } from '../../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { PlannerFeedback, ProviderTask, ProviderTurnContext } from '../types.ts';
@@ -120,7 +122,7 @@ export function providerPlannerContext(
 ): Pick<ProviderStepContext, 'userRequest'> & JsonRecord {
   const { messages } = requireFeatureContext(policy, 'provider');
   const { userRequest = '', activeUrl = null, completedOperations = [], proposedCall, aboutApp } = context;
-  const conversationMessages = (context.conversationMessages ?? []).slice(-messages);
+  const conversationMessages = latestMessages(context.conversationMessages ?? [], messages);
   return {
     userRequest,
     activeUrl,

@@ -1,5 +1,6 @@
 import type { ConnectedApp } from '#shared/ai/facts/told.ts';
 import { listOf, textOf } from '#shared/checks.ts';
+import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -67,7 +68,7 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
 
   return async function planTurn(runtime, turn) {
     const limits = requireAIContextPolicy(tools.productPolicy).planner;
-    const conversation = turn.conversationMessages.slice(-limits.conversationMessages);
+    const conversation = latestMessages(turn.conversationMessages, limits.conversationMessages);
     // A private session uses no connected app: one that the planner chose would be looked for on the open page.
     const apps = await tools.connectedProviders.listConnectedApps();
     const connections = turn.resumeConnectedProviderTurn ? apps : [];

@@ -1,0 +1,20 @@
+import { membersOf, type Unread } from '../checks.ts';
+import type { SaidMessage } from './history.ts';
+
+/** One message in so many may be a request from before the others. */
+const SHARE_OF_REQUESTS = 6;
+
+/**
+ * The latest messages of a conversation, as many as a model may be told. One request can lead to more reviews and answers
+ * than that, and without it nobody knows what "the rest" is: the latest requests take the place of the oldest of them.
+ */
+export function latestMessages<Message>(messages: readonly Message[], most: number): readonly Message[] {
+  if (messages.length <= most) return messages;
+  const roles = messages.map((message) => membersOf(message as Unread<SaidMessage>).role);
+  const answered = roles.lastIndexOf('assistant');
+  const asked = roles.flatMap((role, at) => (role === 'user' && at < answered ? at : []));
+  const requests = asked.slice(Math.max(0, asked.length - Math.floor(most / SHARE_OF_REQUESTS)));
+  const others = [...messages.keys()].filter((at) => !requests.includes(at));
+  const first = others[others.length - (most - requests.length)] ?? 0;
+  return messages.filter((_, at) => at >= first || requests.includes(at));
+}
