@@ -149,7 +149,9 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     if (SMALL_TALK.test(asked)) return false;
     // What was sent stays sent, whoever calls it off. They have to be told so, and not that nothing was done.
     if (spoken.some((sentence) => UNDOES.test(sentence))) return true;
-    if (agreesToUndo(answer, asked, listOf(conversationMessages).slice(-3))) return true;
+    // What still waits can be called off.
+    const waits = endsWithWaiting({ conversationMessages });
+    if (!waits && agreesToUndo(answer, asked, listOf(conversationMessages).slice(-3))) return true;
     if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;

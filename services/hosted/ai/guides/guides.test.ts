@@ -190,13 +190,15 @@ test('a copy of the mail that waits goes to one more', () => {
   expect(task).toMatchObject({ recipient: 'tom@a.test, eva@a.test' });
 });
 
-test('whoever the message names beside others is not forgotten', () => {
+test('whoever is to get a copy is not forgotten', () => {
   const facts = { ...everything, message: 'Tell tom@a.test that I am late, cc eva@a.test.' };
   const steps = (recipient: string) => ({
     steps: [{ action: 'send_email', input: { recipient, body: 'Late' } }],
   });
   expect(() => plan(steps('tom@a.test'), facts)).toThrow('eva@a.test');
   expect(plan(steps('tom@a.test, eva@a.test'), facts)).toMatchObject({ status: 'ready' });
+  const answered = { ...facts, message: 'Answer this:\nFrom: tom@a.test\nCc: eva@a.test\n\nWhere are you?' };
+  expect(plan(steps('tom@a.test'), answered)).toMatchObject({ status: 'ready' });
 });
 
 test.each([

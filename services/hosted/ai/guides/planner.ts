@@ -496,10 +496,10 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
       { ...written, dropsPeople: true } satisfies Plan,
     );
   }
-  const unnamed = plan.dropsPeople || isQuestion ? [] : peopleInNoStep(steps, facts);
+  const unnamed = plan.dropsPeople || isQuestion ? [] : copiesInNoStep(steps, facts);
   if (unnamed.length > 0) {
     throw new UnfitReply(
-      `The message names ${unnamed.join(', ')}, and no step does. Whoever gets a copy is a recipient, too. Give them as well, unless the person wants nothing sent to them.`,
+      `${unnamed.join(', ')} is to get a copy, and no step says so. Make them a recipient, too, unless the person wants nothing sent to them.`,
       { ...written, dropsPeople: true } satisfies Plan,
     );
   }
@@ -706,19 +706,19 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
 
 function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {
   const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
-  return addressesIn(JSON.stringify(told));
+  return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
 }
 
-const addressesIn = (text: string): string[] =>
-  text.match(/[^\s"',;:<>()/]+@[^\s"',;:<>()/]*[^\s"',;:<>()/.!?]/g) ?? [];
+/** Not at the beginning of a line: in a mail that is answered, "Cc: Eva" asks for nothing. */
+const GETS_COPY =
+  /(?<!\p{L}|^[>*\s]*)(?:b?cc|cop(?:y|ies)|kopie|copie|copia)(?!\p{L})[^\n@]{0,30}?([^\s"',;:<>()/]+@[^\s"',;:<>()/]*[^\s"',;:<>()/.!?])/gimu;
 
-/** Those whom the message names beside others who get something: "Mail Kim, cc Eva" makes small models forget Eva. */
-function peopleInNoStep(steps: readonly Step[], { message }: Facts): string[] {
+/** "Mail Kim, cc Eva" makes small models forget Eva. */
+function copiesInNoStep(steps: readonly Step[], { message }: Facts): string[] {
   const planned = JSON.stringify(steps).toLowerCase();
   const isAddressed = steps.some(({ input = {} }) => peopleOf(input).length > 0);
-  return isAddressed
-    ? addressesIn(textOf(message)).filter((one) => !planned.includes(one.toLowerCase()))
-    : [];
+  const copies = [...textOf(message).matchAll(GETS_COPY)].map(([, address = '']) => address);
+  return isAddressed ? copies.filter((one) => !planned.includes(one.toLowerCase())) : [];
 }
 
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
