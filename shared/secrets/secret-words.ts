@@ -5,7 +5,7 @@ const REMARK = whole(
   '[a-z]{2,20}(?:ed|ing|ly|ions?|ment|able|ible|ive|less|ous|gen|lich|ung|bar)',
   '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
-  'weak|strong|secure|safe|empty|lost|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
+  'weak|strong|secure|safe|empty|lost|stolen|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
   'never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
   'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
@@ -58,6 +58,13 @@ const PHRASE = new RegExp(
   `^\\p{L}[\\p{L}'’-]{1,19}(?: (?!(?:${GOES_ON})(?![\\p{L}\\d]))[\\p{L}\\d'’-]{1,20}){1,11}(?=[.,;!?)]|\\s*$|\\s*\\n| (?:${GOES_ON})(?![\\p{L}\\d]))`,
   'iu',
 );
+
+const COUNTED = new RegExp(
+  `^ (?!(?:${GOES_ON}|before|earlier|instead|today|yesterday|last|works?|vorher|früher|statt|stattdessen|heute|gestern|jetzt)(?![\\p{L}\\d]))\\p{L}`,
+  'iu',
+);
+/** "4500 euro", "1200 words": digits that count what follows are no code. */
+export const isAmount = (word: string, after: string) => /^\d+$/.test(word) && COUNTED.test(after);
 
 /** "At least 12 characters", "changed every 90 days" */
 const RULE =

@@ -47,6 +47,8 @@ test.each([
   'def login(data: bytes, password: typing.Optional[bytes]): pw = pw[:-1]; importKey(raw, password, "PBKDF2", false)',
   'パスワードは12文字以上です。パスワードを忘れました。パスワード「設定画面」を開いて。密码是什么？ Wi-Fi 100 / 40 Mbit',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
+  'Passwords are 12 characters long in Windows10. Passwords:\nat least 12 characters\nRaum 2026 is free',
+  "My password isn't working since 2025; the PIN changed to 6 digits. Reset password | Shop24",
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);
 });
@@ -54,6 +56,17 @@ test.each([
 /** Each secret stands between braces. */
 test.each([
   'dear guests, {tulip2024} is the password. breakfast is at 8',
+  'change my PIN {4471} to {5582} on the alarm, at 14:30',
+  'Replace the old password {Kettle24} with {Tulip25} and book 2 nights in Haus2026',
+  'PIN {4471} should become {5582}; the password was {Kettle24} (or {Kettle25})',
+  'The wifi password has changed to {Tulip25}, the door code changed from {4471} to {5582}',
+  'The door code is now {5582} instead of {4471}. Send it to 01701234567',
+  "The password isn't {Kettle24}, it's {Tulip25}",
+  'The PIN is not {4471} but {5582}',
+  'My password was stolen on 12 March. Password {4711 8822}, flight at 1530',
+  '| Wifi password | {Kettle24} |\n| PIN | {4471} |\n| Door code | {8842}# |\n| Rooms | 1205 |',
+  'Passwords:\n- Netflix: {Kettle24}\n- Amazon {Tulip25}\n\nFriday in Raum2026',
+  'My passwords are {Kettle24} for Netflix and {Tulip25} for Amazon. Book Haus2026',
   '{hunter22} is my Netflix password',
   '{Sunflower5} is my LinkedIn password, log in there.',
   '{4711} is my bank PIN',

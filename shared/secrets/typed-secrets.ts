@@ -14,7 +14,7 @@ import {
   TO_OPEN,
   TOKEN_PARAMETER,
 } from './secret-names.ts';
-import { isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
+import { isAmount, isCode, isRemark, looksLikeKey, looksSecret, phraseIn } from './secret-words.ts';
 
 export const MASK = '[redacted]';
 /** What was taken out may have an id in the mask. */
@@ -269,10 +269,20 @@ const ANOTHER = new RegExp(
 const REPLACED = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:`,
-    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?`,
+    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?`,
+    String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
     String.raw`|[^[\n]{1,60}?(?<!\p{L})(?:(?:change|set|reset|update|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
+    String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:?)\]])`,
+  ].join(''),
+  'giu',
+);
+
+/** "Change my PIN … to 5582", "replace the old code … with 5582", "the password changed from … to Kettle25" */
+const CHANGED_TO = new RegExp(
+  [
+    String.raw`((?<!\p{L})(?:changed?|replaced?|switch(?:ed)?|update|reset|ändere?|geändert|ersetze?)[ \t][^.!?\n[]{1,60}\[redacted\]["'“”]?,?[ \t]+(?:(?:in)?to|with|by|auf|in|zu|durch)[ \t]+["'“„]?)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:?)\]])`,
   ].join(''),
   'giu',
@@ -285,7 +295,7 @@ const CODE_BESIDE =
 /** "I got the code 593017 by SMS", "593 017 is the code", "use 593017 as the code" */
 const PLAIN_CODE = new RegExp(
   [
-    String.raw`(?=\d)(?<=(?:${CODE})(?:${LEADS_TO})?[ \t]{1,4})(?:\d{3} \d{3}|\d{4,8})(?![\w%€$]|[.,:-]\d)`,
+    String.raw`(?=\d)(?<=(?:${CODE})(?:${LEADS_TO}(?: now| jetzt)?| (?:has )?changed to)?[ \t]{1,4})(?:\d{3} \d{3}|\d{4,8})(?![\w%€$]|[.,:-]\d)`,
     String.raw`(?<![\w.,:/#-]|\d )(?:\d{3} \d{3}|\d{4,8})(?=(?:,|[ \t]+(?:${IS}|as|als))[ \t]+(?:the|my|your|der|mein|dein|ihr)[ \t]+code\b)`,
   ].join('|'),
   'gi',
@@ -295,7 +305,8 @@ const SIGN_IN_CODE =
 const OTHER_CODE =
   /\b(?:discount|promo|coupon|voucher|gutschein|rabatt|booking|% off|zip|postal|area|error|country|dial|product|item|colou?r|status|exit|tax|course)/i;
 /** "Tell Tom that the code is 4471" */
-const IS_THE_CODE = /(?<!\p{L})(?:the|my|our|der|mein|unser) code(?: is| ist|:) $/iu;
+const IS_THE_CODE =
+  /(?<!\p{L})(?:the|my|our|der|mein|unser) code(?:(?: is| ist)(?: now| jetzt)?|:| (?:has )?changed to) $/iu;
 
 /** A code alone may be for anything: its sentence tells. Those that are sent for signing in have six digits. */
 function isForSignIn(text: string, at: number, code: string): boolean {
@@ -309,8 +320,9 @@ function isForSignIn(text: string, at: number, code: string): boolean {
 
 /** Each may lead to the next: "It was …, then …, now …" */
 function maskOthers(text: string, mask: (secret: string) => string): string {
-  const take = (whole: string, lead: string, word: string) => (looksSecret(word) ? lead + mask(word) : whole);
-  const masked = text.replace(ANOTHER, take).replace(REPLACED, take);
+  const take = (whole: string, lead: string, word: string, at: number, all: string) =>
+    looksSecret(word) && !isAmount(word, all.slice(at + whole.length)) ? lead + mask(word) : whole;
+  const masked = [ANOTHER, REPLACED, CHANGED_TO].reduce((left, other) => left.replace(other, take), text);
   return masked === text ? text : maskOthers(masked, mask);
 }
 
@@ -441,6 +453,10 @@ const IN_BRACKETS = /^ \([^()\n]{1,40}\)(?=:| (?:is|ist) )/;
 /** "I need the password, it is …", "das Passwort fehlt dir noch. Es lautet …" */
 const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)) /iu;
 
+/** "The door code has changed to 5582", "the password isn't Kettle24, it's …" */
+const IS_OTHER =
+  /^(?:(?:[ \t]+(?:has|have|is|was|got|just|been|now|wurde)){0,3}[ \t]+changed[ \t]+(?:from|to)|[ \t]+(?:(?:is|was)(?:n['’]t|[ \t]+not)|(?:ist|war)[ \t]+nicht))[ \t]+(?=["'“„]?[^\s"'“„]{0,60}\d)/i;
+
 /** On many pages the label has a line of its own, and so has the value below it. */
 const BELOW_LABEL = /^[ \t]*:?[ \t]*\n\s{0,12}(\S{3,64})(?=[ \t]*(?:\n|$))/;
 const looksSecretBelow = (kind: Kind) => (word: string) =>
@@ -448,7 +464,7 @@ const looksSecretBelow = (kind: Kind) => (word: string) =>
 
 /** Where in the rest of the text the secrets stand that a name introduces. */
 function secretsAfter(kind: Kind, name: string, rest: string, before: string): Span[] {
-  if (/(?:^|\n)[ \t]*$/.test(before)) {
+  if (/(?:^|\n)[ \t]*(?:(?:guest|gast|wi-?fi|wlan|router|alarm|door)[ -]){0,2}$/i.test(before)) {
     const below = lastGroup(BELOW_LABEL, rest, kind === 'key' ? looksLikeKey : looksSecretBelow(kind));
     if (below.length > 0) return below;
   }
@@ -458,7 +474,7 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     const told = secretsAfter(kind, name, rest.slice(remark.length), before);
     return told.map(([start, end]) => [start + remark.length, end + remark.length]);
   }
-  const [aside = ''] = IT_IS.exec(rest) ?? [];
+  const [aside = ''] = IT_IS.exec(rest) ?? IS_OTHER.exec(rest) ?? [];
   if (aside) {
     const told = secretsBehind(kind, name, ` is ${rest.slice(aside.length)}`, before);
     return told.map(([start, end]) => [start + aside.length - 4, end + aside.length - 4]);
@@ -510,6 +526,8 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
         const turns = lastGroup(TURNS, rest);
         if (turns.length > 0) return [...turns, ...orElse(rest, turns[0]!)];
       }
+      const inRow = IN_ROW.test(before) ? lastGroup(DIGITS_IN_ROW, rest) : [];
+      if (inRow.length > 0) return inRow;
       const shortest = /^[ \t]+\d/.test(rest) ? (SHORTEST.get(name.toLowerCase()) ?? 0) : 0;
       const digits = lastGroup(
         DIGITS,
@@ -535,7 +553,7 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
     case 'codes':
       return listedCodes(rest);
     case 'passwords':
-      return [...(/^[^\n]*/.exec(rest)?.[0] ?? '').matchAll(/[^\s,;:]+/g)]
+      return [...(LISTED_PASSWORDS.exec(rest)?.[0] ?? '').matchAll(/[^\s,;:|]+/g)]
         .filter(([word]) => looksSecret(word))
         .map(({ 0: word, index }) => [index, index + word.length]);
     case 'network': {
@@ -578,11 +596,13 @@ function allLogins(rest: string): Span[] {
 const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
-    `(?:${LEADS_TO})?[はを是]?`,
+    `(?:${LEADS_TO}(?:[ \\t]+(?:now|still|jetzt|noch)(?=[ \\t]))?)?[はを是]?`,
     String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?#?(\d(?: \d){3,7}(?=[.,;!]?\s*(?:\n|$))|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
 );
+/** "| PIN | 4711 |" */
+const DIGITS_IN_ROW = /^[ \t*]*\|[ \t*]*(\d{3,12})(?=[#*]*[ \t]*(?:\||\n|$))/;
 /** "24-8-31" */
 const TURNS = new RegExp(
   String.raw`^(?:${LEADS_TO})?[ \t]+(\d{1,2}(?:[ -]\d{1,2}){2,3})(?![\w%€$]|[.,:-]\d)`,
@@ -631,6 +651,10 @@ const FIRST_LISTED = new RegExp(
   String.raw`(?:^(?:${LEADS_TO}|[ \t]+(?:are|is|sind|lauten))?[ \t]*:?\s*["']?|${OWN_LINE})((?=[a-z -]{0,12}\d)(?:\d{4} \d{4}|[a-z\d]{4,16}(?:-[a-z\d]{3,12}){0,4}))(?=["']?(?:[,;\s]|$))`,
   'i',
 );
+
+/** "Passwords: mail …, bank …", also each in a line of its own, "my passwords are … for the mail and …" */
+const LISTED_PASSWORDS =
+  /^[ \t]*:[ \t]*(?:[^\s][^\n]*|(?:\n[ \t]*[-*•]?[ \t]*[\p{L}\d .@/-]{2,40}[:=\t –-][ \t]*(?=\S*\d)\S{4,64}(?=[ \t]*(?:\n|$)))+)|^[ \t]+(?:are|were|sind)[ \t]+(?=[^\s\d]*\d)\S{4}(?:(?![.!?][ \t])[^\n])+/u;
 
 /** The first code that follows, and all that are written alike. */
 function listedCodes(rest: string): Span[] {
@@ -724,7 +748,7 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
   function isPassword(): boolean {
     if (kind === 'key') return looksLikeKey(value);
     if (kind === 'pass') return looksSecret(value) && (loose === undefined || SIGNS_IN.test(before));
-    if (looksSecret(value)) return cell === undefined || /\|[ \t*]*$/.test(before);
+    if (looksSecret(value)) return cell === undefined || IN_ROW.test(before);
     if (cell !== undefined || particle !== undefined || sign?.includes('\n') || isRemark(value)) return false;
     const after = rest.slice(end);
     if (sign !== undefined) return !(isName || isCode(value) || IN_TITLE.test(value + after));
@@ -748,7 +772,10 @@ function toldPassword(kind: 'password' | 'pass' | 'key', name: string, rest: str
 }
 
 /** "5821 0934 7712 6534", as routers have it on their back, "4711-8822-1234" */
-const DIGIT_GROUPS = /^\d{4}(?:([ -])\d{4})(?:\1\d{4})+(?![\w-])/;
+const DIGIT_GROUPS = /^\d{4}([ -])\d{4}(?:(?:\1\d{4})+(?![\w-])|(?=[.,;!)]?(?:\s*$|\s*\n|[ \t](?!\d))))/;
+
+/** "| Wifi password | …": a title such as "Reset password | Shop24" has no sign before it. */
+const IN_ROW = /\|[ \t*]*(?:[^\s|]{1,20}[ \t]){0,2}$/;
 
 const isWord = (value: string) => /^[\p{L}-]+[!?]*$/u.test(value);
 /** "Passwort: Tipps für Eltern" */

@@ -71,6 +71,7 @@ test.each([
   'with a small t: {tulpe-2025}',
   'Not {Tulpe2025}, it’s {Esche-12}',
   'Thanks. It is SHOP-12, for room204 and ada22@shop.example',
+  'No, it is 4500 euro, and it should be 1200 words',
 ])('after a password %j is kept without the secrets in it', (marked) => {
   const said = ['The wifi password is [redacted], write that down', 'Review and approve it.'];
   const message = marked.replace(/[{}]/g, '');
