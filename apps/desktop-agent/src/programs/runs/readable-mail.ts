@@ -1,4 +1,4 @@
-import PostalMime, { type Address } from 'postal-mime';
+import type { Address } from 'postal-mime';
 
 import { isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 
@@ -8,6 +8,7 @@ export async function readableMail(body: unknown): Promise<unknown> {
   const { raw, message, ...others } = membersOf(body);
   if (isRecord(message)) return { ...body, message: await readableMail(message) };
   if (typeof raw !== 'string') return body;
+  const { default: PostalMime } = await import('postal-mime');
   const mail = await PostalMime.parse(Buffer.from(raw, 'base64url'));
   if (mail.headers.length === 0) return body;
   const { from, replyTo, to, cc, bcc, subject, text, html, attachments } = mail;
