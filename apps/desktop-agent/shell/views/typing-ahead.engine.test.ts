@@ -124,7 +124,7 @@ test('what is typed arrives in order also when the page that it leads away from 
   await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('abc');
 });
 
-test('a key of which a busy page tells only when the person is in another tab is known as outdated', async () => {
+test('a key of which a busy page tells only when the person is in another tab is known as outdated, and takes no keyboard', async () => {
   const asked = Promise.withResolvers<ServerResponse>();
   await using pages = await openFieldInEach({ '/work': (_, response) => asked.resolve(response) });
   const { window, letter: busy, sessions } = pages;
@@ -147,6 +147,7 @@ test('a key of which a busy page tells only when the person is in another tab is
   finish.end();
   await Promise.all([work, ...late]);
   expect(await heard).toMatchObject({ key: 'l', isOutdated: true });
+  expect([busy.state.focused, window.page.state.focused]).toEqual([false, true]);
 });
 
 test('a key that leads on takes along what was typed after it, and acts at once when nothing was typed before', async () => {

@@ -81,8 +81,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     }
     const isOutdated = live && !hasPerson(live) && (press.pressedAt ?? Infinity) < live.lostAt;
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
-    if (live?.state.current.visible && live.pretenders === 0 && !live.own.window.state.focused)
-      personCame(live, frame);
+    if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
     live?.events.emit('pressed', undefined);
     // Automation works in tabs alone. What it presses there is no wish of a person who has the keyboard elsewhere.
@@ -136,6 +135,8 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   /** They are in one window at a time. An agent, whose pages only believe that they have the keyboard, may be in others. */
   function personCame(live: LiveView, frame: Frame): void {
+    // A page that was busy tells late. Taken for the one that has the keyboard, it would take that from another.
+    if (!live.state.current.visible) return;
     gotKeyboard(live, frame);
     if (live.pretenders > 0 || !live.own.window.state.focused) return;
     for (const other of views.values()) if (other.own !== live.own) changeFocus(other, false);
@@ -173,6 +174,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const former = views.get(live.keyboardFrom);
     if (!former || former.pretenders > 0) return;
     const hasKeyboard = await former.frames.main.call(hasFocus, []).catch(() => false);
+    if (!former.state.current.visible) return;
     const isFree = [live, ...besides(live)].every(({ state }) => !state.current.focused);
     if (hasKeyboard && isFree && former.own === live.own) gotKeyboard(former);
   }
