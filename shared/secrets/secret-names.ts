@@ -41,7 +41,7 @@ const LOCKS_IN_GERMAN =
 export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
 export const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${LOCKS_IN_GERMAN})(?![a-z])`;
 /** "The garage opens with 2580", "unlock my phone with …", "die Haustür geht mit … auf" */
-const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
+export const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
 const OPENS =
   '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|(?:turn|switch) off|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en)|ausschalten)(?![a-zäöü])';
 const BETWEEN = String.raw`[^.!?\n\d]{1,24}`;
@@ -52,7 +52,7 @@ export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )
 export const NOTED_LOCK =
   `${ANY_LOCK}(?: \\d{1,4})?[:,]? code:? |` +
   '(?<![a-zäöü])(?:(?:haustür|hintertür|treppenhaus):? |garage: |(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
-const OPENING = `parking|elevator|laundry|shed|bike room|pool|gym|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
+const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|parking|elevator|laundry|shed|bike room|pool|gym|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
   '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|(?<![a-zäöü])(?:garagen|hof)?tor(?=-?code)|abhol|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
@@ -83,7 +83,8 @@ export const NAMES = {
   /** Often digits alone, in groups as the router has them on its back. */
   network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
   /** Each with what it is for: "passwords: mail …, bank …" */
-  passwords: '(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter)(?=[ \\t]*:|[ \\t]+(?:are|were|sind)[ \\t])',
+  passwords:
+    '(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|(?<![a-z\\d])pins)(?=[ \\t]*:|[ \\t]+(?:are|were|sind)[ \\t])',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
     '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|pre-?shared|vpn|setup|activation|product|windows|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',

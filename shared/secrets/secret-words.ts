@@ -32,7 +32,7 @@ const CODE = whole(
 const OTHER_THINGS = [
   /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/iu,
   /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|am|pm|€|%|-[a-z]+)$/i,
-  /^(?:sha-?\d+|md5|utf-?\d+|base\d+|o?auth\d|[23]fa|html5|\d?password)$/i,
+  /^(?:(?:sha|aes|rsa)-?\d+|md5|utf-?\d+|base\d+|o?auth\d|[23]fa|html5|\d?password)$/i,
 ];
 
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));

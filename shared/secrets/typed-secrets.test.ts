@@ -48,6 +48,8 @@ test.each([
   'パスワードは12文字以上です。パスワードを忘れました。パスワード「設定画面」を開いて。密码是什么？ Wi-Fi 100 / 40 Mbit',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
   'Passwords are 12 characters long in Windows10. Passwords:\nat least 12 characters\nRaum 2026 is free',
+  'Encrypt the file with AES256 and open the folder with photos2026. The pins are 1200 mm apart',
+  'Phone code 0049 is Germany; take the door to garage 12 at 1530',
   "My password isn't working since 2025; the PIN changed to 6 digits. Reset password | Shop24",
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);
@@ -66,6 +68,9 @@ test.each([
   'My password was stolen on 12 March. Password {4711 8822}, flight at 1530',
   '| Wifi password | {Kettle24} |\n| PIN | {4471} |\n| Door code | {8842}# |\n| Rooms | 1205 |',
   'Passwords:\n- Netflix: {Kettle24}\n- Amazon {Tulip25}\n\nFriday in Raum2026',
+  'Protect the PDF with {Kettle24}, then unlock the zip with {tulip25}',
+  'The door code is {4471}, garage {5582}. My mail password: {Kettle24}; my bank one: {Tulip25}',
+  'The key is in the box, code {4471}. The PINs are {1234} and {5678}, the two-factor code is {883201}',
   'My passwords are {Kettle24} for Netflix and {Tulip25} for Amazon. Book Haus2026',
   '{hunter22} is my Netflix password',
   '{Sunflower5} is my LinkedIn password, log in there.',

@@ -1,6 +1,7 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
 import {
+  ANY_LOCK,
   AS_PASSWORD,
   CODE,
   FOR_LOCK,
@@ -54,6 +55,11 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
       hasCheckDigit(number) && !isNumbered(number, all.slice(Math.max(0, at - 30), at)) ? mask(whole) : whole,
     )
     .replace(IN_SETTINGS, (whole, lead, value) => (isSetting(lead, value) ? lead + mask(value) : whole))
+    .replace(PROTECTS_FILE, (whole, lead, word, at: number, all: string) =>
+      looksSecret(word) && FILE.test(all.slice(Math.max(0, at - 60), at + lead.length))
+        ? lead + mask(word)
+        : whole,
+    )
     .replace(BETWEEN_COMMAS, (whole, lead, word) => (looksSecret(word) ? lead + mask(word) : whole))
     .replace(LOGIN_WITH_BLANKS, (_whole, user, password) => user + mask(password))
     .replace(LOGIN_BEFORE_MACHINE, (_whole, user, password) => user + mask(password))
@@ -247,6 +253,11 @@ const isSetting = (lead: string, value: string) =>
   looksSecret(value) ||
   (/pass/i.test(lead) && !/^[a-z_ ]*[_ ][a-z_ ]*$|^[$<{%]/.test(value) && !isRemark(value));
 
+/** "Protect the PDF with Kettle24", "the file is encrypted with …", */
+const PROTECTS_FILE =
+  /((?<!\p{L})(?:unlock|protect|encrypt|decrypt)(?:s|ed)?(?!\p{L})[^.!?\n]{0,40}?(?<!\p{L})with[ \t]+["'“„]?)([^\s"'`“”[]{3,63}[^\s"'“”.,;:?)\]])/giu;
+const FILE = /(?<!\p{L})(?:pdf|zip|file|archive|document|folder|spreadsheet|datei)(?!\p{L})/iu;
+
 /** "My password, hunter2, still works" */
 const BETWEEN_COMMAS = /((?<!\w)(?:[a-zäöü]+-)?(?:password|passwort|kennwort), )([^\s,[='"`]{4,64})(?=,)/gi;
 
@@ -259,7 +270,7 @@ const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:and|und)[ \t]+)`,
     String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|muss)`,
-    String.raw`|it['’]s(?:[ \t]+now)?|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|it['’]s(?:[ \t]+now)?|(?:my|the)[ \t]+\p{L}{2,12}[ \t]+one:|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'giu',
@@ -308,12 +319,18 @@ const OTHER_CODE =
 const IS_THE_CODE =
   /(?<!\p{L})(?:the|my|our|der|mein|unser) code(?:(?: is| ist)(?: now| jetzt)?|:| (?:has )?changed to) $/iu;
 
+/** "The key is in the box, code 4471" */
+const KEY_BOX = /(?<!\p{L})keys?(?!\p{L})[^.!?\n]*(?<!\p{L})(?:key|lock)?[ -]?(?:box|safe)(?!\p{L})/iu;
+
 /** A code alone may be for anything: its sentence tells. Those that are sent for signing in have six digits. */
 function isForSignIn(text: string, at: number, code: string): boolean {
   const before = /[^.!?\n]*$/.exec(text.slice(Math.max(0, at - 100), at))?.[0] ?? '';
   const sentence = before + (/^[^.!?\n]*/.exec(text.slice(at, at + 100))?.[0] ?? '');
   return (
-    (/^\d{3} ?\d{3}$/.test(code) || IS_THE_CODE.test(before) || SIGN_IN_CODE.test(sentence)) &&
+    (/^\d{3} ?\d{3}$/.test(code) ||
+      IS_THE_CODE.test(before) ||
+      SIGN_IN_CODE.test(sentence) ||
+      KEY_BOX.test(before)) &&
     !OTHER_CODE.test(sentence)
   );
 }
@@ -322,9 +339,18 @@ function isForSignIn(text: string, at: number, code: string): boolean {
 function maskOthers(text: string, mask: (secret: string) => string): string {
   const take = (whole: string, lead: string, word: string, at: number, all: string) =>
     looksSecret(word) && !isAmount(word, all.slice(at + whole.length)) ? lead + mask(word) : whole;
-  const masked = [ANOTHER, REPLACED, CHANGED_TO].reduce((left, other) => left.replace(other, take), text);
+  const masked = [ANOTHER, REPLACED, CHANGED_TO, NEXT_LOCK].reduce(
+    (left, other) => left.replace(other, take),
+    text,
+  );
   return masked === text ? text : maskOthers(masked, mask);
 }
+
+/** "The door code is …, garage 5582", "codes: door 4471, garage 5582" */
+const NEXT_LOCK = new RegExp(
+  String.raw`((?:(?:code|pin)s:?|\[redacted\]#?,?(?:[ \t]+(?:and|und))?)[ \t]+(?:(?:the|for|and|und|für)[ \t]+){0,2}${ANY_LOCK}(?: is| ist|:)?[ \t]+)(\d{4,8})(?=#?(?:[,;.!)]|\s*$|\s*\n|[ \t]+(?:and|und)[ \t]))(?![.,:]\d)`,
+  'giu',
+);
 
 type Kind = keyof typeof NAMES;
 
@@ -553,6 +579,7 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
     case 'codes':
       return listedCodes(rest);
     case 'passwords':
+      if (/^pins$/i.test(name) && !name.startsWith('PIN')) return [];
       return [...(LISTED_PASSWORDS.exec(rest)?.[0] ?? '').matchAll(/[^\s,;:|]+/g)]
         .filter(([word]) => looksSecret(word))
         .map(({ 0: word, index }) => [index, index + word.length]);
