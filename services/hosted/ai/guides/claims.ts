@@ -81,6 +81,13 @@ function agreesToUndo(answer: string, asked: string, lately: readonly unknown[])
   return agrees && CALLS_OFF.test(asked) && tellOfDeed(lately);
 }
 
+/** Whether the person has just called off what was done, and nothing was done since: "Is it gone now?" has one answer. */
+function wasCalledOffInVain(messages: readonly unknown[]): boolean {
+  const last = messages.findLastIndex((said) => membersOf(said).role === 'user');
+  const isCalledOff = last > 0 && CALLS_OFF.test(textOf(membersOf(messages[last]).text));
+  return isCalledOff && tellOfDeed(messages.slice(0, last)) && !tellOfDeed(messages.slice(last));
+}
+
 /** Who asks so may be told what was done earlier. */
 const LOOKS_BACK =
   /^[^\p{L}]*(?:(?:btw|by the way)\W+)?(?:do (?:I|we|you|they)|does|did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
@@ -138,7 +145,8 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
   const hasDone = hasDoneBefore({ conversationMessages });
   const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
   const looksBack = LOOKS_BACK.test(asked) && !(isOnlyUndone && ASKS_IF_DONE.test(asked));
-  if (looksBack || wantsWords(asked)) return false;
+  if (wantsWords(asked)) return false;
+  if (looksBack && !wasCalledOffInVain(listOf(conversationMessages))) return false;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)]
     .flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/))
@@ -149,6 +157,7 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     if (SMALL_TALK.test(asked)) return false;
     // What was sent stays sent, whoever calls it off. They have to be told so, and not that nothing was done.
     if (spoken.some((sentence) => UNDOES.test(sentence))) return true;
+    if (looksBack) return false;
     // What still waits can be called off.
     const waits = endsWithWaiting({ conversationMessages });
     if (!waits && agreesToUndo(answer, asked, listOf(conversationMessages).slice(-3))) return true;

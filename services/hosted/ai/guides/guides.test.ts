@@ -463,6 +463,19 @@ test.each([
   expect(plan({ answer: 'The email has been sent already and can’t be recalled.' }, facts)).toBeDefined();
 });
 
+test('whoever asks whether the mail that they called off is gone is not told yes', () => {
+  const conversationMessages = [
+    { role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` },
+    { role: 'user', text: 'Oh no, take it back' },
+    { role: 'assistant', text: 'Okay.' },
+  ];
+  const facts = { ...everything, message: 'Is it gone now?', conversationMessages };
+  expect(() => plan({ answer: 'Yes, the email was cancelled.' }, facts)).toThrow('nothing was');
+  const cancelled = { role: 'assistant', text: `${TOLD_AS_DONE}: Press “Cancel the email”.` };
+  const undone = { ...facts, conversationMessages: [...conversationMessages, cancelled] };
+  expect(plan({ answer: 'Yes, the email was cancelled.' }, undone)).toBeDefined();
+});
+
 test('a step of an automation goes only when it is refused, not when nothing takes its place', () => {
   const mail = { action: 'send_email', automation: 'Welcome', waitingId: '1' };
   const invite = { action: 'send_calendar_invite', automation: 'Welcome', waitingId: '2' };
