@@ -81,6 +81,13 @@ function agreesToUndo(answer: string, asked: string, lately: readonly unknown[])
   return agrees && CALLS_OFF.test(asked) && tellOfDeed(lately);
 }
 
+/** The conversation before the message that is answered, which some callers give with it. */
+function saidBefore({ message, conversationMessages }: AnyFacts): readonly unknown[] {
+  const said = listOf(conversationMessages);
+  const { role, text } = membersOf(said.at(-1));
+  return role === 'user' && text === message ? said.slice(0, -1) : said;
+}
+
 /** Whether the person has just called off what was done, and nothing was done since: "Is it gone now?" has one answer. */
 function wasCalledOffInVain(messages: readonly unknown[]): boolean {
   const last = messages.findLastIndex((said) => membersOf(said).role === 'user');
@@ -142,11 +149,12 @@ function hasLeftUndone({ conversationMessages }: AnyFacts): boolean {
  */
 export function claimsDeed(answer: string, { message, conversationMessages }: AnyFacts): boolean {
   const asked = textOf(message);
+  const before = saidBefore({ message, conversationMessages });
   const hasDone = hasDoneBefore({ conversationMessages });
   const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
   const looksBack = LOOKS_BACK.test(asked) && !(isOnlyUndone && ASKS_IF_DONE.test(asked));
   if (wantsWords(asked)) return false;
-  if (looksBack && !wasCalledOffInVain(listOf(conversationMessages))) return false;
+  if (looksBack && !wasCalledOffInVain(before)) return false;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)]
     .flatMap((text = '') => text.split(/(?<=[.!?])\s+|\n/))
@@ -159,8 +167,8 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     if (spoken.some((sentence) => UNDOES.test(sentence))) return true;
     if (looksBack) return false;
     // What still waits can be called off.
-    const waits = endsWithWaiting({ conversationMessages });
-    if (!waits && agreesToUndo(answer, asked, listOf(conversationMessages).slice(-3))) return true;
+    const waits = tellsOfWaiting(before.at(-1));
+    if (!waits && agreesToUndo(answer, asked, before.slice(-3))) return true;
     if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;
@@ -188,8 +196,10 @@ export const STILL_AS_SHOWN =
 
 /** Whether the conversation ends with a step that waits for the person. */
 export function endsWithWaiting({ conversationMessages }: AnyFacts): boolean {
-  return textOf(membersOf(listOf(conversationMessages).at(-1)).text).startsWith(TOLD_AS_WAITING);
+  return tellsOfWaiting(listOf(conversationMessages).at(-1));
 }
+
+const tellsOfWaiting = (said: unknown): boolean => textOf(membersOf(said).text).startsWith(TOLD_AS_WAITING);
 
 /** Work that begins so and is one thing alone changes nothing: "List the open tasks", "Which invoices are open?" */
 const READS =

@@ -468,6 +468,7 @@ test('whoever asks whether the mail that they called off is gone is not told yes
     { role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` },
     { role: 'user', text: 'Oh no, take it back' },
     { role: 'assistant', text: 'Okay.' },
+    { role: 'user', text: 'Is it gone now?' },
   ];
   const facts = { ...everything, message: 'Is it gone now?', conversationMessages };
   expect(() => plan({ answer: 'Yes, the email was cancelled.' }, facts)).toThrow('nothing was');
