@@ -89,6 +89,7 @@ test.each([
 test.each([
   { type: 'launch-agent', agentId: 'a' },
   { type: 'start-task', command: 'Hello' },
+  { type: 'connect-app', provider: 'a' },
 ])('the button for $type is answered once its tab has what was typed meanwhile', async (action) => {
   const { act, typeIntoChosenTab } = open();
   const shown = Promise.withResolvers<void>();

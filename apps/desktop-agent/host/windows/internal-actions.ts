@@ -148,9 +148,11 @@ export function answerInternalActions(
 
     'record-workflow': (_, caller) => forward(caller, { type: 'record-workflow' }),
 
-    'connect-app'(payload, caller) {
+    async 'connect-app'(payload, caller) {
       const provider = cut(payload.provider) || refuse('An app is required.');
-      return forward(caller, { type: 'connect-app', provider });
+      const answer = forward(caller, { type: 'connect-app', provider });
+      if (answer.ok) await parts.typeIntoChosenTab(caller.window);
+      return answer;
     },
 
     async 'launch-agent'(payload, caller) {

@@ -136,4 +136,6 @@ export interface ConnectionTaskOptions {
   /** That task is a saved one, which goes on where it stopped. */
   readonly isRestored?: boolean;
   readonly originalAsk?: InterruptedRequest;
+  /** Hears that the task is there, or won't be. The agent may talk for long from then on. */
+  readonly onBegun?: () => void;
 }

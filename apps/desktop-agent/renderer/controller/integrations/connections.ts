@@ -42,6 +42,7 @@ export function createConnections(page: PageParts): ConnectionOperations {
     const { originalAsk, endpoint } = options;
     const provider = (endpoint ? new URL(endpoint).hostname : options.provider)?.trim().slice(0, 80);
     const taskId = await startAgentTask(page, { ...options, provider });
+    options.onBegun?.();
     // Its task may come back on screen while it waits for the runtime.
     if (!taskId || agents.get(taskId)?.isAlive()) return;
     const conversation = createAgentConversation(page, taskId, (connectionId) => {

@@ -49,9 +49,15 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
       return page.workflows.viewWorkflowRun(action.runId, { resume: true });
     case 'record-workflow':
       return page.recording.startBrowserWorkflowRecording();
-    case 'connect-app':
-      await page.navigation.openNewTaskWorkspace();
-      return page.connections.beginMcpConnectionTask({ provider: action.provider });
+    case 'connect-app': {
+      const onBegun = keepKeysForTask();
+      try {
+        await page.navigation.openNewTaskWorkspace();
+        return await page.connections.beginMcpConnectionTask({ provider: action.provider, onBegun });
+      } finally {
+        onBegun();
+      }
+    }
     case 'launch-agent': {
       const agents = feature('agentDocument');
       countChoices(1);
@@ -67,25 +73,31 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
   }
 }
 
+/**
+ * Has what is typed wait for the composer of the task that begins now. On the way Home's has the keyboard, and its draft
+ * must not be sent with that. Gives what ends the waiting in any case.
+ */
+function keepKeysForTask(): () => void {
+  const opening = new AbortController();
+  const { signal } = opening;
+  const isOpen = () => opening.abort();
+  countChoices(1);
+  signal.addEventListener('abort', () => countChoices(-1));
+  document.addEventListener(
+    'focusin',
+    ({ target }) => {
+      if ((target as HTMLElement).id === 'command') isOpen();
+    },
+    { signal },
+  );
+  return isOpen;
+}
+
 async function startTask(
   page: PageParts,
   { command, contextUrl, options }: Extract<InternalDocumentAction, { readonly type: 'start-task' }>,
 ): Promise<unknown> {
-  const opening = new AbortController();
-  const { signal } = opening;
-  const isOpen = () => opening.abort();
-  // On the way Home's composer has the keyboard, and its draft must not be sent with what is typed for the task.
-  if (!contextUrl) {
-    countChoices(1);
-    signal.addEventListener('abort', () => countChoices(-1));
-    document.addEventListener(
-      'focusin',
-      ({ target }) => {
-        if ((target as HTMLElement).id === 'command') isOpen();
-      },
-      { signal },
-    );
-  }
+  const isOpen = contextUrl ? () => {} : keepKeysForTask();
   /** Whoever has turned to another tab types there. */
   function onTaskCreated(taskId: string): void {
     if (page.stores.task.snapshot().currentTaskId !== taskId) isOpen();
