@@ -131,6 +131,9 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
     ],
     keepWhole: ['answer'],
     finish(written, { verificationHistory }) {
+      if (written.checks.length === 0) {
+        throw new UnfitReply('checks is empty: give one for each requirement of the request.');
+      }
       // What is missing has no words.
       const checks = written.checks.map(({ evidence_basis, answer_support, ...check }, index) => {
         if (check.satisfied && (evidence_basis === undefined || answer_support === undefined)) {

@@ -201,6 +201,31 @@ test('whoever is to get a copy is not forgotten', () => {
   expect(plan(steps('tom@a.test'), answered)).toMatchObject({ status: 'ready' });
 });
 
+test('whoever gets a copy of the mail that waits gets no second mail beside it', () => {
+  const pendingTask = { action: 'send_email', recipient: 'tom@a.test', subject: 'Tea', body: 'Today?' };
+  const facts = { ...everything, pendingTask };
+  const toBoth = (subject: string) => {
+    const input = { to: 'tom@a.test', cc: 'eva@a.test', subject, body: 'Today?' };
+    return plan({ steps: [{ action: 'send_email', input }], relationship: 'new_task' }, facts);
+  };
+  expect(toBoth('Tea')).toMatchObject({ relationship: 'continue_pending' });
+  expect(toBoth('Cake')).toMatchObject({ relationship: 'new_task' });
+});
+
+test('a mail to somebody without an address keeps its text while the address is asked for', () => {
+  const letter = { subject: 'Today', body: 'The meeting is off.' };
+  const steps = [{ action: 'send_email', input: { ...letter, to: 'Eva' } }];
+  const { message, insisted } = unfit({ steps }, everything);
+  expect(message).toContain('"Eva" is none');
+  const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
+  const data = {
+    status: 'needs_input',
+    assistant_message: 'What is the email address of Eva?',
+    task: letter,
+  };
+  expect(result).toMatchObject({ data });
+});
+
 test.each([
   ['Call Bob on 5 January at 10', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00'],
   ['Call Bob on 5 January at 10', '2027-01-05T09:00:00Z', '2027-01-05T09:00:00Z'],
@@ -236,6 +261,17 @@ test('the place of an invitation stands in its description, and a new one takes 
   const moved = [{ action: 'send_calendar_invite', input: { venue: 'Luigi’s' } }];
   const changed = plan({ steps: moved, relationship: 'continue_pending' }, { ...everything, pendingTask });
   expect(changed).toMatchObject({ task: { description: 'Luigi’s\nLunch!' } });
+});
+
+test.each([
+  [{ description: 'Bring the menu.' }, 'Mario’s\nBring the menu.'],
+  [{ description: 'Lunch!' }, 'Lunch!'],
+  [{ description: 'We talk online.', addGoogleMeet: true }, 'We talk online.'],
+])('an invitation to Mario’s that is changed to %j says "%s"', (input, description) => {
+  const waiting = { location: 'Mario’s', description: 'Mario’s\nLunch!' };
+  const facts = { ...everything, pendingTask: { action: 'send_calendar_invite', ...waiting } };
+  const steps = [{ action: 'send_calendar_invite', input }];
+  expect(plan({ steps, relationship: 'continue_pending' }, facts)).toMatchObject({ task: { description } });
 });
 
 test.each<[JsonRecord[]]>([
@@ -567,11 +603,11 @@ test('a step like the one that waits must say whether it takes its place', () =>
 });
 
 test('of a longer task that waits, what is still wanted is planned as a whole', () => {
-  const mail = (recipient: string) => ({ action: 'send_email', input: { recipient } });
-  const steps = ['ada', 'bob', 'eva'].map((recipient, index) => ({
+  const mail = (name: string) => ({ action: 'send_email', input: { recipient: `${name}@a.test` } });
+  const steps = ['ada', 'bob', 'eva'].map((name, index) => ({
     id: `step${index + 1}`,
     capability: 'send_email',
-    input: { recipient },
+    input: mail(name).input,
   }));
   const pendingTask = { action: 'task_plan', taskPlan: { steps }, outputs: { step1: {} } };
   const facts = { ...everything, pendingTask };
@@ -582,7 +618,7 @@ test('of a longer task that waits, what is still wanted is planned as a whole', 
       '2 steps of the taskPlan',
     );
   expect(plan({ steps: [mail('bob'), mail('eva')], relationship }, facts)).toBeDefined();
-  const onlyEva = { action: 'task_plan', task_plan: { steps: [{ input: { recipient: 'eva' } }] } };
+  const onlyEva = { action: 'task_plan', task_plan: { steps: [{ input: mail('eva').input }] } };
   expect(plan({ steps: [mail('eva')], relationship, drops_rest: true }, facts)).toMatchObject(onlyEva);
   // Whoever insists on one step has changed the one that waits, and the rest stays.
   const { insisted } = unfit({ steps: [mail('bob')], relationship }, facts);
@@ -898,9 +934,11 @@ test.each<[string, string, JsonRecord]>([
   expect(plan(reply, { ...everything, ...facts })).not.toHaveProperty('inline_answer');
 });
 
-test('an invitation without a start is asked for it, also when the model has no question', () => {
+test('an invitation without a start or an address is asked for it, also when the model has no question', () => {
   const facts = { request: 'Invite Ada' };
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const nameless = { title: 'Review', attendees: ['Ada'], startsAt: '2027-01-05T10:00:00' };
+  expect(guide?.finish(nameless, facts).result).toMatchObject({ clarification: { fields: ['attendees'] } });
   expect(guide?.finish({ title: 'Review', attendees: ['ada@example.com'] }, facts).result).toMatchObject({
     status: 'needs_input',
     clarification: { message: 'When should it start?', fields: ['startsAt'] },
@@ -974,6 +1012,26 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
   });
 });
 
+test('what an app does not find by the name that the person wrote is looked for once more', () => {
+  const finish = (result: string, written: JsonRecord = {}) => {
+    const facts = { tools: [], transcript: [{ tool: 'list', arguments: { list: 'home' }, result }] };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    return guide?.finish({ status: 'completed', message: 'Nothing is open.', ...written }, facts).result;
+  };
+  expect(() => finish('{"tasks":[]}')).toThrow('for "home"');
+  expect(finish('{"tasks":[]}', { isSure: true })).toMatchObject({ message: 'Nothing is open.' });
+  expect(finish('{"tasks":[{"id":1}]}')).toMatchObject({ message: 'Nothing is open.' });
+});
+
+test('a change is not put before the person as one that was made', () => {
+  const facts = { tools: [{ name: 'add' }], request: 'Add tea' };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = (summary: string) =>
+    guide?.finish({ status: 'tool_call', tool: 'add', arguments: {}, summary }, facts).result;
+  expect(call('I have added tea')).not.toHaveProperty('summary');
+  expect(call('The task "Tea"')).toMatchObject({ summary: 'The task "Tea"' });
+});
+
 test('an id that nobody has named is looked up before its record is changed', () => {
   const tools = [{ name: 'list' }, { name: 'remove' }];
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts: { tools }, signal });
@@ -998,6 +1056,8 @@ test('a judge quotes what shows that a requirement is met, and nothing for what 
   };
   expect(judge(false)).toMatchObject({ acceptance: { accepted: false } });
   expect(() => judge(true)).toThrow('quote evidence_basis');
+  const bare = guide && readReply(guide, '{"satisfied": true, "reason": "It was added."}');
+  expect(() => guide?.finish(membersOf(bare), {})).toThrow('checks is empty');
 });
 
 test('what a changed invitation leaves out stays as it was', () => {

@@ -3,6 +3,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
+import { mostlyIn } from '../model/bare-text.ts';
 
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
@@ -34,10 +35,14 @@ export function withPlace<Input extends TaskInputs & { readonly location?: unkno
   input: Input,
   earlier: { readonly description?: unknown; readonly location?: unknown } = {},
 ): Input {
-  const place = textOf(input.location).trim();
+  const old = textOf(earlier.location).trim();
+  const written = textOf(input.description);
+  // "Tell them to bring the menu" says nothing of the place. Whoever only shortens the text may well leave it out.
+  const isAbout = written !== '' && !mostlyIn(written, textOf(earlier.description));
+  const isKept = isAbout && !input.addGoogleMeet && textOf(earlier.description).includes(old);
+  const place = textOf(input.location).trim() || (isKept ? old : '');
   if (!place) return input;
   const text = textOf(input.description ?? earlier.description).trim();
-  const old = textOf(earlier.location).trim();
   const isMoved = old !== '' && text.includes(old);
   const description = isMoved ? text.replace(old, () => place) : [place, text].filter(Boolean).join('\n');
   return withoutAbsent({ ...input, description: text.includes(place) ? text : description }) as Input;

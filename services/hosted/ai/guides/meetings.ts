@@ -204,8 +204,12 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
   const { location: _place, ...written } = withPlace(withTimeAsTold(details, facts), known);
   const title = written.title?.trim() || textOf(known.title);
   const inputs = { ...written, ...(title && { title }) };
-  const invited = [known.attendees].flat().map(textOf).join(', ');
-  const guests = (inputs.attendees ?? []).join(', ') || (invited.includes('@') ? invited : '');
+  // "Invite Bob" makes many models give his name for an address.
+  const areAddresses = (people: readonly string[]) => people.every((one) => one.includes('@'));
+  const guests =
+    [inputs.attendees ?? [], [known.attendees].flat().map(textOf)]
+      .find((people) => people.length > 0 && areAddresses(people))
+      ?.join(', ') ?? '';
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
     (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),
   );

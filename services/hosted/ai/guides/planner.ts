@@ -362,7 +362,8 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
 function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[]): PlanResult {
-  const plan = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
+  const told = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
+  const plan: Plan = repeatsWaiting(told, facts) ? { ...told, relationship: 'continue_pending' } : told;
   const { answer, question, cannot } = wordsOf(plan);
   const today = textOf(facts.localNow);
   const steps = asOneVisit(
@@ -413,6 +414,20 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
     throw new UnfitReply(
       `No connected app is called ${unknown.service}. When its tools are those of ${labels.join(' or ')}, give that label as service, or else the address of the website as url_or_query.`,
       { ...written, namesSite: true } satisfies Plan,
+    );
+  }
+  const nameless = isQuestion ? undefined : steps.find(isForName);
+  if (nameless) {
+    const name = textOf(nameless.input?.recipient);
+    throw new UnfitReply(
+      `recipient must be an email address, and "${name}" is none. Take it from the data, or ask for it in question.`,
+      {
+        ...plan,
+        steps: steps.map((step) =>
+          isForName(step) ? { ...step, input: { ...step.input, recipient: '' } } : step,
+        ),
+        question: `What is the email address of ${name}?`,
+      } satisfies Plan,
     );
   }
   // As the model wrote it: one of them may be known by that name alone, for it runs at the site that is called so.
@@ -661,6 +676,18 @@ function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Fac
   return replaced.some(isPlanned) ? replaced.find((task) => task.automation && !isPlanned(task)) : undefined;
 }
 
+/** "Tom gets a copy": the mail that waits, with one more to read it, is no second one beside it. */
+function repeatsWaiting({ relationship, steps = [] }: Plan, facts: Facts): boolean {
+  const [waiting = {}, ...others] = waitingList(facts);
+  const [step, ...more] = steps.map((one) => withKnownNames(one));
+  if (relationship !== 'new_task' || others.length > 0 || !step || more.length > 0) return false;
+  const { input = {} } = step;
+  const [before, now] = [peopleOf(waiting), peopleOf(input)];
+  const isSame = asOne(step.action) === 'send_email' && asOne(waiting.action) === 'send_email';
+  const isAll = before.length > 0 && before.every((one) => now.includes(one));
+  return isSame && isAll && input.subject === waiting.subject;
+}
+
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
 const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
@@ -702,6 +729,12 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   if (!isCopy || !waiting) return step;
   const people = new Set([...peopleOf(waiting), ...peopleOf(input)]);
   return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
+}
+
+/** "Mail Eva that I am late" makes many models give her name for an address. */
+function isForName({ action, input }: Step): boolean {
+  const recipient = textOf(input?.recipient).trim();
+  return action === 'send_email' && recipient !== '' && !/[@$<{[]|\.output\b/.test(recipient);
 }
 
 function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {

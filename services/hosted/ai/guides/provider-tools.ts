@@ -4,6 +4,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
 import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
@@ -19,6 +20,7 @@ import {
   status,
   text,
   told,
+  type Written,
 } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
@@ -29,6 +31,15 @@ const summary = told(
   remark,
   'For a call that changes something: the change as a short noun phrase. The person approves by it, so name what and where, like \'The note "Call Kim" in Work\'.',
 );
+
+/** "I have added the task" above a button that adds it would be false, so the application names the change itself. */
+const withoutReport = <Written extends { readonly summary?: string | undefined }>({
+  summary,
+  ...written
+}: Written) => ({
+  ...written,
+  ...(summary && !/^\W*(?:I|ich|je|j['’]ai)(?:['’]\w+)?\s/i.test(summary) && { summary }),
+});
 
 const SOURCE_RULE = `source, when there is one, is the content to put into the app. Never retype it: "${SOURCE}" or "${SOURCE}.member" as the whole value of an argument stands for it.`;
 
@@ -67,6 +78,23 @@ const ADVICE: Readonly<Record<string, string>> = {
 const answerInWords = (message: string) =>
   /[?？؟]\s*$/.test(message) ? undefined : { status: 'completed' as const, message };
 
+const stepForm = alsoCalled(
+  record({
+    status: status('tool_call', 'needs_input', 'blocked', 'completed'),
+    'tool?': tool,
+    'arguments?': toolArguments,
+    'summary?': summary,
+    'message?': told(text, 'To the person, in Markdown: the answer, the question, or why it cannot be done.'),
+    'inputRequirement?': choice('missing_user_value', 'ambiguous_user_choice'),
+    'missingField?': told(remark, 'The argument that the question is about.'),
+    'choiceValues?': list(remark),
+  }),
+  ANSWER_NAMES,
+);
+
+/** What the model writes, and whether it stands by an answer. */
+type Step = Written<typeof stepForm> & { readonly isSure?: true };
+
 /** Choosing the tools of a connected app. */
 export const providerToolGuides = {
   selectProviderToolWithAI: guide({
@@ -89,7 +117,9 @@ export const providerToolGuides = {
     keepWhole: ['tools', 'proposedCall'],
     mayQuote: true,
     finish: (written, facts) =>
-      written.tool ? asFields({ ...written, ...callOf(written, facts) }) : { result: { ok: false } },
+      written.tool
+        ? asFields({ ...withoutReport(written), ...callOf(written, facts) })
+        : { result: { ok: false } },
   }),
 
   selectProviderToolStepWithAI: guide({
@@ -106,22 +136,7 @@ export const providerToolGuides = {
 - completed only when the transcript shows that the goal is met, and completionAllowed is true or there was nothing to change. With resultScope, complete now, and say that there may be more and that the person can ask for it.
 - needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids, as the tools gave them, as choiceValues). Name in your message what there is to choose from. Leave an optional argument out rather than ask.
 - feedback says what was wrong with your last step.`,
-    form: alsoCalled(
-      record({
-        status: status('tool_call', 'needs_input', 'blocked', 'completed'),
-        'tool?': tool,
-        'arguments?': toolArguments,
-        'summary?': summary,
-        'message?': told(
-          text,
-          'To the person, in Markdown: the answer, the question, or why it cannot be done.',
-        ),
-        'inputRequirement?': choice('missing_user_value', 'ambiguous_user_choice'),
-        'missingField?': told(remark, 'The argument that the question is about.'),
-        'choiceValues?': list(remark),
-      }),
-      ANSWER_NAMES,
-    ),
+    form: stepForm,
     examples: [
       {
         given: 'The request asks for open invoices; the transcript is empty.',
@@ -151,7 +166,7 @@ export const providerToolGuides = {
     keepWhole: ['tools', 'feedback', 'proposedCall'],
     mayQuote: true,
     withoutJson: answerInWords,
-    finish({ tool, message, ...step }, facts) {
+    finish({ tool, message, isSure, ...step }: Step, facts) {
       // "I have added it" beside a call would be shown for approval as what the call does.
       if (step.status === 'tool_call') {
         const call = callOf({ ...step, tool }, facts);
@@ -162,14 +177,32 @@ export const providerToolGuides = {
             { status: 'blocked', message: 'I couldn’t find out which one you mean.' },
           );
         }
-        return asFields({ ...step, ...call });
+        return asFields({ ...withoutReport(step), ...call });
       }
       if (!message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
+      const name = step.status === 'completed' && !isSure && nameWithoutResult(facts);
+      if (name) {
+        throw new UnfitReply(
+          `Nothing was found for "${name}", but the app may spell it otherwise, such as with a capital letter. Read which names there are. If you have, answer the same again.`,
+          { ...step, message, isSure: true } satisfies Step,
+        );
+      }
       const misses = step.status === 'blocked' && lacksWriters(facts);
       return asFields({ ...step, message: misses ? `${message}\n\n${ONLY_READ}` : message });
     },
   }),
 } satisfies OperationGuides;
+
+/** A text that was looked for as the person wrote it, when all that was read is empty. */
+function nameWithoutResult({ transcript }: AnyFacts): string {
+  const calls = listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
+  const isEmpty = ({ result }: (typeof calls)[number]) =>
+    /^[\s{]*(?:"\w+"\s*:\s*)?\[\s*\][\s}]*$/.test(
+      typeof result === 'string' ? result : JSON.stringify(result),
+    );
+  const names = Object.values(membersOf(calls.at(-1)?.arguments)).filter((one) => typeof one === 'string');
+  return calls.every(isEmpty) ? (names[0] ?? '') : '';
+}
 
 /** Behind "The app has no tool for that": it may well have one. */
 const ONLY_READ =

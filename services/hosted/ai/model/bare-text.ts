@@ -33,6 +33,8 @@ const OFFER =
 /** Lines that keep the text apart from what is said about it. */
 const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;
 const RULE_ABOVE = /^(?:-{3,}|\*{3,})\n\s*/;
+/** The end of a signed letter, and below a line what is said about it. */
+const BELOW_LETTER = /\n\s*(?:-{3,}|\*{3,})\n[\s\S]*$/;
 const LIST = /^\s*(?:[-*•]|\d+[.)])\s/;
 
 const LETTER =
@@ -111,6 +113,8 @@ function withoutRemarks(text: string, own: string, isAnnounced: boolean): string
     // "Let me know if you want any changes" is for whoever gets the letter, until it is signed.
     const isLetter = paragraphs.length <= source.length || (LETTER.test(left) && !LETTER.test(own));
     const isInLetter = isLetter && isOffer(last) && !SIGNED.test(before);
+    const letter = left.replace(BELOW_LETTER, '').trimEnd();
+    if (isInLetter && !isOwned && letter !== left && SIGNED.test(letter)) return letter;
     if (paragraphs.length < 2 || !isTold || isOwned || isInLetter) return left;
     left = left.slice(0, -last.length).trimEnd().replace(RULE_BELOW, '');
   }

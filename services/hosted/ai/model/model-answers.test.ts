@@ -106,6 +106,26 @@ test('a second reply that holds only what was asked for completes the first', as
   expect(await select()).toMatchObject({ result: GOOD });
 });
 
+test('and so does one that holds only a part of a step', async () => {
+  const toEva = { steps: [{ action: 'send_email', input: { recipient: 'eva@a.test', subject: 'Tea' } }] };
+  const recipient = 'tom@a.test, eva@a.test';
+  const { ask } = await openModel([{ ...toEva, relationship: 'continue_pending' }, { recipient }]);
+  const actionCatalog = [{ action: 'send_email' }];
+  const pendingTask = { action: 'send_email', recipient: 'tom@a.test' };
+  const facts = { message: 'To Eva, too', actionCatalog, pendingTask };
+  expect(await ask('planConversationTurn', facts)).toMatchObject({
+    result: { data: { task: { recipient, subject: 'Tea' } } },
+  });
+});
+
+test('a model that twice only says that it has cancelled what waits has a plan all the same', async () => {
+  const answer = { answer: 'Okay, I have cancelled the invitation.' };
+  const { ask } = await openModel([answer, answer]);
+  const facts = { message: 'Oh no, leave it', pendingTask: { action: 'send_calendar_invite' } };
+  const data = { action: 'direct_answer' };
+  expect(await ask('planConversationTurn', facts)).toMatchObject({ result: { data } });
+});
+
 test('a rewrite of no use is told apart from a model that fails', async () => {
   const refusal = { text: "I'm sorry, I can't help with that." };
   const { ask } = await openModel([refusal, refusal, refuses(500, {}), refuses(500, {})]);

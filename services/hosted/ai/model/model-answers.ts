@@ -72,9 +72,26 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   const mended = both instanceof UnfitReply ? alone : both;
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
-  if (result.insisted && mended.insisted) return { ...guide.finish(mended.insisted, facts), usage };
+  const insisted = result.insisted && resultOfInsisted(mended);
+  if (insisted) return { ...insisted, usage };
   if (guide.unusable) return { ...guide.unusable, usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
+
+  /** What the model stands by may be of no use for another reason, which has an outcome of its own. */
+  function resultOfInsisted({ insisted }: UnfitReply, tries = 5): OperationResult | undefined {
+    if (!insisted || tries === 0) return undefined;
+    const end = attempt(() => guide.finish(insisted, facts));
+    return end instanceof UnfitReply ? resultOfInsisted(end, tries - 1) : end;
+  }
+
+  function attempt(finish: () => OperationResult): OperationResult | UnfitReply {
+    try {
+      return finish();
+    } catch (error) {
+      if (error instanceof UnfitReply) return error;
+      throw error;
+    }
+  }
 
   /** A long text stays as far as the person has seen it. */
   function keepBroken(error: unknown): Written {
@@ -91,14 +108,11 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
     if (isCutOff && !mayEndEarly(reply)) {
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
-    try {
+    return attempt(() => {
       const written = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
       const told = isPagePart ? { ...facts, isPagePart } : facts;
       return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);
-    } catch (error) {
-      if (error instanceof UnfitReply) return error;
-      throw error;
-    }
+    });
   }
 }
 
@@ -107,7 +121,19 @@ function together(first: ChatReply, second: ChatReply): string {
   const records = [first, second].map(({ text }) => recordsIn(withoutThoughts(text)));
   // Which of several is the reply, nobody can tell.
   const isClear = records.every(({ length }) => length === 1);
-  return isClear ? JSON.stringify(Object.assign({}, ...records.flat())) : second.text;
+  const [whole = {}, part = {}] = records.flat();
+  return isClear ? JSON.stringify(withPart(whole, part) ?? { ...whole, ...part }) : second.text;
+}
+
+/** The record with a part of it anew, which may be one of a step's input. */
+function withPart(whole: JsonRecord, part: JsonRecord): JsonRecord | undefined {
+  if (Object.keys(part).some((name) => Object.hasOwn(whole, name))) return { ...whole, ...part };
+  const places = Object.entries(whole).flatMap(([name, value]) => {
+    const inner = Array.isArray(value) && value.length === 1 ? value[0] : value;
+    const changed = isRecord(inner) && withPart(inner, part);
+    return changed ? [{ ...whole, [name]: Array.isArray(value) ? [changed] : changed }] : [];
+  });
+  return places.length === 1 ? places[0] : undefined;
 }
 
 /** Whoever had got as far as the notes has said all. */

@@ -320,6 +320,10 @@ test.each([
     'Hi Ana,\n\nit is done.\n\nBest,\nBob',
   ],
   [
+    'Hi Ana,\n\nit is done.\n\nBest,\n[Name]\n\n---\n*Note: on Monday it’s closed.*\n\nLet me know if you want any changes!',
+    'Hi Ana,\n\nit is done.\n\nBest,\n[Name]',
+  ],
+  [
     'Here you go:\n\nHi Ana,\n\nit is done.\n\n---\n\nLet me know if you want any changes!',
     'Hi Ana,\n\nit is done.',
   ],
