@@ -377,7 +377,7 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
   const isOnlyWritten = steps.every(({ action }) => action === ANSWER);
   if (!question.trim() && isOnlyWritten && mayRefuse(written, answer, facts)) {
     // Taken for a no by mistake, it can be asked for again.
-    const isNo = beginsWithNo(textOf(facts.message));
+    const isNo = beginsWithNo(textOf(facts.message).replace(SIGH, ''));
     const change = 'If they want it changed, plan its action with the new input.';
     if (isOneOfSeveral(facts)) {
       const all = waitingList(facts).map(({ waitingId }) => textOf(waitingId));
@@ -627,6 +627,9 @@ function asOfSeveral(plan: Plan): Plan {
     refuses_pending: refuses.length > 0 || plan.refuses_pending,
   };
 }
+
+/** "Oh no, leave it", "Ok, forget it" */
+const SIGH = /^\W*(?:oh|ah|ach|hm+|ok(?:ay)?|well|actually|sorry|wait)\W+/i;
 
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
 function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Facts): boolean {

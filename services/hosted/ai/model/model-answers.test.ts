@@ -118,13 +118,18 @@ test('and so does one that holds only a part of a step', async () => {
   });
 });
 
-test('a model that twice only says that it has cancelled what waits has a plan all the same', async () => {
-  const answer = { answer: 'Okay, I have cancelled the invitation.' };
-  const { ask } = await openModel([answer, answer]);
-  const facts = { message: 'Oh no, leave it', pendingTask: { action: 'send_calendar_invite' } };
-  const data = { action: 'direct_answer' };
-  expect(await ask('planConversationTurn', facts)).toMatchObject({ result: { data } });
-});
+test.each([
+  ['He is on holiday', { action: 'direct_answer' }],
+  ['Oh no, leave it', { refuses_pending: true }],
+])(
+  '"%s", answered twice with a claim to have cancelled what waits, has a plan: %j',
+  async (message, data) => {
+    const answer = { answer: 'Okay, I have cancelled the invitation.' };
+    const { ask } = await openModel([answer, answer]);
+    const facts = { message, pendingTask: { action: 'send_calendar_invite' } };
+    expect(await ask('planConversationTurn', facts)).toMatchObject({ result: { data } });
+  },
+);
 
 test('a rewrite of no use is told apart from a model that fails', async () => {
   const refusal = { text: "I'm sorry, I can't help with that." };
