@@ -59,7 +59,8 @@ test.each([
 test.each([
   'dear guests, {tulip2024} is the password. breakfast is at 8',
   'change my PIN {4471} to {5582} on the alarm, at 14:30',
-  'Replace the old password {Kettle24} with {Tulip25} and book 2 nights in Haus2026',
+  'Replace the password for shop.example {Kettle24} with {Tulip25} and book 2 nights in Haus2026',
+  "I've changed the door code to {5582}. My password was {Kettle24}, but I changed it to {Tulip25}",
   'PIN {4471} should become {5582}; the password was {Kettle24} (or {Kettle25})',
   'The wifi password has changed to {Tulip25}, the door code changed from {4471} to {5582}',
   'The door code is now {5582} instead of {4471}. Send it to 01701234567',
@@ -68,7 +69,7 @@ test.each([
   'My password was stolen on 12 March. Password {4711 8822}, flight at 1530',
   '| Wifi password | {Kettle24} |\n| PIN | {4471} |\n| Door code | {8842}# |\n| Rooms | 1205 |',
   'Passwords:\n- Netflix: {Kettle24}\n- Amazon {Tulip25}\n\nFriday in Raum2026',
-  'Protect the PDF with {Kettle24}, then unlock the zip with {tulip25}',
+  'Protect the PDF bill.pdf with {Kettle24}, then unlock the zip with {tulip25}',
   'The door code is {4471}, garage {5582}. My mail password: {Kettle24}; my bank one: {Tulip25}',
   'The key is in the box, code {4471}. The PINs are {1234} and {5678}, the two-factor code is {883201}',
   'My passwords are {Kettle24} for Netflix and {Tulip25} for Amazon. Book Haus2026',

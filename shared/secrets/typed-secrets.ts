@@ -56,7 +56,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     )
     .replace(IN_SETTINGS, (whole, lead, value) => (isSetting(lead, value) ? lead + mask(value) : whole))
     .replace(PROTECTS_FILE, (whole, lead, word, at: number, all: string) =>
-      looksSecret(word) && FILE.test(all.slice(Math.max(0, at - 60), at + lead.length))
+      looksSecret(word) && FILE.test(all.slice(Math.max(0, at - 40), at + lead.length))
         ? lead + mask(word)
         : whole,
     )
@@ -253,10 +253,10 @@ const isSetting = (lead: string, value: string) =>
   looksSecret(value) ||
   (/pass/i.test(lead) && !/^[a-z_ ]*[_ ][a-z_ ]*$|^[$<{%]/.test(value) && !isRemark(value));
 
-/** "Protect the PDF with Kettle24", "the file is encrypted with …", */
+/** "Protect the PDF with Kettle24", "the file is encrypted with …" */
 const PROTECTS_FILE =
-  /((?<!\p{L})(?:unlock|protect|encrypt|decrypt)(?:s|ed)?(?!\p{L})[^.!?\n]{0,40}?(?<!\p{L})with[ \t]+["'“„]?)([^\s"'`“”[]{3,63}[^\s"'“”.,;:?)\]])/giu;
-const FILE = /(?<!\p{L})(?:pdf|zip|file|archive|document|folder|spreadsheet|datei)(?!\p{L})/iu;
+  /((?<!\p{L})(?:unlock|protect|encrypt|decrypt)(?:s|ed)?(?!\p{L})(?:(?![.!?]\s)[^\n]){0,60}?(?<!\p{L})with[ \t]+["'“„]?)([^\s"'`“”[]{3,63}[^\s"'“”.,;:?)\]])/giu;
+const FILE = /(?<!\p{L})(?:pdf|zip|xlsx?|docx?|file|archive|document|folder|spreadsheet|datei)(?!\p{L})/iu;
 
 /** "My password, hunter2, still works" */
 const BETWEEN_COMMAS = /((?<!\w)(?:[a-zäöü]+-)?(?:password|passwort|kennwort), )([^\s,[='"`]{4,64})(?=,)/gi;
@@ -282,7 +282,7 @@ const REPLACED = new RegExp(
     String.raw`(\[redacted\]["'“”]?(?:`,
     String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?`,
     String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
-    String.raw`|[^[\n]{1,60}?(?<!\p{L})(?:(?:change|set|reset|update|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
+    String.raw`|[^[\n]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:?)\]])`,
@@ -293,7 +293,7 @@ const REPLACED = new RegExp(
 /** "Change my PIN … to 5582", "replace the old code … with 5582", "the password changed from … to Kettle25" */
 const CHANGED_TO = new RegExp(
   [
-    String.raw`((?<!\p{L})(?:changed?|replaced?|switch(?:ed)?|update|reset|ändere?|geändert|ersetze?)[ \t][^.!?\n[]{1,60}\[redacted\]["'“”]?,?[ \t]+(?:(?:in)?to|with|by|auf|in|zu|durch)[ \t]+["'“„]?)`,
+    String.raw`((?<!\p{L})(?:changed?|replaced?|switch(?:ed)?|update|reset|ändere?|geändert|ersetze?)[ \t](?:(?![.!?]\s)[^\n[]){1,60}\[redacted\]["'“”]?,?[ \t]+(?:(?:in)?to|with|by|auf|in|zu|durch)[ \t]+["'“„]?)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:?)\]])`,
   ].join(''),
   'giu',
@@ -477,7 +477,7 @@ const TO_VALUE = /^:?["']?(?: \[[^\]\n]{1,40}\])*:?(?:\n[ \t]*- [a-z]+(?: \[[^\]
 const IN_BRACKETS = /^ \([^()\n]{1,40}\)(?=:| (?:is|ist) )/;
 
 /** "I need the password, it is …", "das Passwort fehlt dir noch. Es lautet …" */
-const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)) /iu;
+const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)) /iu;
 
 /** "The door code has changed to 5582", "the password isn't Kettle24, it's …" */
 const IS_OTHER =
@@ -515,7 +515,7 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 }
 
 const CHANGES =
-  /(?<!\p{L})(?:change|set|reset|update|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
+  /(?<!\p{L})(?:changed?|set|reset|updated?|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
 /** Whose it is, as far as the clause goes: " on shop.example to …", " field with …" */
 const CLAUSE =
   /^[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|f(?:ü|ue)rs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
