@@ -72,6 +72,8 @@ test.each([
   'Protect the PDF bill.pdf with {Kettle24}, then unlock the zip with {tulip25}',
   'The door code is {4471}, garage {5582}. My mail password: {Kettle24}; my bank one: {Tulip25}',
   'The key is in the box, code {4471}. The PINs are {1234} and {5678}, the two-factor code is {883201}',
+  'Passwords: Netflix {Kettle24}, Amazon ({Tulip25}). Ben comes at 1530 and pays 1200 euro',
+  'My PIN is {4471}. The invoice is 1200, change it to 1300, and move the call from 1400 to 1530',
   'My passwords are {Kettle24} for Netflix and {Tulip25} for Amazon. Book Haus2026',
   '{hunter22} is my Netflix password',
   '{Sunflower5} is my LinkedIn password, log in there.',

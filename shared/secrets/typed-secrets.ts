@@ -282,7 +282,7 @@ const REPLACED = new RegExp(
     String.raw`(\[redacted\]["'“”]?(?:`,
     String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?`,
     String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
-    String.raw`|[^[\n]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
+    String.raw`|[^[\n\d]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:?)\]])`,
@@ -580,7 +580,7 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
       return listedCodes(rest);
     case 'passwords':
       if (/^pins$/i.test(name) && !name.startsWith('PIN')) return [];
-      return [...(LISTED_PASSWORDS.exec(rest)?.[0] ?? '').matchAll(/[^\s,;:|]+/g)]
+      return [...(LISTED_PASSWORDS.exec(rest)?.[0] ?? '').matchAll(/[^\s,;:|()]*[^\s,;:|().]/g)]
         .filter(([word]) => looksSecret(word))
         .map(({ 0: word, index }) => [index, index + word.length]);
     case 'network': {
@@ -681,7 +681,7 @@ const FIRST_LISTED = new RegExp(
 
 /** "Passwords: mail …, bank …", also each in a line of its own, "my passwords are … for the mail and …" */
 const LISTED_PASSWORDS =
-  /^[ \t]*:[ \t]*(?:[^\s][^\n]*|(?:\n[ \t]*[-*•]?[ \t]*[\p{L}\d .@/-]{2,40}[:=\t –-][ \t]*(?=\S*\d)\S{4,64}(?=[ \t]*(?:\n|$)))+)|^[ \t]+(?:are|were|sind)[ \t]+(?=[^\s\d]*\d)\S{4}(?:(?![.!?][ \t])[^\n])+/u;
+  /^[ \t]*:[ \t]*(?:[^\s](?:(?![.!?][ \t])[^\n])*|(?:\n[ \t]*[-*•]?[ \t]*[\p{L}\d .@/-]{2,40}[:=\t –-][ \t]*(?=\S*\d)\S{4,64}(?=[ \t]*(?:\n|$)))+)|^[ \t]+(?:are|were|sind)[ \t]+(?=[^\s\d]*\d)\S{4}(?:(?![.!?][ \t])[^\n])+/u;
 
 /** The first code that follows, and all that are written alike. */
 function listedCodes(rest: string): Span[] {
