@@ -65,19 +65,30 @@ const UNDOES = new RegExp(
   'iu',
 );
 
+/** Not "my gym membership" or "who played the lead" */
+const DEED = `(?:(?:it|that|this|these|those|them|all|everything|the)(?!\\p{L})|(?:my|your|our) (?:\\S+ )?(?:${THING}|${TEXT}|invoice|post))`;
 /** "Take that mail back", "Wait, don't send it", "Mach das rückgängig", "Annule l’envoi" */
-const CALLS_OFF =
-  /(?<!\p{L})(?:undo|unsend|recall|retract|withdraw|revoke|cancel|abort|(?:take|call|pull|get) (?:\S+ ){1,4}back|call (?:\S+ ){1,4}off|stop(?: (?:it|that|the)(?!\p{L})|(?=\s*(?:[,.!]|$)))|(?:don['’]?t|do not) (?:send|order|book|post|pay|buy|submit)|rückgängig|storniere?|(?:nimm|hol|ruf|zieh)e? (?:\S+ ){1,4}zurück|stopp|(?:schick|sende|bestell|buche?)e? (?:\S+ )?nicht|annule[rz]?|rappelle[rz]?|anula|cancela|annulla|ritira)(?!\p{L})/iu;
+const CALLS_OFF = new RegExp(
+  `(?<!\\p{L})(?:${[
+    `(?:undo|unsend|recall|retract|withdraw|revoke|cancel|abort)(?= ${DEED}| (?:please|now)|\\s*(?:[,.!?]|$))`,
+    `(?:take|call|pull|get) (?=${DEED})(?:\\S+ ){1,4}(?:back|off)`,
+    'stop(?: (?:it|that|the)(?!\\p{L})|(?=\\s*(?:[,.!]|$)))',
+    "(?:don['’]?t|do not) (?:send|order|book|post|pay|buy|submit)",
+    'rückgängig|storniere?|(?:nimm|hol|ruf|zieh)e? (?:\\S+ ){1,4}zurück|stopp|(?:schick|sende|bestell|buche?)e? (?:\\S+ )?nicht',
+    'annule[rz]?|rappelle[rz]?|anula|cancela|annulla|ritira',
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+);
 /** "It can’t be taken back", "Sorry, it is out already", "Leider ist sie schon weg" */
 const ADMITS =
   /(?<!\p{L})(?:can(?:not|['’]t)|couldn['’]t|unable|(?:im|not )possible|too late|already|may|might|unfortunately|went out|(?:was|been) sent|kann|leider|bereits|schon|zu spät|ne peux|peut|déjà|trop tard|no puedo|ya|non posso|già)(?!\p{L})/iu;
 
 /**
  * Whether somebody who calls off what has just been done, or perhaps, is told anything but that this is no longer
- * possible. "Okay, it won’t go out" has as many forms as there are models.
+ * possible. "Okay, it won’t go out" has as many forms as there are models, but it is no letter that cancels a contract.
  */
 function agreesToUndo(answer: string, asked: string, lately: readonly unknown[]): boolean {
-  const agrees = Boolean(answer.trim()) && !answer.includes('?') && !ADMITS.test(answer);
+  const agrees = ONE_REMARK.test(answer.trim()) && !answer.includes('?') && !ADMITS.test(answer);
   return agrees && CALLS_OFF.test(asked) && tellOfDeed(lately);
 }
 

@@ -499,6 +499,15 @@ test.each([
   expect(plan({ answer: 'The email has been sent already and can’t be recalled.' }, facts)).toBeDefined();
 });
 
+test.each([
+  ['Write a letter to cancel the contract', 'Dear gym team,\n\nplease end my contract.\n\nAda'],
+  ['Can you recall who played the lead in Titanic?', 'Kate Winslet and Leonardo DiCaprio.'],
+  ['I want to get my deposit back from my landlord', 'Ask for it in writing and set a date.'],
+])('after a mail was sent, "%s" is answered as ever', (message, answer) => {
+  const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
+  expect(plan({ answer }, { ...everything, message, conversationMessages })).toBeDefined();
+});
+
 test('whoever asks whether the mail that they called off is gone is not told yes', () => {
   const conversationMessages = [
     { role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` },
