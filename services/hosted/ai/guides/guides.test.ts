@@ -17,6 +17,7 @@ const listings = Array(3).fill({ applyUrl: 'https://shop.example/jobs/1' });
 const everything = {
   message: 'Do this for Ada',
   listings,
+  people: 'ada@example.com, bob@a.test, eva@a.test, tom@a.test',
   actionCatalog: [...ACTION_GUIDES.keys()].map((action) => ({ action })),
 };
 
@@ -212,19 +213,23 @@ test('whoever gets a copy of the mail that waits gets no second mail beside it',
   expect(toBoth('Cake')).toMatchObject({ relationship: 'new_task' });
 });
 
-test('a mail to somebody without an address keeps its text while the address is asked for', () => {
-  const letter = { subject: 'Today', body: 'The meeting is off.' };
-  const steps = [{ action: 'send_email', input: { ...letter, to: 'Eva' } }];
-  const { message, insisted } = unfit({ steps }, everything);
-  expect(message).toContain('"Eva" is none');
-  const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
-  const data = {
-    status: 'needs_input',
-    assistant_message: 'What is the email address of Eva?',
-    task: letter,
-  };
-  expect(result).toMatchObject({ data });
-});
+test.each(['Eva', 'eva@made-up.example'])(
+  'a mail to %s, whose address nobody has told, keeps its text while it is asked for',
+  (to) => {
+    const letter = { subject: 'Today', body: 'The meeting is off.' };
+    const { message, insisted } = unfit(
+      { steps: [{ action: 'send_email', input: { ...letter, to: `ada@example.com, ${to}` } }] },
+      everything,
+    );
+    expect(message).toContain(`"${to}" is no email address`);
+    const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
+    const task = { ...letter, recipient: 'ada@example.com' };
+    expect(result).toMatchObject({ data: { status: 'needs_input', task } });
+    const said = { ...everything, message: 'Mail eva at made-up dot example' };
+    const steps = [{ action: 'send_email', input: { ...letter, to: 'eva@made-up.example' } }];
+    expect(plan({ steps }, said)).toMatchObject({ status: 'ready' });
+  },
+);
 
 test.each([
   ['Call Bob on 5 January at 10', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00'],
@@ -240,7 +245,7 @@ test.each([
   expect(plan({ steps }, facts)).toMatchObject({ task: { startsAt: start } });
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
   const details = { title: 'Call', attendees: ['bob@a.test'], startsAt };
-  const read = guide?.finish(details, { ...here, request: message });
+  const read = guide?.finish(details, { ...here, request: `${message} (bob@a.test)` });
   expect(read?.result).toMatchObject({ inputs: { startsAt: start } });
 });
 
@@ -944,10 +949,12 @@ test.each<[string, string, JsonRecord]>([
 });
 
 test('an invitation without a start or an address is asked for it, also when the model has no question', () => {
-  const facts = { request: 'Invite Ada' };
+  const facts = { request: 'Invite ada@example.com' };
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
-  const nameless = { title: 'Review', attendees: ['Ada'], startsAt: '2027-01-05T10:00:00' };
-  expect(guide?.finish(nameless, facts).result).toMatchObject({ clarification: { fields: ['attendees'] } });
+  for (const unknown of ['Ada', 'ada@made-up.example']) {
+    const written = { title: 'Review', attendees: [unknown], startsAt: '2027-01-05T10:00:00' };
+    expect(guide?.finish(written, facts).result).toMatchObject({ clarification: { fields: ['attendees'] } });
+  }
   expect(guide?.finish({ title: 'Review', attendees: ['ada@example.com'] }, facts).result).toMatchObject({
     status: 'needs_input',
     clarification: { message: 'When should it start?', fields: ['startsAt'] },
@@ -1070,7 +1077,10 @@ test('a judge quotes what shows that a requirement is met, and nothing for what 
 });
 
 test('what a changed invitation leaves out stays as it was', () => {
-  const facts = { task: { durationMinutes: 60, description: 'Bring cake.' } };
+  const facts = {
+    request: 'Invite ada@example.com',
+    task: { durationMinutes: 60, description: 'Bring cake.' },
+  };
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
   const written = { title: 'Lunch', attendees: ['ada@example.com'], startsAt: '2026-12-31T12:30:00Z' };
   expect(guide?.finish(written, facts).result).toMatchObject({ inputs: facts.task });

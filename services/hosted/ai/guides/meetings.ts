@@ -2,6 +2,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
+import { madeUpAddress } from './addresses.ts';
 import {
   alsoCalled,
   anyRecord,
@@ -204,8 +205,9 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
   const { location: _place, ...written } = withPlace(withTimeAsTold(details, facts), known);
   const title = written.title?.trim() || textOf(known.title);
   const inputs = { ...written, ...(title && { title }) };
-  // "Invite Bob" makes many models give his name for an address.
-  const areAddresses = (people: readonly string[]) => people.every((one) => one.includes('@'));
+  // "Invite Bob" makes many models give his name for an address, or make one up.
+  const areAddresses = (people: readonly string[]) =>
+    people.every((one) => one.includes('@')) && !madeUpAddress(people, facts);
   const guests =
     [inputs.attendees ?? [], [known.attendees].flat().map(textOf)]
       .find((people) => people.length > 0 && areAddresses(people))

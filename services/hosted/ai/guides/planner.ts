@@ -36,6 +36,7 @@ import { mostlyIn } from '../model/bare-text.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
+import { madeUpAddress } from './addresses.ts';
 import { claimsDeed, onlyReads, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
 import {
   choice,
@@ -99,7 +100,7 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
     }),
     mayQuote: true,
     withoutJson: () => LONG_ANSWER.reply,
-    finish: (plan) => finishPlan(plan, facts, actions),
+    finish: (plan) => finishPlan(plan, facts, actions, question.personalAgentProfile),
   });
 }
 
@@ -361,7 +362,12 @@ function wordsOf({ steps = [], answer = '', question = '', cannot = '' }: Plan) 
 
 const asks = (question: string) => /[?？؟;]/.test(question);
 
-function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[]): PlanResult {
+function finishPlan(
+  written: Plan,
+  facts: Facts,
+  actions: readonly GuidedAction[],
+  person: unknown,
+): PlanResult {
   const told = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
   const plan: Plan = repeatsWaiting(told, facts) ? { ...told, relationship: 'continue_pending' } : told;
   const { answer, question, cannot } = wordsOf(plan);
@@ -416,17 +422,15 @@ function finishPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[
       { ...written, namesSite: true } satisfies Plan,
     );
   }
-  const nameless = isQuestion ? undefined : steps.find(isForName);
-  if (nameless) {
-    const name = textOf(nameless.input?.recipient);
+  const known = [facts, person];
+  const stranger = isQuestion ? undefined : steps.flatMap((step) => strangerIn(step, known) ?? [])[0];
+  if (stranger) {
     throw new UnfitReply(
-      `recipient must be an email address, and "${name}" is none. Take it from the data, or ask for it in question.`,
+      `"${stranger}" is no email address that was told, and none may be made up. Ask for it in question.`,
       {
         ...plan,
-        steps: steps.map((step) =>
-          isForName(step) ? { ...step, input: { ...step.input, recipient: '' } } : step,
-        ),
-        question: `What is the email address of ${name}?`,
+        steps: steps.map((step) => withoutStranger(step, known)),
+        question: 'Which email address should I send it to?',
       } satisfies Plan,
     );
   }
@@ -734,10 +738,29 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
 }
 
-/** "Mail Eva that I am late" makes many models give her name for an address. */
-function isForName({ action, input }: Step): boolean {
-  const recipient = textOf(input?.recipient).trim();
-  return action === 'send_email' && recipient !== '' && !/[@$<{[]|\.output\b/.test(recipient);
+const peopleIn = ({ recipient, attendees }: StepInput): string[] =>
+  [recipient ?? attendees].flat().flatMap((one) =>
+    textOf(one)
+      .split(/[,;]/)
+      .map((name) => name.trim()),
+  );
+
+/** Whom a mail or an invitation goes to though nobody has told the address: "Eva", or one that was made up for her. */
+function strangerIn({ action, input = {} }: Step, told: unknown): string | undefined {
+  if (action !== 'send_email' && action !== INVITE) return undefined;
+  // An earlier step may find it, and the details of an invitation are read once more.
+  const people = peopleIn(input).filter((one) => one && !/[$<{[]|\.output\b/.test(one));
+  const name = action === INVITE ? undefined : people.find((one) => !one.includes('@'));
+  return name ?? madeUpAddress(people, told);
+}
+
+function withoutStranger(step: Step, told: unknown): Step {
+  if (!strangerIn(step, told)) return step;
+  const isKnown = (one: string) => one.includes('@') && !madeUpAddress([one], told);
+  const known = peopleIn(step.input ?? {})
+    .filter(isKnown)
+    .join(', ');
+  return { ...step, input: { ...step.input, [step.action === INVITE ? 'attendees' : 'recipient']: known } };
 }
 
 function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {

@@ -339,6 +339,9 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   const choices: Partial<Form> = properties[status ?? ''] ?? {};
   // Beside a bare call it is one of its details, as in `{"tool": "list_tasks", "status": "open"}`.
   const state = textOf(written.get(status ?? ''));
+  // `{"status": "browser_click", "arguments": {…}}`
+  const isTool = properties.tool && !written.has('tool') && hasDetails && !choiceIn(choices, state);
+  if (isTool && state && fitMember(choices as Form, state) === state) written.set('tool', state);
   if (status && state && textOf(written.get('tool')) && !choiceIn(choices, state)) {
     if (!hasDetails) others.set(status, state);
     written.delete(status);

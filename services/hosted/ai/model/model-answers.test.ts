@@ -112,7 +112,7 @@ test('and so does one that holds only a part of a step', async () => {
   const { ask } = await openModel([{ ...toEva, relationship: 'continue_pending' }, { recipient }]);
   const actionCatalog = [{ action: 'send_email' }];
   const pendingTask = { action: 'send_email', recipient: 'tom@a.test' };
-  const facts = { message: 'To Eva, too', actionCatalog, pendingTask };
+  const facts = { message: 'To eva@a.test, too', actionCatalog, pendingTask };
   expect(await ask('planConversationTurn', facts)).toMatchObject({
     result: { data: { task: { recipient, subject: 'Tea' } } },
   });
