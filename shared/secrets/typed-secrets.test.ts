@@ -74,6 +74,8 @@ test.each([
   'The key is in the box, code {4471}. The PINs are {1234} and {5678}, the two-factor code is {883201}',
   'Passwords: Netflix {Kettle24}, Amazon ({Tulip25}). Ben comes at 1530 and pays 1200 euro',
   'My PIN is {4471}. The invoice is 1200, change it to 1300, and move the call from 1400 to 1530',
+  'Der Türcode wurde auf {5582} geändert. Schütze die PDF mit {Kettle24}',
+  'Le code de la porte est {4471}, el código de la puerta es {5582}',
   'My passwords are {Kettle24} for Netflix and {Tulip25} for Amazon. Book Haus2026',
   '{hunter22} is my Netflix password',
   '{Sunflower5} is my LinkedIn password, log in there.',

@@ -255,7 +255,7 @@ const isSetting = (lead: string, value: string) =>
 
 /** "Protect the PDF with Kettle24", "the file is encrypted with …" */
 const PROTECTS_FILE =
-  /((?<!\p{L})(?:unlock|protect|encrypt|decrypt)(?:s|ed)?(?!\p{L})(?:(?![.!?]\s)[^\n]){0,60}?(?<!\p{L})with[ \t]+["'“„]?)([^\s"'`“”[]{3,63}[^\s"'“”.,;:?)\]])/giu;
+  /((?<!\p{L})(?:(?:unlock|protect|encrypt|decrypt)(?:s|ed)?|schütze|verschlüssele?|entsperre)(?!\p{L})(?:(?![.!?]\s)[^\n]){0,60}?(?<!\p{L})(?:with|mit)[ \t]+["'“„]?)([^\s"'`“”[]{3,63}[^\s"'“”.,;:?)\]])/giu;
 const FILE = /(?<!\p{L})(?:pdf|zip|xlsx?|docx?|file|archive|document|folder|spreadsheet|datei)(?!\p{L})/iu;
 
 /** "My password, hunter2, still works" */
@@ -481,7 +481,7 @@ const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;?] (?:it(?: is| was|['’]s)|es (
 
 /** "The door code has changed to 5582", "the password isn't Kettle24, it's …" */
 const IS_OTHER =
-  /^(?:(?:[ \t]+(?:has|have|is|was|got|just|been|now|wurde)){0,3}[ \t]+changed[ \t]+(?:from|to)|[ \t]+(?:(?:is|was)(?:n['’]t|[ \t]+not)|(?:ist|war)[ \t]+nicht))[ \t]+(?=["'“„]?[^\s"'“„]{0,60}\d)/i;
+  /^(?:(?:[ \t]+(?:has|have|is|was|got|just|been|now|wurde)){0,3}[ \t]+changed[ \t]+(?:from|to)|[ \t]+(?:(?:is|was)(?:n['’]t|[ \t]+not)|(?:ist|war)[ \t]+nicht)|(?:[ \t]+wurde)?[ \t]+auf(?=[ \t]+\d{4,8}[ \t]+(?:geändert|gesetzt)))[ \t]+(?=["'“„]?[^\s"'“„]{0,60}\d)/i;
 
 /** On many pages the label has a line of its own, and so has the value below it. */
 const BELOW_LABEL = /^[ \t]*:?[ \t]*\n\s{0,12}(\S{3,64})(?=[ \t]*(?:\n|$))/;
