@@ -221,6 +221,30 @@ test('a box that stays empty is told, but not those of a long list', () => {
   expect(review(rows)).toEqual(['Name: Ada', 'Row 1: Yes']);
 });
 
+test('boxes that are all called the same are told by what they stand beside', () => {
+  const mails = ['Invoice', 'Contract', 'Photos', 'Letter', 'Offer', 'News'];
+  const rows = mails.map(
+    (mail, at) =>
+      `  - row [ref=e1${at}]:\n    - cell [ref=e2${at}]:\n      - checkbox "Select" [ref=e3${at}]\n    - cell "${mail}" [ref=e4${at}]`,
+  );
+  const seen = {
+    url: 'https://mail.example/',
+    snapshot: ['- table [ref=e1]:', ...rows, '- button "Delete selected" [ref=e2]'].join('\n'),
+    fieldState: mails.map((_, at) => ({
+      target: `e3${at}`,
+      value: 'on',
+      checked: at === 1,
+    })) as unknown as FieldState,
+    forms: [],
+    frames: {},
+  };
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e2' } };
+  const review = reviewedContent(press as Parameters<typeof reviewedContent>[0], seen);
+  expect(review.filter(({ label }) => label !== 'On the page')).toEqual([
+    { label: 'Select', value: 'Contract' },
+  ]);
+});
+
 test('what a table that can be sorted or a scale shows is not chosen', () => {
   const snapshot = `- main [ref=e1]:
   - table [ref=e2]:

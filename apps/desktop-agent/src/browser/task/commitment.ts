@@ -148,8 +148,11 @@ function emptyBoxes({ args }: Step, { snapshot, fieldState, forms }: SeenPage) {
       checked === false && !isOfOther(form, formOf(forms, target)) ? target : [],
     ),
   );
-  const boxes = snapshotNodes(snapshot).flatMap(({ role, name, reference }) =>
-    role === 'checkbox' && name && empty.has(reference ?? '') ? { label: inOneLine(name), value: 'No' } : [],
+  const nodes = snapshotNodes(snapshot);
+  const boxes = nodes.flatMap((node) =>
+    node.role === 'checkbox' && node.name && empty.has(node.reference ?? '') && !isOneOfMany(node, nodes)
+      ? { label: inOneLine(node.name), value: 'No' }
+      : [],
   );
   if (boxes.length <= MOST_EMPTY_BOXES) return boxes;
   const names = boxes.map(({ label }) => label).join(', ');
@@ -215,6 +218,10 @@ export function filledFields(
     const unnamed = () =>
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
     const label = inOneLine(called || unnamed());
+    if (role === 'checkbox' && value === 'Yes' && node && isOneOfMany(node, [...nodes.values()])) {
+      const thing = itemBeside(snapshot, field.target) || wordsBeside(snapshot, field.target);
+      return [{ label, value: thing && thing !== node.name ? inOneLine(thing) : value }];
+    }
     if (role !== 'radio' || value !== 'Yes') return [{ label, value }];
     const answer = called ? { value: '' } : answerByPlace(snapshot, field.target);
     if (answer.value) return [{ label: inOneLine(answer.label ?? label), value: answer.value }];
@@ -226,6 +233,10 @@ export function filledFields(
     ? [...filled.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
     : filled;
 }
+
+/** Each mail of a list has a box "Select": which mail it is stands beside it. */
+const isOneOfMany = ({ role, name }: SnapshotNode, nodes: readonly SnapshotNode[]): boolean =>
+  Boolean(name) && nodes.filter((one) => one.role === role && one.name === name).length > 1;
 
 const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
 
