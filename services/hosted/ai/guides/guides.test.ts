@@ -225,6 +225,7 @@ test.each(['Eva', 'eva@made-up.example'])(
     const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
     const task = { ...letter, recipient: 'ada@example.com' };
     expect(result).toMatchObject({ data: { status: 'needs_input', task } });
+    expect(textOf(membersOf(membersOf(result).data).assistant_message)).toMatch(/for eva\?$/i);
     const said = { ...everything, message: 'Mail eva at made-up dot example' };
     const steps = [{ action: 'send_email', input: { ...letter, to: 'eva@made-up.example' } }];
     expect(plan({ steps }, said)).toMatchObject({ status: 'ready' });

@@ -425,12 +425,13 @@ function finishPlan(
   const known = [facts, person];
   const stranger = isQuestion ? undefined : steps.flatMap((step) => strangerIn(step, known) ?? [])[0];
   if (stranger) {
+    const [name = ''] = stranger.split('@');
     throw new UnfitReply(
       `"${stranger}" is no email address that was told, and none may be made up. Ask for it in question.`,
       {
         ...plan,
         steps: steps.map((step) => withoutStranger(step, known)),
-        question: 'Which email address should I send it to?',
+        question: `Which email address does it go to${/^(?:me|myself|user)$/i.test(name) ? '' : ` for ${name}`}?`,
       } satisfies Plan,
     );
   }
