@@ -7,6 +7,7 @@ import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, sendForm, TAB_AREA } from '../testing/open-test-tabs.ts';
+import type { UnsentTextWorld } from './unsent-text.in-page.ts';
 import { holdsTypedText, isFilledIn } from './unsent-text.ts';
 
 const FORM = `<!doctype html><title>Form</title>
@@ -131,9 +132,21 @@ test('a page that only loads again would lose anything that was typed, also a wo
   expect(await isFilledIn(tab)).toBe(true);
 });
 
+/** As in a tab that nobody has looked at since the start: nothing has a width there. */
+function putBackUnseen(): void {
+  const field = document.querySelector('textarea');
+  document.documentElement.hidden = true;
+  if (field) (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field);
+  document.documentElement.hidden = false;
+}
+
 test('an editor whose text stands in no field is asked about until its text is gone, also after a new line, which a terminal sends', async () => {
   const terminal = DRAWS_TEXT.replace('<textarea', '$& aria-multiline="false"');
-  await using site = await startTestSite({ '/code': DRAWS_TEXT, '/terminal': terminal });
+  await using site = await startTestSite({
+    '/code': DRAWS_TEXT,
+    '/restored': DRAWS_TEXT,
+    '/terminal': terminal,
+  });
   await using stage = await openTestTabs();
   await stage.openWindow();
   const { id } = await stage.host.create({ url: `${site.origin}/code`, bounds: TAB_AREA });
@@ -158,6 +171,14 @@ test('an editor whose text stands in no field is asked about until its text is g
   expect(await asked()).toEqual([true, true, true, true]);
   await view.evaluate('shown.textContent = ""');
   expect(await asked()).toEqual([false, false, false, false]);
+
+  await stage.host.open({ id, url: `${site.origin}/restored` });
+  await stage.loaded(`${site.origin}/restored`);
+  await view.frames[0]?.call(putBackUnseen, []);
+  await type();
+  await startLine();
+  expect(await asked()).toEqual([true, true, true, true]);
+  await view.evaluate('shown.textContent = ""');
 
   await stage.host.open({ id, url: `${site.origin}/terminal` });
   await stage.loaded(`${site.origin}/terminal`);

@@ -119,9 +119,13 @@ export function noteUnsentText(
     if (typedInto.size === 0) host.send('orvan-browser-page:typed-into');
     // The engine asks only documents that listen, and waits for them.
     addEventListener('beforeunload', leaving);
+    noteEditor(element);
+    typedInto.set(element, before);
+  }
+
+  function noteEditor(element: HTMLElement): void {
     const editor = editorAround(element);
     if (editor) editors.set(element, { editor, before: textIn(editor) });
-    typedInto.set(element, before);
   }
 
   function leaving({ isTrusted }: Event): void {
@@ -131,7 +135,12 @@ export function noteUnsentText(
   /** Editors that write by themselves let no `input` follow; a text that a program puts in has only that. */
   function written(event: Event): void {
     const [element] = event.composedPath();
-    if (!event.isTrusted || !(element instanceof HTMLElement) || typedInto.has(element)) return;
+    if (!event.isTrusted || !(element instanceof HTMLElement)) return;
+    if (typedInto.has(element)) {
+      // A text that was put back before anybody saw the page was noted where nothing had a width yet.
+      if (event.type === 'beforeinput' && !editors.has(element)) noteEditor(element);
+      return;
+    }
     // All the entries of a list would look like a text.
     if (element instanceof HTMLSelectElement) return;
     // Enter writes nothing into a single line.
