@@ -54,10 +54,15 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     const { left, right } = scroller.getBoundingClientRect();
     if (clientX < left + SCROLL_ZONE) scroller.scrollLeft -= SCROLL_STEP;
     else if (clientX > right - SCROLL_ZONE) scroller.scrollLeft += SCROLL_STEP;
-    const index = placeAt(clientX, tabId);
-    if (order.indexOf(tabId) === index) return;
-    browser.patch({ dragBrowserPageOrder: insertTabAt(order, tabId, index) });
+    const moved = orderAt(clientX, tabId, order);
+    if (moved === order) return;
+    browser.patch({ dragBrowserPageOrder: moved });
     tabStrip.renderOpenBrowserPages();
+  }
+
+  function orderAt(clientX: number, tabId: string, order: readonly string[]): readonly string[] {
+    const index = placeAt(clientX, tabId);
+    return order.indexOf(tabId) === index ? order : insertTabAt(order, tabId, index);
   }
 
   /** By layout, not by where a tab is on its glide. */
@@ -117,7 +122,8 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     if (isOutside(event) || spaceId) leaveStrip();
     if (spaceId) return void (await page.spaces.dropTab(spaceId));
     const isReordered = event.type === 'drop' && !tearOff && !isOutside(event);
-    if (isReordered && order) browser.patch({ browserTabOrder: order });
+    // A quick hand has gone on since the engine last told where it is.
+    if (isReordered && order) browser.patch({ browserTabOrder: orderAt(event.clientX, tabId, order) });
     const begun = forgetDrag();
     if (isReordered) return tabStrip.pushTabOrder();
     const point = screenPointOf(event);

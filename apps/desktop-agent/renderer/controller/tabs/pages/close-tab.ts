@@ -162,7 +162,8 @@ export function createTabClosing(page: PageParts): TabClosing {
     const early = isActive && successor === HOME_TAB_ID ? closeAtHost(tabId) : null;
     await Promise.allSettled([activation, early ?? handle.animation]);
     await activation;
-    if (!isLatest() && !successor) return false;
+    // Only the tab on screen needs another in its place: those of another Space go however many close together.
+    if (isActive && !successor && !isLatest()) return false;
     const answer = await (early ?? closeAtHost(tabId));
     if (!answer?.ok) return false;
 

@@ -6,7 +6,7 @@ import { type PagesInBrowser, startPagesInBrowser } from '../../../testing/pages
 import { readyHost } from '../../../testing/ready-host.ts';
 
 const SITE = 'https://a.example/';
-/** Its page belongs to another Space than the window's, which has one of its own. */
+/** Its page and another one belong to another Space than the window's, which has one of its own. */
 const ELSEWHERE = 'https://elsewhere.example/';
 /** Its page has a neighbour. */
 const BESIDE = 'https://beside.example/';
@@ -41,7 +41,8 @@ function host(): void {
     if (!shown.url) return [];
     if (shown.url.includes('beside')) return [{ ...shown, ...place }, other];
     if (!shown.url.includes('elsewhere')) return [{ ...shown, ...place }];
-    return [{ ...shown, ...place, spaceId: 'elsewhere' }, other];
+    const own = { ...shown, ...place, spaceId: 'elsewhere' };
+    return [own, { ...own, id: 'three', title: 'Three' }, other];
   };
   const orvanBrowser = {
     onState: on('state'),
@@ -124,6 +125,22 @@ test('whoever has moved a tab goes on typing where they were', async () => {
   await page.getByRole('tab', { name: 'Two' }).dragTo(page.getByRole('tab', { name: 'New tab' }));
   await page.keyboard.type('question');
   expect(await field.inputValue()).toBe('Half a question');
+});
+
+test('a tab stands where it was dropped, though the engine last told of a place on the way there', async () => {
+  const page = await openSite(BESIDE);
+  await page.getByRole('tab', { name: 'Two' }).evaluate((tab) => {
+    const dataTransfer = new DataTransfer();
+    const { x, y } = tab.getBoundingClientRect();
+    const { x: start = 0 } = document.querySelector('#browser-tabs-list')?.getBoundingClientRect() ?? {};
+    const fire = (type: string, clientX: number) =>
+      tab.dispatchEvent(new DragEvent(type, { bubbles: true, dataTransfer, clientX, clientY: y + 5 }));
+    fire('dragstart', x + 5);
+    fire('dragover', x);
+    fire('drop', start);
+  });
+  const first = page.getByRole('tab').first();
+  await expect.poll(() => first.textContent()).toContain('Two');
 });
 
 test('a press on a tab counts also when the hand slips', async () => {
@@ -538,6 +555,30 @@ test('a page of another Space is in the strip only as long as it is on screen', 
   const page = await openSite(ELSEWHERE);
   await page.getByRole('tab', { name: 'Two' }).click();
   await page.getByRole('tab', { name: 'One' }).waitFor({ state: 'detached' });
+});
+
+test('several tabs of another Space close together', async () => {
+  const page = await openSite(ELSEWHERE);
+  await page.getByRole('tab', { name: 'Two' }).click();
+  await page.getByRole('tab', { name: 'One' }).waitFor({ state: 'detached' });
+  await page.evaluate(async () => {
+    const host = window.orvanBrowser ?? {};
+    let listed = (await host.listPages?.())?.pages ?? [];
+    Object.assign(host, {
+      listPages: async () => ({ ok: true, pages: listed }),
+      async closePage(id: string) {
+        listed = listed.filter((one) => one.id !== id);
+        return { ok: true, pages: listed };
+      },
+    });
+  });
+  await page.getByRole('button', { name: 'Search tabs' }).click();
+  const list = page.getByRole('dialog', { name: 'Tabs' });
+  await list.getByLabel('Search tabs').fill('elsewhere');
+  await list.getByLabel('Select all tabs').press('Space');
+  await list.getByRole('button', { name: 'Close 2 tabs' }).click();
+  const left = () => page.evaluate(async () => (await window.orvanBrowser?.listPages?.())?.pages.length);
+  await expect.poll(left).toBe(1);
 });
 
 test.each([
