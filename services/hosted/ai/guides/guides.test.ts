@@ -198,6 +198,8 @@ test('whoever is to get a copy is not forgotten', () => {
   });
   expect(() => plan(steps('tom@a.test'), facts)).toThrow('eva@a.test');
   expect(plan(steps('tom@a.test, eva@a.test'), facts)).toMatchObject({ status: 'ready' });
+  const both = { ...facts, message: 'Mail tom@a.test: late again, cc eva@a.test and bo@a.test.' };
+  expect(() => plan(steps('tom@a.test, eva@a.test'), both)).toThrow('bo@a.test is');
   const answered = { ...facts, message: 'Answer this:\nFrom: tom@a.test\nCc: eva@a.test\n\nWhere are you?' };
   expect(plan(steps('tom@a.test'), answered)).toMatchObject({ status: 'ready' });
 });

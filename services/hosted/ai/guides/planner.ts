@@ -769,15 +769,19 @@ function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): strin
   return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
 }
 
-/** Not at the beginning of a line: in a mail that is answered, "Cc: Eva" asks for nothing. */
-const GETS_COPY =
-  /(?<!\p{L}|^[>*\s]*)(?:b?cc|cop(?:y|ies)|kopie|copie|copia)(?!\p{L})[^\n@]{0,30}?([^\s"',;:<>()/]+@[^\s"',;:<>()/]*[^\s"',;:<>()/.!?])/gimu;
+const ADDRESS = '[^\\s"\',;:<>()/]+@[^\\s"\',;:<>()/]*[^\\s"\',;:<>()/.!?]';
+/** "cc eva@a.test and bo@a.test". Not at the beginning of a line: in a mail that is answered, "Cc: Eva" asks for nothing. */
+const GETS_COPY = new RegExp(
+  `(?<!\\p{L}|^[>*\\s]*)(?:b?cc|cop(?:y|ies)|kopie|copie|copia)(?!\\p{L})[^\\n@]{0,30}?(${ADDRESS}(?:(?:[,;&+ \\t]|and|und|et|y|e)+${ADDRESS})*)`,
+  'gimu',
+);
 
 /** "Mail Kim, cc Eva" makes small models forget Eva. */
 function copiesInNoStep(steps: readonly Step[], { message }: Facts): string[] {
   const planned = JSON.stringify(steps).toLowerCase();
   const isAddressed = steps.some(({ input = {} }) => peopleOf(input).length > 0);
-  const copies = [...textOf(message).matchAll(GETS_COPY)].map(([, address = '']) => address);
+  const told = [...textOf(message).matchAll(GETS_COPY)].map(([, addresses]) => addresses).join(' ');
+  const copies = told.match(new RegExp(ADDRESS, 'gu')) ?? [];
   return isAddressed ? copies.filter((one) => !planned.includes(one.toLowerCase())) : [];
 }
 
