@@ -204,6 +204,13 @@ test('whoever is to get a copy is not forgotten', () => {
   expect(plan(steps('tom@a.test'), answered)).toMatchObject({ status: 'ready' });
 });
 
+test('the mail that waits for somebody is changed by their name, too', () => {
+  const facts = { ...everything, pendingTask: { action: 'send_email', recipient: 'tom@a.test' } };
+  const steps = [{ action: 'send_email', input: { recipient: 'Tom', body: 'At five' } }];
+  const changed = plan({ steps, relationship: 'continue_pending' }, facts);
+  expect(changed).toMatchObject({ task: { recipient: 'tom@a.test', body: 'At five' } });
+});
+
 test('whoever gets a copy of the mail that waits gets no second mail beside it', () => {
   const pendingTask = { action: 'send_email', recipient: 'tom@a.test', subject: 'Tea', body: 'Today?' };
   const facts = { ...everything, pendingTask };

@@ -733,9 +733,18 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   if (!input) return step;
   const waiting = tasksGoneOnWith(plan, facts).findLast((task) => asOne(task.action) === asOne(action));
   if (action === INVITE) return { ...step, input: withPlace(withTimeAsTold(input, facts), waiting) };
-  const isCopy = action === 'send_email' && !input.recipient && Boolean(input.cc || input.bcc);
-  if (!isCopy || !waiting) return step;
-  const people = new Set([...peopleOf(waiting), ...peopleOf(input)]);
+  if (action !== 'send_email' || !waiting) return step;
+  const known = peopleOf(waiting);
+  // "Bob" is whoever has bob@example.com, of those to whom it goes already.
+  const addressOf = (name: string) => {
+    const [address, ...others] = known.filter((one) =>
+      one.toLowerCase().startsWith(`${name.toLowerCase()}@`),
+    );
+    return others.length === 0 ? (address ?? name) : name;
+  };
+  const isCopy = !input.recipient && Boolean(input.cc || input.bcc);
+  if (!isCopy && !input.recipient) return step;
+  const people = new Set(isCopy ? [...known, ...peopleOf(input)] : peopleIn(input).map(addressOf));
   return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
 }
 
