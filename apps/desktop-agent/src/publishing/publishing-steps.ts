@@ -1,5 +1,5 @@
 // The three steps with which an automation writes a document and puts it on a blog.
-import { membersOf, textOf } from '#shared/checks.ts';
+import { isRandomUuid, membersOf, textOf } from '#shared/checks.ts';
 import type { PostFacts, PreparedPost } from '#shared/publishing/contract.ts';
 import type { SkillInputs, SkillOutputs } from '#shared/skills/skill-values.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
@@ -115,9 +115,14 @@ export async function prepareWordpressPublish(
   { rootDir, blogs }: PublishingTools,
   inputs: ActionRequest['parameters'],
 ): Promise<TaskExecution> {
-  const blog = await blogs.getWordpressConnection(textOf(inputs.connectionId));
+  const named = textOf(inputs.connectionId);
+  const blog = await blogs.getWordpressConnection(named);
   if (!blog) {
-    return disconnected('Connect the destination blog in Connections and choose its connection ID.');
+    return disconnected(
+      named && !isRandomUuid(named)
+        ? `“${named}” is none of your connected blogs, or more than one. Connect it under this name in Connections, or name another one in the instructions of the automation.`
+        : 'Connect the destination blog in Connections and choose its connection ID.',
+    );
   }
   const draft = await loadContentDocument(rootDir, textOf(inputs.documentId));
   if (inputs.revision && inputs.revision !== draft.revision) {

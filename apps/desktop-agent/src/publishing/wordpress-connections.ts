@@ -188,7 +188,9 @@ export function wordpressConnection(input: GivenConnection): Omit<WordpressConne
   return { label, hosting, siteUrl, apiBase: `${siteUrl}/wp-json/wp/v2/` };
 }
 
-function installationUrl(given: string): string {
+function installationUrl(address: string): string {
+  // The address at hand is often the one where the user signs in, or where the application password was made.
+  const given = address.replace(/\/wp-(?:admin|login\.php)(?:[/?#].*)?$/, '');
   const { protocol, username, password, search, hash, origin, pathname } = new URL(given);
   // A parsed address has already followed its "..", so the given text is looked at too.
   const climbs = /(?:^|[/\\])\.{1,2}(?:[/\\?#]|$)/.test(given);
@@ -200,8 +202,7 @@ function installationUrl(given: string): string {
   ) {
     throw new Error('Provide the HTTPS site URL, including its installation subdirectory when needed.');
   }
-  // The address at hand is often the one where the application password was made.
-  return origin + pathname.replace(/\/wp-(?:admin|login\.php)(?:\/.*)?$/, '').replace(/\/+$/, '');
+  return origin + pathname.replace(/\/+$/, '');
 }
 
 function credentialFrom(input: GivenConnection, { hosting }: WordpressConnection): JsonRecord {

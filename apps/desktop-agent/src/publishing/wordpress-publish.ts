@@ -248,7 +248,8 @@ async function newsOfLostPosts(
       const known = { ...attempt, postId: Number(post.id) };
       await blogs.update((store) => ({ ...store, attempts: { ...store.attempts, [id]: known } }));
     }
-    return { news: isLike || !hasLaterPost(Number(post.id)) ? beside(document, post.link) : '', isLike };
+    if (isLike) return { news: beside(document, post.link), isLike };
+    return { news: hasLaterPost(Number(post.id)) ? '' : `${isThere(document, post.link)}.`, isLike };
   }
 
   function hasLaterPost(id: number): boolean {
@@ -288,8 +289,8 @@ export async function newsOfEarlierPost(
   return '';
 }
 
-const beside = ({ title }: Text, link: unknown) =>
-  `“${title}” is on the blog already (${textOf(link)}): this would be another post.`;
+const isThere = ({ title }: Text, link: unknown) => `“${title}” is on the blog already (${textOf(link)})`;
+const beside = (text: Text, link: unknown) => `${isThere(text, link)}: this would be another post.`;
 
 const isAlike = (one: Text, other: Text) => one.title === other.title || one.html === other.html;
 

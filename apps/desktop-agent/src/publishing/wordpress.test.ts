@@ -152,7 +152,7 @@ test('a post whose reply was lost is named before others until one of them is pu
   const review = (title: string) =>
     prepareWordpressTask(tools, content, { source: { title, body: `${title}.` }, status: 'publish' });
   const next = await review('Tea');
-  expect(next.message).toContain('on the blog already');
+  expect(next.message).toMatch(/is on the blog already \(\S+\)\.$/);
   await publish(next.wordpressPlan as JsonRecord);
   expect((await review('Cake')).message).not.toContain('on the blog already');
 });
@@ -180,6 +180,15 @@ test.for([
   if (!isConnected) await tools.blogs.deleteWordpressConnection(connection.id);
   expect(await publish(output as JsonRecord)).toMatchObject(result);
   expect(posts).toHaveLength(1);
+});
+
+test('an automation whose blog was connected anew under another name says which one it misses', async () => {
+  const { prepare, tools } = await openPublishing(play(createBlog().answer));
+  const { plan } = await prepare();
+  expect(await prepareWordpressPublish(tools, { ...plan, connectionId: 'Old notes' })).toMatchObject({
+    reason: 'integration_setup_required',
+    message: expect.stringContaining('“Old notes”'),
+  });
 });
 
 test('a post whose reply was lost is not made again after its text was changed on the blog', async () => {
@@ -420,7 +429,12 @@ test.for([
   expect(() => wordpressConnection({ label: 'Notes', ...input })).toThrow(message);
 });
 
-test.for(['', '/', '/wp-admin/profile.php', '/wp-login.php'])('a blog whose address ends in "%s"', (end) => {
+test.for([
+  '',
+  '/',
+  '/wp-admin/profile.php#application-passwords-section',
+  '/wp-login.php?redirect_to=https%3A%2F%2Fblog.test%2Fnotes%2Fwp-admin%2F&reauth=1',
+])('a blog whose address ends in "%s"', (end) => {
   const siteUrl = `https://blog.test/notes${end}`;
   expect(wordpressConnection({ label: 'Notes', hosting: 'self_hosted', siteUrl })).toMatchObject({
     siteUrl: 'https://blog.test/notes',

@@ -113,12 +113,13 @@ test('the steps of a task stand folded under its answer, also when it was saved'
   const planSteps = [
     { title: 'Open the shop', detail: '', status: 'done' },
     { title: 'Order milk', detail: 'Sold out', status: 'blocked' },
+    { title: 'Tell Ada', detail: 'No answer', status: 'blocked', isUnconfirmed: true },
   ] as const;
   const saved = savedConversation([answer('No milk.', { planSteps })]);
   conversation.setMessages([answer('No milk.', saved[0])]);
   const steps = shown().querySelector('details');
-  expect([steps?.open, steps?.querySelector('summary')?.textContent]).toEqual([false, 'Steps · 2']);
-  expect(steps?.textContent).toContain('Order milkNot doneSold out');
+  expect([steps?.open, steps?.querySelector('summary')?.textContent]).toEqual([false, 'Steps · 3']);
+  expect(steps?.textContent).toContain('Order milkNot doneSold outTell AdaUnconfirmedNo answer');
 });
 
 test('a long answer unrolls, and can be used once it is there', async () => {

@@ -17,11 +17,13 @@ export function PlanSteps({ steps = [] }: { readonly steps?: readonly PlanStep[]
     <details className="browser-action-trace">
       <summary>Steps · {steps.length}</summary>
       <ol>
-        {steps.map(({ title, detail, status }, index) => (
+        {steps.map(({ title, detail, status, isUnconfirmed }, index) => (
           <li key={index}>
             <div>
               <strong>{title}</strong>
-              <span className="browser-action-trace-status">{STATUS[status] ?? ''}</span>
+              <span className="browser-action-trace-status">
+                {isUnconfirmed ? 'Unconfirmed' : (STATUS[status] ?? '')}
+              </span>
               {detail && <span className="browser-action-trace-note">{detail}</span>}
             </div>
           </li>
