@@ -6,6 +6,7 @@ import { createTaskWorkflowRecovery } from './workflow-recovery.ts';
 
 const JIRA = { execution: { workflowRunId: 'r', run: { pending: { integration: 'jira' } } } } as TaskResult;
 const SIGN_IN = 'google_calendar_login_required';
+const CONNECTION = 'integration_setup_required';
 const WAITING: TaskResult = { status: 'needs_input', execution: { workflowRunId: 'r', reason: SIGN_IN } };
 
 afterEach(() => void vi.useRealTimers());
@@ -77,21 +78,23 @@ test('says so when the run cannot be read', async () => {
 });
 
 test.each([
-  ['completed', ['completed']],
-  ['needs_approval', []],
-])('resumes a run that waited for a sign-in, which is then %s', async (status, kept) => {
-  const page = openRecovery([{ status: 'needs_input', pending: { type: SIGN_IN } }, { status }]);
-  await page.restorePendingWorkflowApproval(WAITING, 'task');
+  [SIGN_IN, 'completed', ['completed']],
+  [SIGN_IN, 'needs_approval', []],
+  [CONNECTION, 'completed', ['completed']],
+] as const)('resumes a run that waited for "%s", which is then %s', async (reason, status, kept) => {
+  const page = openRecovery([{ status: 'needs_input', pending: { type: reason } }, { status }]);
+  const execution = { workflowRunId: 'r', reason };
+  await page.restorePendingWorkflowApproval({ status: 'needs_input', execution }, 'task');
   expect(page.asked).toEqual(['/api/workflow-runs/r', '/api/workflows/resume']);
   expect(page.kept).toEqual(kept);
 });
 
-test('asks again for a missing connection, and tries nothing before', async () => {
-  const reason = 'integration_setup_required';
-  const page = openRecovery([{ status: 'needs_input', pending: { type: reason } }]);
-  const execution = { workflowRunId: 'r', reason } as const;
+test('asks again for a connection that is still missing', async () => {
+  const run = { status: 'needs_input', pending: { type: CONNECTION } };
+  const page = openRecovery([run, run]);
+  const execution = { workflowRunId: 'r', reason: CONNECTION } as const;
   await page.restorePendingWorkflowApproval({ status: 'needs_input', execution }, 'task');
-  expect([page.asked, page.kept]).toEqual([['/api/workflow-runs/r'], ['needs_input']]);
+  expect(page.kept).toEqual(['needs_input']);
 });
 
 test('leaves a run to the question that its task still asks', async () => {

@@ -131,7 +131,9 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       status === 'needs_input' && isOneOf(pending?.type, RESUMABLE_STOPS);
     let { run, interrupted } = await read(runId);
     if (interrupted && isCurrent()) return sources.tell(RUN_INTERRUPTED);
-    if (isCurrent() && isResumable(run)) run = await resume(runId);
+    // The connection may have been made since: the Connections page sends its user back here to go on.
+    const maybeConnected = lacksConnection(run) && !lacksJira(run);
+    if (isCurrent() && (isResumable(run) || maybeConnected)) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';
     const asksAgain =
