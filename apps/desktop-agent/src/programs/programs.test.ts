@@ -193,20 +193,31 @@ test('a mailing list is left after approval, by the link that its sender signed'
   expect(JSON.stringify([review, done, service.requests])).not.toContain('u=7');
 });
 
-test('a draft is approved by what its reader will read', async () => {
-  const { turn, willWrite } = await openShop(['gmail_manage']);
+test('a draft is approved by what its reader will read, when it is saved and when it is sent', async () => {
+  const { turn, approve, willWrite } = await openShop(['gmail_manage']);
   willWrite(
     'state_change',
     `const mail = ['To: Bob <bob@example.com>', 'Bcc: eve@example.com', 'Subject: =?UTF-8?B?' + toBase64('Grüße') + '?=',
        'Content-Type: text/plain; charset=utf-8', '', 'Bis später!'].join('\\r\\n');
      const raw = toBase64(mail).replaceAll('+', '-').replaceAll('/', '_');
      return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts', body: { message: { raw, threadId: 't1' } } });`,
+    `const { data } = await api.request({ path: '/gmail/v1/users/me/drafts' });
+     return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts/send', body: { id: data.drafts[0].id } });`,
   );
   const value =
     'To: Bob <bob@example.com>\nBcc: eve@example.com\nSubject: Grüße\nText: Bis später!\nThread id: t1';
-  expect((await turn({ action: 'dynamic_api', service: 'Gmail' })).approvalPreview).toMatchObject({
+  const saving = await turn({ action: 'dynamic_api', service: 'Gmail' });
+  expect(saving.approvalPreview).toMatchObject({
     fields: [{ value: 'POST /gmail/v1/users/me/drafts' }, { label: 'Message', value }],
   });
+  await approve(saving);
+  const sending = await turn({ action: 'dynamic_api', service: 'Gmail' });
+  expect(sending.approvalPreview?.fields).toEqual(
+    expect.arrayContaining([
+      { label: 'To', value: 'Bob <bob@example.com>' },
+      { label: 'Text', value: 'Bis später!' },
+    ]),
+  );
 });
 
 test('a task for a service without a connection waits until there is one', async () => {

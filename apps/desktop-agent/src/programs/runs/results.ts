@@ -5,6 +5,7 @@ import type { DynamicApiPlan, WriteRecord } from '#shared/programs/contract.ts';
 import { recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import type { ProviderSession } from '../requests/providers.ts';
+import { sentBody } from './mails-at-stake.ts';
 import { nameOfItem } from './name-of-item.ts';
 import { readableMail } from './readable-mail.ts';
 import type { AttemptedWrite } from './request-handler.ts';
@@ -22,7 +23,9 @@ export async function approvalRequest(
 ): Promise<ProgramResult> {
   const { id, label, domain } = session;
   const count = writes.length;
-  const bodies = await Promise.all(writes.map(({ body }) => (id === 'gmail' ? readableMail(body) : body)));
+  const bodies = await Promise.all(
+    writes.map((write) => (id === 'gmail' ? readableMail(sentBody(write, read)) : write.body)),
+  );
   const shown = bodies.map((body) => shownArguments(body));
   const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
   return {
@@ -48,7 +51,7 @@ export async function approvalRequest(
       summary: senders ? `Review these ${count} one-click unsubscribe requests:\n${senders}` : plan.summary,
       ...(!senders && {
         fields: writes.flatMap((write, index) => {
-          const item = nameOfItem(write.path, read);
+          const item = nameOfItem(write, read);
           return [
             requestOf(write),
             ...(item ? [{ label: 'Item', value: item }] : []),

@@ -4,7 +4,9 @@ import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
 import { isRecord, membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import type { DynamicApiPlan, SuppliedApi } from '#shared/programs/contract.ts';
 import type { ProgramAnswer } from '#shared/programs/program-answer.ts';
+import { withExecutionIdentity } from '../../execution/scope.ts';
 import { calculateWorkflowScores, scorecardMarkdown } from '../../workflows/contract.ts';
+import { normalizeProviderRequest, performProviderRequest } from '../requests/provider-request.ts';
 import {
   normalizeEphemeralProviderDefinition,
   PROVIDERS,
@@ -13,6 +15,7 @@ import {
   providerSession,
 } from '../requests/providers.ts';
 import { type ProgramOutcome, runDynamicCode } from '../sandbox/run-program.ts';
+import { readsOfMailsAtStake } from './mails-at-stake.ts';
 import { createRequestHandler, type HandlerOptions, type RunRecord } from './request-handler.ts';
 import {
   approvalRequest,
@@ -162,11 +165,23 @@ async function preview(tools: ProgramTools, plan: DynamicApiPlan, run: Run) {
       'The generated API program reported a state change without preparing any provider write requests.',
     );
   }
-  const read = await Promise.all(record.reads.map(({ answer }) => answer.catch(() => null)));
   const result = proposes
-    ? await approvalRequest(plan, run.session, record.writes, read)
+    ? await approvalRequest(plan, run.session, record.writes, await readForReview(run, record))
     : completedResult(tools, plan, run.session, outcome, record);
   return { result, record };
+}
+
+/** All that may tell the person what the writes are about. */
+function readForReview({ session, oneClick }: Run, { reads, writes }: RunRecord): Promise<unknown[]> {
+  const mails = session.id === 'gmail' ? readsOfMailsAtStake(writes) : [];
+  const answers = mails.map((mail) =>
+    withExecutionIdentity('read', () =>
+      performProviderRequest(session, normalizeProviderRequest(session, mail), oneClick),
+    ),
+  );
+  return Promise.all(
+    [...reads.map(({ answer }) => answer), ...answers].map((answer) => answer.catch(() => null)),
+  );
 }
 
 const isSuccess = ({ ok, error }: UnreadMembers<ProgramAnswer>) => ok !== false && !error;
