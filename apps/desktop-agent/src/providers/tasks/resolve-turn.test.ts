@@ -4,6 +4,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
+import { JIRA } from '../../integrations/testing/test-jira.ts';
 import { siteMcpDescriptor } from '../sites/site-store.ts';
 import { connectionTo, createClientInMemory, REDIRECT_URL } from '../testing/client-in-memory.ts';
 import { noApiPrograms, openTestTasks, type TestTasksOptions } from '../testing/open-test-tasks.ts';
@@ -309,6 +310,18 @@ test('without a connection: an adapter, a saved API, the browser, and last the r
     ok: true,
     status: 'needs_input',
   });
+});
+
+test('a Jira task that waited for a connection goes on with the token that was saved meanwhile', async () => {
+  const tasks = await openTestTasks({ tools });
+  const executeDynamicApiGoal = async () => ({ ok: true, message: 'Two are open.' });
+  Object.assign(tasks.tools, {
+    readJiraCredential: async () => JIRA,
+    programs: () => ({ dynamicApiConnectionMetadata: () => ({ id: 'jira' }), executeDynamicApiGoal }),
+  });
+  const waited = { connectedProvider: true, connectionRequired: true };
+  for (const effect of ['read', 'state_change'])
+    expect(await tasks.execute(effect, waited, DELEGATED)).toMatchObject({ message: 'Two are open.' });
 });
 
 test.for<[Partial<ProviderConnection>, ProviderToolDescriptor['annotations'], string]>([

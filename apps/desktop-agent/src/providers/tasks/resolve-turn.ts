@@ -99,9 +99,9 @@ async function findRoute(tools: ProviderTaskTools, turn: ProviderTurn, service: 
   const isJira =
     tools.programs().dynamicApiConnectionMetadata(planned.mcpRequestedService || service)?.id === 'jira';
   const site = isJira || isAtlassianMcpConnection(connection) ? requestedJiraSite(planned, activeUrl) : null;
-  const jiraAnswer = site
-    ? isJira && (await readWithJiraToken(tools, turn, site))
-    : await listJiraProjects(tools, turn, service);
+  const jiraAnswer =
+    (!site && (await listJiraProjects(tools, turn, service))) ||
+    (isJira && (site || !isUsersOwn(connection)) && (await useJiraToken(tools, turn, site)));
   if (jiraAnswer) return jiraAnswer;
 
   if (!connection) return resolveMissingMcpRoute(tools, turn, service, null);
@@ -115,16 +115,21 @@ async function findRoute(tools: ProviderTaskTools, turn: ProviderTurn, service: 
   return askConnection(tools, turn, { service, connection, site });
 }
 
-/** A saved token serves reads on its own site, and on no other. */
-async function readWithJiraToken(
+/**
+ * A saved token serves reads on its own site, and on no other. A task that names no site is for the one that the user
+ * saved: it may have waited for just that.
+ */
+async function useJiraToken(
   tools: ProviderTaskTools,
   turn: ProviderTurn,
-  site: string,
+  site: string | null,
 ): Promise<Answer> {
-  if (staysWithProvider(turn.planned) || turn.planned.goal?.effect !== 'read') return null;
+  if (staysWithProvider(turn.planned) || (site && turn.planned.goal?.effect !== 'read')) return null;
   const credential = await tools.readJiraCredential().catch(() => null);
-  if (!credential || jiraSiteOrigin(credential.siteUrl) !== site) return null;
-  return apiProgramTurn(tools, turn, JIRA, { service: 'jira', activeUrl: site, credential });
+  if (!credential) return null;
+  const own = jiraSiteOrigin(credential.siteUrl);
+  if (site && own !== site) return null;
+  return apiProgramTurn(tools, turn, JIRA, { service: 'jira', activeUrl: own, credential });
 }
 
 async function listJiraProjects(
