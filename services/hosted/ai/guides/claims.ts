@@ -103,7 +103,8 @@ function saidBefore({ message, conversationMessages }: AnyFacts): readonly unkno
 function wasCalledOffInVain(messages: readonly unknown[]): boolean {
   const last = messages.findLastIndex((said) => membersOf(said).role === 'user');
   const isCalledOff = last > 0 && CALLS_OFF.test(textOf(membersOf(messages[last]).text));
-  return isCalledOff && tellOfDeed(messages.slice(0, last)) && !tellOfDeed(messages.slice(last));
+  const isInVain = tellOfDeed(messages.slice(0, last)) && !isLeftUndone(messages[last - 1]);
+  return isCalledOff && isInVain && !tellOfDeed(messages.slice(last));
 }
 
 /** Who asks so may be told what was done earlier. */
@@ -147,11 +148,13 @@ function tellOfDeed(messages: readonly unknown[]): boolean {
 const ASKS_IF_DONE =
   /^[^\p{L}]*(?:(?:did|have) you|(?:is|was|has) (?:it|that)|hast du|haben sie|ist (?:es|das)|wurde (?:es|das))(?!\p{L})/iu;
 
-/** Whether it tells of a step that was refused, has expired or still waits. */
 function hasLeftUndone({ conversationMessages }: AnyFacts): boolean {
-  return listOf(conversationMessages).some((said) =>
-    /\bnot (?:been )?done\b/.test(textOf(membersOf(said).text)),
-  );
+  return listOf(conversationMessages).some(isLeftUndone);
+}
+
+/** Whether it tells of a step that was refused, has expired or still waits. */
+function isLeftUndone(said: unknown): boolean {
+  return /\bnot (?:been )?done\b/.test(textOf(membersOf(said).text));
 }
 
 /**
@@ -177,9 +180,8 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     // What was sent stays sent, whoever calls it off. They have to be told so, and not that nothing was done.
     if (spoken.some((sentence) => UNDOES.test(sentence))) return true;
     if (looksBack) return false;
-    // What still waits can be called off.
-    const waits = tellsOfWaiting(before.at(-1));
-    if (!waits && agreesToUndo(answer, asked, before.slice(-3))) return true;
+    // What still waits can be called off, and what was refused is.
+    if (!isLeftUndone(before.at(-1)) && agreesToUndo(answer, asked, before.slice(-3))) return true;
     if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;
@@ -207,10 +209,8 @@ export const STILL_AS_SHOWN =
 
 /** Whether the conversation ends with a step that waits for the person. */
 export function endsWithWaiting({ conversationMessages }: AnyFacts): boolean {
-  return tellsOfWaiting(listOf(conversationMessages).at(-1));
+  return textOf(membersOf(listOf(conversationMessages).at(-1)).text).startsWith(TOLD_AS_WAITING);
 }
-
-const tellsOfWaiting = (said: unknown): boolean => textOf(membersOf(said).text).startsWith(TOLD_AS_WAITING);
 
 /** Work that begins so and is one thing alone changes nothing: "List the open tasks", "Which invoices are open?" */
 const READS =

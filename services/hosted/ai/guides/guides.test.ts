@@ -532,6 +532,10 @@ test('whoever asks whether the mail that they called off is gone is not told yes
   ];
   const facts = { ...everything, message: 'Is it gone now?', conversationMessages };
   expect(() => plan({ answer: 'Yes, the email was cancelled.' }, facts)).toThrow('nothing was');
+  const refused = { role: 'assistant', text: 'The person refused this, and it was not done: Send an email.' };
+  const [sent, ...after] = conversationMessages;
+  const stopped = { ...facts, conversationMessages: [sent, refused, ...after] };
+  expect(plan({ answer: 'Yes, the email was cancelled.' }, stopped)).toBeDefined();
   const cancelled = { role: 'assistant', text: `${TOLD_AS_DONE}: Press “Cancel the email”.` };
   const undone = { ...facts, conversationMessages: [...conversationMessages, cancelled] };
   expect(plan({ answer: 'Yes, the email was cancelled.' }, undone)).toBeDefined();
