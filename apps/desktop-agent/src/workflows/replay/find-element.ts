@@ -31,6 +31,8 @@ export type Wanted = RecordedTarget &
     readonly leadsTo?: string;
     /** Something is written or sent there, so it must be the same entry's. */
     readonly changesIt?: boolean;
+    /** What the recording writes and chooses from here on. Its last run may have left that on the page. */
+    readonly enters?: readonly string[];
   };
 
 export async function recordedElementLocator(page: Page, step: Wanted): Promise<Locator | null> {
@@ -65,7 +67,7 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   // Lists of choices reuse their classes and ids, so only the label proves that it is the same choice.
   const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
   const hasLabel = async (match: Locator) =>
-    !isChoice || !label || (await labelOf(match, false)) === plain(label);
+    !isChoice || !label || saysSame(await labelOf(match, false), plain(label), shownIn(step));
   const recorded = await firstVisibleRecordedLocator(
     page,
     selectors.map(select),
@@ -130,7 +132,7 @@ const namesElement = (selector = '') => /[#[]/.test(selector);
 async function isAlike(match: Locator, step: Wanted): Promise<boolean> {
   const { action, label } = step;
   const now = label ? await labelOf(match, true) : '';
-  if (label && now === plain(label)) return true;
+  if (label && saysSame(now, plain(label), shownIn(step))) return true;
   const takesInput = action === 'fill' || action === 'select' || action === 'check';
   if (label && (now || !takesInput)) return false;
   return isOfKind(match, step);
@@ -142,6 +144,30 @@ async function isOfKind(match: Locator, { control }: Wanted): Promise<boolean> {
   return !tag || (await match.evaluate(kindOf, null, READ).catch(() => '')) === recorded;
 }
 
+/** Such a field shows among its words what was chosen. What others say is their name. */
+const shownIn = ({ role, enters }: Wanted) => (role === 'combobox' ? enters : []);
+
+/**
+ * Whether a text still says what was recorded, or has since got what the recording enters: "Cohen active" for "Cohen
+ * new". Anything else that has changed may make it another entry's.
+ */
+function saysSame(now: string, recorded: string, enters: readonly string[] = []): boolean {
+  if (now === recorded) return true;
+  const [words, before] = [now.split(' '), recorded.split(' ')];
+  const start = words.findIndex((word, place) => word !== before[place]);
+  // What it begins with names it.
+  if (!/\p{L}/u.test(words.slice(0, Math.max(start, 0)).join(' '))) return false;
+  while (words.length > start && before.length > start && words.at(-1) === before.at(-1)) {
+    words.pop();
+    before.pop();
+  }
+  let changed = ` ${words.slice(start).join(' ')} `;
+  if (!changed.trim()) return false;
+  for (const text of enters.toSorted((one, other) => other.length - one.length))
+    changed = changed.replace(` ${text} `, ' ');
+  return !changed.trim();
+}
+
 const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
 const labelOf = async (match: Locator, labels: boolean) =>
   plain(await match.evaluate(elementLabel, labels, READ).catch(() => ''));
@@ -150,7 +176,8 @@ const labelOf = async (match: Locator, labels: boolean) =>
 export async function pointTowards(page: Page, step: Wanted): Promise<Locator | null> {
   for (const frame of await recordedDocuments(page, step)) {
     const told = step.beside ? await toldApart(frame, step) : null;
-    if (!told && belongsToRow(step)) {
+    // An entry of a menu is itself a row, and the one that it stands in says less while the menu is closed.
+    if (!told && belongsToRow(step) && step.control?.tag !== 'li') {
       const row = await recordedScopeLocator(page, frame, step);
       await row?.hover(READ).catch(() => {});
       const shown = row && (await findInDocument(page, frame, step));
@@ -282,6 +309,9 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
   const labels = await rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
   const moved = labels.findIndex((one) => (isAllOfRow ? plain(one) === own : restOf(one) === restOf(label)));
   if (moved >= 0) return rows.nth(moved);
+  const hasChanged = (one: string) => saysSame(restOf(one), restOf(label), target.enters);
+  if (belongsToRow(target) && labels.filter(hasChanged).length === 1)
+    return rows.nth(labels.findIndex(hasChanged));
 
   const role = normalizedRecordedRole(target.scope.role);
   const text = root.getByText(label, { exact: true });

@@ -161,7 +161,10 @@ test.each<[string, string, RecordedStep]>([
     'pointing at the menus that it stands in',
     `<style>ul ul { display: none } li:hover > ul { display: block }</style>
      <ul><li>Products<ul><li>Rooms<ul><li id="a" ${SAYS_DONE}>Tables</li></ul></li></ul></li></ul>`,
-    { action: 'click', selectors: ['#a'], label: 'Tables' },
+    {
+      ...{ action: 'click', selectors: ['#a'], label: 'Tables', control: { tag: 'li' } },
+      scope: { selectors: ['ul > li > ul > li'], role: 'listitem', label: 'Rooms Tables' },
+    },
   ],
   [
     'a double click, which opens it',
@@ -296,6 +299,26 @@ test('where the row is gone, the same button of another row is left alone', asyn
   );
   await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').innerText()).toBe('');
+});
+
+test.each([
+  ['that has what the last run entered is the same', 'Cohen Oslo active', true],
+  ['that was changed otherwise is left alone', 'Cohen Oslo lost', false],
+  ['of somebody else is left alone', 'Diaz Oslo active', false],
+])('a row %s', async (_which, row, isThere) => {
+  const { replay, page } = await openReplay(
+    `<ul><li>Adler Ulm active <button>Edit</button></li><li>${row} <button ${SAYS_DONE}>Edit</button></li></ul><input>${OUT}`,
+    [
+      {
+        ...click('Edit', { selectors: ['ul > li:nth-of-type(2) > button'] }),
+        scope: { selectors: ['ul > li:nth-of-type(2)'], label: 'Cohen Oslo new Edit' },
+      },
+      { action: 'fill', selectors: ['input'], value: 'active' },
+    ],
+  );
+  if (isThere) await replay();
+  else await expect(replay()).rejects.toThrow('is no longer on this page');
+  expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done' : '');
 });
 
 test.each([

@@ -266,7 +266,10 @@ async function resolveRecordedReplayStep(
   const isClick = recorded.action === 'click';
   const leadsTo = isClick ? remaining[0]?.url : undefined;
   const changesIt = Boolean(leadsTo) && changesWhatOpens(remaining);
-  const step = { ...recorded, ...({ leadsTo, changesIt } satisfies Partial<Wanted>) };
+  const enters = remaining
+    .flatMap(({ action, label, value, values = [] }) => (action === 'click' ? label : [value, ...values]))
+    .flatMap((text) => text?.replace(/\s+/g, ' ').trim() || []);
+  const step = { ...recorded, ...({ leadsTo, changesIt, enters } satisfies Partial<Wanted>) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
   const name = step.label?.trim();
   const isSetup =
