@@ -37,9 +37,13 @@ export const LEADS_TO = [
 const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
   '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
+/** Where one gets in with a code, too. Alone, such a word says nothing of a lock. */
+const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
+const MORE_PLACES =
+  'house|flat|apartment|office|cellar|basement|haus|wohnung|büro|(?:fahrrad)?keller|waschküche|schuppen';
 /** Not one that has a name of its own, such as "country code". */
 export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
-export const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${LOCKS_IN_GERMAN})(?![a-z])`;
+export const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${PLACES}|${MORE_PLACES}|${LOCKS_IN_GERMAN})(?![a-z])`;
 /** "The garage opens with 2580", "unlock my phone with …", "die Haustür geht mit … auf" */
 export const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
 const OPENS =
@@ -52,7 +56,7 @@ export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )
 export const NOTED_LOCK =
   `${ANY_LOCK}(?: \\d{1,4})?[:,]? code:? |` +
   '(?<![a-zäöü])(?:(?:haustür|hintertür|treppenhaus):? |garage: |(?:lockbox|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
-const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|parking|elevator|laundry|shed|bike room|pool|gym|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
+const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|${PLACES}|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
   '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|(?<![a-zäöü])(?:garagen|hof)?tor(?=-?code)|abhol|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 

@@ -268,9 +268,9 @@ const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=[
 /** "The password for the router is … and for the printer it is hunter2", "das neue ist hunter2" */
 const ANOTHER = new RegExp(
   [
-    String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:and|und)[ \t]+)`,
+    String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und|but|aber)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:and|und)[ \t]+)`,
     String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|muss)`,
-    String.raw`|it['’]s(?:[ \t]+now)?|(?:my|the)[ \t]+\p{L}{2,12}[ \t]+one:|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|ist es))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|it['’]s(?:[ \t]+now)?|(?:my|the)[ \t]+\p{L}{2,12}[ \t]+one:|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|it['’]s|is|ist es|ist))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'giu',
@@ -479,9 +479,9 @@ const IN_BRACKETS = /^ \([^()\n]{1,40}\)(?=:| (?:is|ist) )/;
 /** "I need the password, it is …", "das Passwort fehlt dir noch. Es lautet …" */
 const IT_IS = /^(?:[ \t][\p{L}]{1,15}){0,3}[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)) /iu;
 
-/** "The door code has changed to 5582", "the password isn't Kettle24, it's …" */
+/** "The door code has changed to 5582", "my PIN used to be 4471", "the password isn't Kettle24, it's …" */
 const IS_OTHER =
-  /^(?:(?:[ \t]+(?:has|have|is|was|got|just|been|now|wurde)){0,3}[ \t]+changed[ \t]+(?:from|to)|[ \t]+(?:(?:is|was)(?:n['’]t|[ \t]+not)|(?:ist|war)[ \t]+nicht)|(?:[ \t]+wurde)?[ \t]+auf(?=[ \t]+\d{4,8}[ \t]+(?:geändert|gesetzt)))[ \t]+(?=["'“„]?[^\s"'“„]{0,60}\d)/i;
+  /^(?:(?:[ \t]+(?:has|have|is|was|got|just|been|now|wurde)){0,3}[ \t]+changed[ \t]+(?:from|to)|[ \t]+used[ \t]+to[ \t]+be|[ \t]+(?:(?:is|was)(?:n['’]t|[ \t]+not)|(?:ist|war)[ \t]+nicht)|(?:[ \t]+wurde)?[ \t]+auf(?=[ \t]+\d{4,8}[ \t]+(?:geändert|gesetzt)))[ \t]+(?=["'“„]?[^\s"'“„]{0,60}\d)/i;
 
 /** On many pages the label has a line of its own, and so has the value below it. */
 const BELOW_LABEL = /^[ \t]*:?[ \t]*\n\s{0,12}(\S{3,64})(?=[ \t]*(?:\n|$))/;
