@@ -46,7 +46,7 @@ export function create(runtime: Runtime): RuntimeArea<Publishing> {
       // A step of an automation that the user has approved; a task asks first.
       publish_wordpress_document: ({ parameters, turn }) =>
         parameters.approvedStateChange === true
-          ? executeWordpressPublish(tools, parameters, { approved: true })
+          ? executeWordpressPublish(tools, parameters, { approved: true, inAutomation: true })
           : prepareTask(parsePlannedTask(parameters), turn.evidenceCache),
     },
     routes: [

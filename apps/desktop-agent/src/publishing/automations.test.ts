@@ -20,14 +20,16 @@ async function openAutomation(answer: Answer) {
   onTestFinished(() => reach.mockRestore());
   const { post, get, service, services } = await openTestRuntime();
   await services.hostedServices.requestAccess();
-  const login = { username: 'ada', applicationPassword: 'one two' };
-  const connected = await post('/api/publishing/wordpress/connections', {
-    label: 'Notes',
-    hosting: 'self_hosted',
-    siteUrl: ADDRESS,
-    ...login,
-  });
-  const connectionId = (connected.body.connection as JsonRecord).id;
+  const connect = (applicationPassword: string) =>
+    post('/api/publishing/wordpress/connections', {
+      label: 'Notes',
+      hosting: 'self_hosted',
+      siteUrl: ADDRESS,
+      username: 'ada',
+      applicationPassword,
+    });
+  await connect('one two');
+  const connectionId = 'Notes';
   const written = { documentId: '$steps.draft.documentId', revision: '$steps.draft.revision' };
   const steps = [
     {
@@ -59,6 +61,7 @@ async function openAutomation(answer: Answer) {
   return {
     post,
     service,
+    connect,
     start: (notes: string) => runOf(post('/api/workflows/run', { id, inputs: { notes } })),
     look: ({ run }: Shown) => runOf(get(`/api/workflow-runs/${run.id}`)),
     goOn: ({ run }: Shown) => runOf(post('/api/workflows/resume', { runId: run.id })),
@@ -95,6 +98,25 @@ test('a post that went out while an automation waited for its approval is told o
   expect(posts).toHaveLength(1);
   expect((await approve(again)).run.status).toBe('completed');
   expect(posts).toMatchObject([{ status: 'draft' }, { status: 'draft' }]);
+});
+
+test('an automation whose blog was connected anew goes on, and shows the post once more', async () => {
+  const { posts, answer } = createBlog();
+  const refused = new Set<string>();
+  const { start, approve, goOn, connect } = await openAutomation((request) =>
+    refused.has(request.login)
+      ? Response.json({ code: 'incorrect_password', data: { status: 401 } }, { status: 401 })
+      : answer(request),
+  );
+  const started = await start('Tea is 3.50.');
+  refused.add(`Basic ${btoa('ada:one two')}`);
+  const stopped = await approve(started);
+  expect(stopped.run.pending).toMatchObject({ type: 'integration_setup_required', integration: 'wordpress' });
+  await connect('three four');
+  const again = await goOn(stopped);
+  expect([again.run.status, posts.length]).toEqual(['needs_approval', 0]);
+  expect((await approve(again)).run.status).toBe('completed');
+  expect(posts).toHaveLength(1);
 });
 
 test('a post that is corrected while its automation waits is shown and published as corrected', async () => {

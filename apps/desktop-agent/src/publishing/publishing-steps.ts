@@ -160,7 +160,7 @@ export async function prepareWordpressPublish(
 export async function executeWordpressPublish(
   { rootDir, blogs }: Pick<PublishingTools, 'rootDir' | 'blogs'>,
   inputs: ActionRequest['parameters'] & { readonly toldOf?: unknown },
-  { approved }: { readonly approved: boolean },
+  { approved, inAutomation = false }: { readonly approved: boolean; readonly inAutomation?: boolean },
 ): Promise<TaskExecution> {
   if (!approved) {
     return waiting('approval_required', 'Review the content and destination before publishing.');
@@ -186,7 +186,8 @@ export async function executeWordpressPublish(
   }
   const done = await publishWordpressDocument(blogs, blog, draft, inputs.status);
   if (done.ok) return { ...done, evidenceCache: postEvidence(draft, textOf(done.message), draft) };
-  if (done.reason !== 'integration_setup_required') return done;
+  // An automation asks for the connection itself.
+  if (done.reason !== 'integration_setup_required' || inAutomation) return done;
   const nativeSetup = {
     integration: 'wordpress',
     state: 'setup_required',

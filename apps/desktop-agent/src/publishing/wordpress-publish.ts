@@ -249,7 +249,10 @@ async function newsOfLostPosts(
       await blogs.update((store) => ({ ...store, attempts: { ...store.attempts, [id]: known } }));
     }
     if (isLike) return { news: beside(document, post.link), isLike };
-    return { news: hasLaterPost(Number(post.id)) ? '' : `${isThere(document, post.link)}.`, isLike };
+    return {
+      news: hasLaterPost(Number(post.id)) ? '' : `The earlier post ${isThere(document, post.link)}.`,
+      isLike,
+    };
   }
 
   function hasLaterPost(id: number): boolean {

@@ -7,6 +7,7 @@ import {
   type WorkflowRun,
   type WorkflowStepRun,
 } from '#shared/workflows/contract.ts';
+import { pendingIntegration } from '#shared/workflows/run.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { unknownExecutionOutcome } from '../../execution/failure.ts';
 import { createKeyedLock } from '../../execution/keyed-lock.ts';
@@ -173,7 +174,9 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     for (const stepRun of failed) Object.assign(stepRun, { status: 'pending', error: null, message: null });
     const asking = run.stepRuns.find(({ status }) => status === 'needs_input');
     if (asking) asking.status = 'pending';
-    if (asking && run.pending?.type === 'publish_review_changed') reviewAgain(run, asking.id);
+    // A blog that was connected anew is another destination, too.
+    const isOther = run.pending?.type === 'publish_review_changed' || pendingIntegration(run) === 'wordpress';
+    if (asking && isOther) reviewAgain(run, asking.id);
     await settle(run, { pending: null, failure: null });
     return continueWorkflowRun(run, options);
   }

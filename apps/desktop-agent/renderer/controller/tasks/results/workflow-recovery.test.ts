@@ -82,19 +82,24 @@ test.each([
   [SIGN_IN, 'needs_approval', []],
   [CONNECTION, 'completed', ['completed']],
 ] as const)('resumes a run that waited for "%s", which is then %s', async (reason, status, kept) => {
-  const page = openRecovery([{ status: 'needs_input', pending: { type: reason } }, { status }]);
+  const run = { status: 'needs_input', pending: { type: reason, stepId: 'a' }, approvedStepIds: [] };
+  const page = openRecovery([run, { status }]);
   const execution = { workflowRunId: 'r', reason };
   await page.restorePendingWorkflowApproval({ status: 'needs_input', execution }, 'task');
   expect(page.asked).toEqual(['/api/workflow-runs/r', '/api/workflows/resume']);
   expect(page.kept).toEqual(kept);
 });
 
-test('asks again for a connection that is still missing', async () => {
-  const run = { status: 'needs_input', pending: { type: CONNECTION } };
-  const page = openRecovery([run, run]);
+test('asks again for a missing connection, and does nothing by itself that was approved before', async () => {
+  const run = {
+    status: 'needs_input',
+    pending: { type: CONNECTION, integration: 'slack', stepId: 'a' },
+    approvedStepIds: ['a'],
+  };
+  const page = openRecovery([run]);
   const execution = { workflowRunId: 'r', reason: CONNECTION } as const;
   await page.restorePendingWorkflowApproval({ status: 'needs_input', execution }, 'task');
-  expect(page.kept).toEqual(['needs_input']);
+  expect([page.asked, page.kept]).toEqual([['/api/workflow-runs/r'], ['needs_input']]);
 });
 
 test('leaves a run to the question that its task still asks', async () => {

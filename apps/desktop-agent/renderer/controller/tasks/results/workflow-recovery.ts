@@ -34,6 +34,15 @@ const lacksConnection = ({ status, pending }: WorkflowRun) =>
 const INPUTS = 'workflow_inputs';
 const lacksInputs = ({ status, pending }: WorkflowRun) =>
   status === 'needs_input' && pending?.type === INPUTS;
+/**
+ * The Connections page sends its user back to the task to go on. That alone sends nothing: a post is shown anew, and
+ * what else was approved before waits for a word.
+ */
+function mayBeConnected(run: WorkflowRun): boolean {
+  if (!lacksConnection(run) || lacksJira(run)) return false;
+  const isApproved = run.approvedStepIds.includes(textOf(membersOf(run.pending).stepId));
+  return !isApproved || pendingIntegration(run) === 'wordpress';
+}
 const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegration(run) === 'jira';
 /** Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
@@ -131,9 +140,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       status === 'needs_input' && isOneOf(pending?.type, RESUMABLE_STOPS);
     let { run, interrupted } = await read(runId);
     if (interrupted && isCurrent()) return sources.tell(RUN_INTERRUPTED);
-    // The connection may have been made since: the Connections page sends its user back here to go on.
-    const maybeConnected = lacksConnection(run) && !lacksJira(run);
-    if (isCurrent() && (isResumable(run) || maybeConnected)) run = await resume(runId);
+    if (isCurrent() && (isResumable(run) || mayBeConnected(run))) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';
     const asksAgain =
