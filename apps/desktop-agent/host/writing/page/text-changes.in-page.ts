@@ -182,7 +182,19 @@ export function createTextChanges(
     if (kind === 'brief') replacement = gapAfter(whole.slice(0, scope.end)) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
-    if (!isInsertion) replacement = withoutMarks(field, scope, replacement);
+    if (!isInsertion) {
+      const unmarked = withoutMarks(field, scope, replacement);
+      const isUnchanged = unmarked !== replacement && isAlikeByLine(unmarked, scope.text);
+      if (isUnchanged)
+        return {
+          ok: true,
+          mode: scope.mode as EditorAnswers['apply']['mode'],
+          insert: false,
+          words: 0,
+          isUnchanged,
+        };
+      replacement = unmarked;
+    }
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formatsBefore = formatsOf(field);
     const mine = { isCalledOff: false };
@@ -233,6 +245,11 @@ export function createTextChanges(
       const items = list.trim().split(/\s*\n\s*/);
       return above + items.map((item) => item.replace(MARK, '')).join('\n') + below;
     });
+  }
+
+  function isAlikeByLine(one: string, other: string): boolean {
+    const lines = (whole: string) => whole.trim().replace(/\s*\n\s*/g, '\n');
+    return text.isAlike(lines(one), lines(other));
   }
 
   function formatsOf(field: FieldHandle) {

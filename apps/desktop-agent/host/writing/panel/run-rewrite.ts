@@ -95,6 +95,11 @@ export async function runRewrite(
   const applied = await session.applied;
   if (!context.current()) return gone;
   if (applied.ok !== true) return { status: 'error', ...refusalOf(applied) };
+  // Whoever asked for something by an instruction, such as numbers in place of bullets, didn't get it.
+  if (applied.isUnchanged === true)
+    return spec.instruction === undefined
+      ? { status: 'same', mode: modeOf(applied.mode) }
+      : { status: 'error', reason: 'unsafe' };
   return {
     status: 'done',
     mode: modeOf(applied.mode),

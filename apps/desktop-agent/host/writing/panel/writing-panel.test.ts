@@ -159,6 +159,20 @@ test('one press sends one request, which changes the text', async () => {
   expect(request).toHaveBeenCalledTimes(2);
 });
 
+test.each<[string, Partial<WritingRunSpec>, object]>([
+  ['nothing was wrong', {}, { status: 'same', mode: 'draft' }],
+  [
+    'it was asked for',
+    { action: 'custom', instruction: 'Number them' },
+    { status: 'error', reason: 'unsafe' },
+  ],
+])('an answer that differs in the marks of a list alone changed nothing, and %s', async (_, spec, answer) => {
+  const { openFor, press, entering } = open();
+  entering.mockResolvedValueOnce({ ok: true, mode: 'draft', words: 0, isUnchanged: true });
+  openFor(1);
+  expect(await press(spec)).toEqual(answer);
+});
+
 test.each<[string, Partial<WritingRunSpec>, string, object]>([
   ['an empty text', {}, ' ', { status: 'refused', reason: 'empty' }],
   ['a long text', {}, 'x'.repeat(4001), { status: 'refused', reason: 'too_long' }],
