@@ -280,7 +280,7 @@ const ANOTHER = new RegExp(
 const REPLACED = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:`,
-    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?`,
+    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?|[ \t]+\((?:was|war|old|alt):?`,
     String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
     String.raw`|[^[\n\d]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
@@ -539,12 +539,15 @@ function changedTo(rest: string, before: string, isSecret: (word: string) => boo
 
 function secretsBehind(kind: Kind, name: string, rest: string, before: string): Span[] {
   switch (kind) {
-    case 'login':
-      return allLogins(rest).filter(([start, end]) => {
+    case 'login': {
+      const logins = allLogins(rest);
+      if (logins.length === 0 && /^w/i.test(name)) return lastGroup(WIFI_NOTED, rest, looksSecret);
+      return logins.filter(([start, end]) => {
         // "Logins: 1200 / 3400" may be counted, and a network's password is never shorter.
         if (/^log.*s$/i.test(name)) return /\p{L}/u.test(rest.slice(start, end));
         return end - start >= 8 || !/^w/i.test(name);
       });
+    }
     case 'digits': {
       // In India that is the postal code.
       const isPostal = /^pin[ -]?code$/i.test(name);
@@ -606,6 +609,11 @@ function secretsBehind(kind: Kind, name: string, rest: string, before: string): 
 /** A name, then its password: "credentials: ada / hunter2". */
 const LOGIN =
   /^(?:[ \t]*[:=])?(?:(?:[ \t]+|^)(?:are|is|as|with|using|mit|als|sind|an|ein|(?:to|at|beim?|im|for|f(?:ü|ue)rs?) (?:(?:the|my|our|der|dem|die|den|das|mein(?:e[mnr]?)?) )?\S{1,80})){0,3}(?:[ \t]+|(?<=:)[ \t]*\n[ \t]*)(?!(?:to|at|on|in|bei|auf|with|mit|as|als|via|using|is|are|sind)\b)[\w.@+-]{1,80}(?:[ \t]?[/|:][ \t]?|,?[ \t]+(?:(?:with|using|and|mit|und)[ \t]+|(?!\d+(?!\w))))(?!(?:19|20)\d\d\b)([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
+/** "Wifi: Kettle-7719". With a password behind it, that is how the network is called. */
+const WIFI_NOTED = new RegExp(
+  String.raw`^:\*{0,2}[ \t]+(?!802\.)([^\s"',;/()[]{7,62}[^\s"',;/.()\]])(?=[.,;]?(?:\s|$))(?![^\n]*(?:\n[^\n]{0,40})?(?:${NAMES.password}|key|schlüssel))`,
+  'i',
+);
 const NEXT_LOGIN =
   /^(?:,|;|(?:,| )(?: ?and| ?und)|\n)\s{0,9}[\w.@+-]{1,80} ?[/|:] ?([^\s"',;/[]{3,63}[^\s"',;/.)\]])/i;
 
