@@ -1,12 +1,15 @@
 // What is tried when no connection can serve a request: an adapter of our own, a saved API, a program for a known API,
 // the caller's browser. Last, the user is asked to connect the service.
 
+import { withShown } from '#shared/ai/told-words.ts';
 import { isOneOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ServiceAccessGuide } from '#shared/providers/site-access.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
+import { TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { ApiProgramOptions } from '../neighbours.ts';
@@ -179,11 +182,18 @@ export async function apiProgramTurn(
       effect: planned.goal?.effect ?? null,
       activeUrl: activeUrl === undefined ? usualUrl : activeUrl,
       source: planned.task?.source,
-      conversationMessages: turn.conversationMessages,
+      conversationMessages: withProposal(turn),
     },
     { ...context, ...options },
   );
   return execution && providerExecutionTurn(provider, turn, { ...execution, route: 'api', command: message });
+}
+
+/** A message may change a part of what waits for approval, and the program is written anew. */
+function withProposal({ conversationMessages = [], proposedCall }: ProviderTurn): readonly SaidMessage[] {
+  if (!proposedCall) return conversationMessages;
+  const text = withShown(`${TOLD_AS_WAITING}.`, proposedCall.arguments);
+  return [...conversationMessages, { role: 'assistant', text }];
 }
 
 function connectionRequiredTurn(

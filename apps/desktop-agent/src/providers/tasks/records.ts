@@ -9,6 +9,7 @@ import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
+import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import { googleWorkspaceAccessRequest } from '../../integrations/contract.ts';
 import { pendingTaskForExecution } from '../../turns/results/waiting-task.ts';
@@ -118,8 +119,9 @@ export function providerExecutionRoute(
 export function providerPendingTask(
   { planned: { task, goal }, message }: Asked,
   { label }: NamedProvider,
-  { reason, accessGuide, providerSequence, providerPlan }: Partial<TaskExecution>,
+  execution: Partial<TaskExecution>,
 ): PendingTask {
+  const { reason, accessGuide, providerSequence, providerPlan, dynamicApiPlan, approvalPreview } = execution;
   return {
     ...task,
     action: PROVIDER_ACTION.action,
@@ -133,8 +135,19 @@ export function providerPendingTask(
     providerGoal: goal ?? null,
     ...(Boolean(providerSequence) && { providerSequence }),
     // One that was decided meanwhile is no longer proposed.
-    proposedCall: providerPlan ? proposedCall(label, providerPlan) : undefined,
+    proposedCall:
+      (providerPlan && proposedCall(label, providerPlan)) ||
+      (dynamicApiPlan && proposedChanges(label, approvalPreview)) ||
+      undefined,
   };
+}
+
+/** What a program would change, in the words of its card: "Leave out the last sentence" is about these. */
+function proposedChanges(service: string, preview?: ApprovalPreview): ProposedCall | undefined {
+  const { fields = [], isCut } = preview ?? {};
+  if (isCut || fields.length === 0) return undefined;
+  const changes = fields.map(({ label, value }) => `${label}: ${value}`);
+  return { service, tool: 'API', arguments: { changes } };
 }
 
 function proposedCall(service: string, plan: ProviderPlan): ProposedCall {

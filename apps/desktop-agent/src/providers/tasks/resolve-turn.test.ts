@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderConnection, SiteMcpConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolDescriptor, ProviderToolResult } from '#shared/providers/tools.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
@@ -322,6 +322,22 @@ test('a Jira task that waited for a connection goes on with the token that was s
   const waited = { connectedProvider: true, connectionRequired: true };
   for (const effect of ['read', 'state_change'])
     expect(await tasks.execute(effect, waited, DELEGATED)).toMatchObject({ message: 'Two are open.' });
+});
+
+test('who changes a part of what a program proposes has it written anew from what was shown', async () => {
+  const tasks = await openTestTasks({ tools });
+  const approvalPreview = { fields: [{ label: 'Text', value: 'Hi Bob, I’ll come.' }] };
+  const executeDynamicApiGoal = vi.fn(async (_goal: JsonRecord) => ({
+    ok: false,
+    needsUserInput: true,
+    dynamicApiPlan: {},
+    approvalPreview,
+  }));
+  Object.assign(tasks.tools, { programs: () => ({ ...noApiPrograms, executeDynamicApiGoal }) });
+  const shown = await tasks.run('state_change', { service: 'Ledger' });
+  await tasks.run('state_change', { ...shown?.pendingTask, description: 'Write Dear Bob' });
+  const { conversationMessages } = executeDynamicApiGoal.mock.lastCall![0];
+  expect(JSON.stringify(conversationMessages)).toContain('Text: Hi Bob, I’ll come.');
 });
 
 test.for<[Partial<ProviderConnection>, ProviderToolDescriptor['annotations'], string]>([

@@ -66,13 +66,24 @@ test('the planner is told whole what was decided, or not at all, and the newest 
   ]);
 });
 
-test('the planner is told what was to be written into a document, also once it was discarded', () => {
-  const edit = { edit_type: 'append_text', find_text: null, replacement_text: 'Bring a salad.' };
-  const approvalPreview = { kind: 'google_doc_edit', edits: [{ ...edit, replacement_html: '<p>Bring…' }] };
-  const message = { role: 'assistant', text: 'Review', decision: { shown: { approvalPreview } } };
-  const text = `Review\nShown for approval: ${JSON.stringify([edit])}`;
-  expect(sanitizeConversationMessages([message], budget)).toEqual([{ role: 'assistant', text }]);
-});
+const EDIT = { edit_type: 'append_text', find_text: null, replacement_text: 'Bring a salad.' };
+const TEXT = { label: 'Text', value: 'Bring a salad.' };
+const SEND = { method: 'POST', path: '/messages/send', body: { raw: 'QnJpbmcgYSBzYWxhZC4' } };
+test.each([
+  [
+    'into a document',
+    [EDIT],
+    { kind: 'google_doc_edit', edits: [{ ...EDIT, replacement_html: '<p>Bring…' }] },
+  ],
+  ['to somebody, in words', [TEXT], { fields: [TEXT], requests: [SEND] }],
+])(
+  'the planner is told what was to be written %s, also once it was discarded',
+  (_where, told, approvalPreview) => {
+    const message = { role: 'assistant', text: 'Review', decision: { shown: { approvalPreview } } };
+    const text = `Review\nShown for approval: ${JSON.stringify(told)}`;
+    expect(sanitizeConversationMessages([message], budget)).toEqual([{ role: 'assistant', text }]);
+  },
+);
 
 test('without a conversation no budget is needed', () => {
   const unavailable = () => {

@@ -44,12 +44,16 @@ export function contentInShort(preview: unknown): string {
 
 /** As the step's own inputs, where the card has them. */
 function contentOf(preview: unknown): unknown {
-  const { messages, event, text, edits, requests, fields } = membersOf(preview as Unread<ApprovalPreview>);
+  const { messages, event, text, edits, requests, fields, isCut } = membersOf(
+    preview as Unread<ApprovalPreview>,
+  );
   if (Array.isArray(messages)) return listOf(messages).map(mailOf);
   if (isRecord(event)) return event;
   if (typeof text === 'string') return { text };
   if (Array.isArray(edits)) return listOf(edits).map(editOf);
-  return [requests, fields].find((list) => listOf(list).length > 0);
+  // A mail goes to its provider in a code that nobody reads.
+  const told = isCut ? [requests, fields] : [fields, requests];
+  return told.find((list) => listOf(list).length > 0);
 }
 
 const editOf = (edit?: Unread<ShownEdit>) =>
