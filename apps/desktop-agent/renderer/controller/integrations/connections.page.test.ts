@@ -26,3 +26,17 @@ test.each<[string, string, string, string?]>([
   expect(runAgentTurn.mock.lastCall?.[0]).toBe(command);
   expect(runAgentTurn.mock.lastCall?.[1].continuation).toBe(continuation);
 });
+
+test('“Connect Jira” leads to the fields for Jira, and other apps to the top of the page', () => {
+  let open: ((button: object) => unknown) | undefined;
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ configure() {} }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const openIntegrations = vi.fn();
+  const offer = (actions: { open_integrations: typeof open }) => (open = actions.open_integrations);
+  offerConnectionActions({
+    answerActions: { offer },
+    connections: { openIntegrations },
+  } as unknown as PageParts);
+  for (const provider of ['Jira', 'Slack']) open?.({ dataset: { provider } });
+  expect(openIntegrations.mock.calls).toEqual([[{ integration: 'jira' }], [undefined]]);
+});

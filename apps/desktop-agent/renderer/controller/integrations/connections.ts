@@ -144,7 +144,11 @@ export function offerConnectionActions(page: PageParts): void {
   }
 
   page.answerActions.offer<'connections'>({
-    open_integrations: () => page.connections.openIntegrations(),
+    // The fields for Jira stand far down the page.
+    open_integrations: ({ dataset }) =>
+      page.connections.openIntegrations(
+        /^jira$/i.test(dataset.provider ?? '') ? { integration: 'jira' } : undefined,
+      ),
     // It is drawn as a card, whose own buttons act.
     connect_service: () => undefined,
     connect_mcp(button) {
