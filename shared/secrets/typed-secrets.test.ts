@@ -67,6 +67,7 @@ test.each([
   "My wifi password was {Sommer24}, now it's {Winter25}. He comes at 1530, and it's 1200 euro",
   'My password used to be {Boot-44x} but now it is {Boot-55y}, and 1200 euro are due. my pin was {4471} now its {5582}',
   'Rent: 450 euro\nWifi: {Tulpe-7719} (was {Sommer2024})\nWLAN: Fritz7590\nPasswort: {Kettle24}',
+  'Door code {4471} until Friday, {5582} from Saturday. PIN {4471} bis 31.12., danach {6693}; call me until 1900, then 1200 euro',
   "The alarm code used to be {4471}, but now it's {5582}, and the rent used to be 1200",
   'The code for the bike shed is {3391}, der Code für den Fahrradkeller ist {4411}',
   "The password isn't {Kettle24}, it's {Tulip25}",

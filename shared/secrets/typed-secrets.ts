@@ -276,12 +276,14 @@ const ANOTHER = new RegExp(
   'giu',
 );
 
-/** "My PIN is …, change it to 5582", "it was … or Kettle25", "… doesn't work, maybe it's Kettle25" */
+/** "My PIN is …, change it to 5582", "… until Friday, then 5582", "it was … or Kettle25", "… doesn't work, maybe it's Kettle25" */
 const REPLACED = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:`,
     String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?|[ \t]+\((?:was|war|old|alt):?`,
     String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
+    String.raw`|(?:[ \t]+(?:works|gilt))?[ \t]+(?:until|till|bis)[ \t][^!?\n[]{1,24}?(?:(?:[,;]|[ \t]+(?:and|und))(?=[ \t]+\S+[ \t]+(?:from|ab)[ \t])`,
+    String.raw`|[,;]?(?:[ \t]+(?:and|und))?[ \t]+(?:then|after[ \t]that|since[ \t]then|dann|danach|seitdem)(?:[ \t]+(?:it['’]?s|it[ \t]is|ist[ \t]es))?)`,
     String.raw`|[^[\n\d]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
