@@ -241,6 +241,23 @@ test.each(['Eva', 'eva@made-up.example'])(
   },
 );
 
+test('one more guest without an address is asked for, though the invitation could be sent without them', () => {
+  const invite = (attendees: string[], question?: string) => ({
+    steps: [{ action: 'send_calendar_invite', input: { attendees, startsAt: '2027-01-04T13:00:00' } }],
+    ...(question && { question }),
+  });
+  const isAsked = { status: 'needs_input', missing_fields: ['recipient'] };
+  const { insisted } = unfit(invite(['ada@example.com', 'joe@made-up.example']), everything);
+  const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
+  expect(result).toMatchObject({ data: { ...isAsked, task: { attendees: 'ada@example.com' } } });
+  expect(plan(invite(['ada@example.com'], 'What is Joe’s email?'), everything)).toMatchObject(isAsked);
+  const pendingTask = { action: 'send_calendar_invite', attendees: ['ada@example.com'] };
+  const added = { ...invite([], 'And Joe’s address?'), relationship: 'continue_pending' };
+  expect(plan(added, { ...everything, pendingTask })).toMatchObject(isAsked);
+  // Its review asks that anyway.
+  expect(plan(invite(['ada@example.com'], 'Should I send it?'), everything)).not.toMatchObject(isAsked);
+});
+
 test.each([
   ['Call Bob on 5 January at 10', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00'],
   ['Call Bob on 5 January at 10', '2027-01-05T09:00:00Z', '2027-01-05T09:00:00Z'],

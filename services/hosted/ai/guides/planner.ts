@@ -543,6 +543,8 @@ function finishPlan(
     details: withoutAbsent({
       task_plan: isCompound ? taskPlan(steps, message, actions, earlierPlan(plan, facts)) : undefined,
       assistant_message: asked,
+      // With one guest known, the application would take the invitation for complete and ask nothing.
+      missing_fields: isQuestion && asksForGuest(only, plan, facts) ? ['recipient'] : [],
       relationship: plan.relationship,
       // What is not named goes on waiting.
       replaces: isOneOfSeveral(facts) ? (plan.replaces ?? []) : undefined,
@@ -762,6 +764,14 @@ function strangerIn({ action, input = {} }: Step, told: unknown): string | undef
   const people = peopleIn(input).filter((one) => one && !/[$<{[]|\.output\b/.test(one));
   const name = action === INVITE ? undefined : people.find((one) => !one.includes('@'));
   return name ?? madeUpAddress(people, told);
+}
+
+const ASKS_FOR_ADDRESS = /\baddress\b|adresse?\b|direcci[oó]n|indirizzo|endereço|アドレス|\be-?mail\s*[?？]/i;
+
+/** "What is Joe's email?", when others are invited already. */
+function asksForGuest({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
+  const isInvited = [input, ...tasksGoneOnWith(plan, facts)].some((one) => peopleOf(one).length > 0);
+  return action === INVITE && isInvited && ASKS_FOR_ADDRESS.test(plan.question ?? '');
 }
 
 function withoutStranger(step: Step, told: unknown): Step {

@@ -110,6 +110,18 @@ test('a task that lacks something is asked about, and goes on with the reply', a
   expect(sent).toMatchObject([{ ...task, subject: 'Lunch' }]);
 });
 
+test('an invitation that could be sent waits for the address of one more guest', async () => {
+  const { say, plan } = await openTestCore();
+  const task = { title: 'Lunch', attendees: ['bob@example.com'], startsAt: '2027-01-04T13:00:00' };
+  const question = { assistant_message: 'What is Joe’s email address?', missing_fields: ['recipient'] };
+  plan({ status: 'needs_input', action: 'send_calendar_invite', task, details: question });
+  expect(await say('Make it 1 pm, and Joe comes, too')).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: question.assistant_message,
+    pendingTask: task,
+  });
+});
+
 test('an action that nobody here knows is declined', async () => {
   const { say, plan } = await openTestCore();
   plan({ status: 'ready', action: actionFrom('fold_laundry') });

@@ -1,5 +1,5 @@
 import type { ConnectedApp } from '#shared/ai/facts/told.ts';
-import { listOf, textOf } from '#shared/checks.ts';
+import { listOf, pick, textOf } from '#shared/checks.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { type PlannedTurn, parsePlannedTurn } from '#shared/turns/plan.ts';
 import { sourceUrlMatchesDomain } from '#shared/web/source-url.ts';
@@ -98,7 +98,9 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
         corrected.status === 'needs_input' && listOf(corrected.missing_fields).includes('url_or_query');
       // The person may mean an app, and would wonder why it isn't known here.
       const told = asksForSite && !turn.resumeConnectedProviderTurn && { assistant_message: ONLY_WEBSITES };
-      return { reply, conversation, planned: { ...corrected, ...told } };
+      const guest =
+        asksForGuest(proposed) && pick(proposed, ['status', 'missing_fields', 'assistant_message']);
+      return { reply, conversation, planned: { ...corrected, ...told, ...guest } };
     }
     const question = {
       assistant_message: error.message,
@@ -153,6 +155,14 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
       });
     return executionRouting.applyExecutionPolicy(chosen);
   }
+}
+
+/** An invitation to Bob alone can be sent, but "Joe comes, too" waits for Joe's address. */
+function asksForGuest(planned: PlannedTurn): boolean {
+  const isInvitation = plannedAction(planned) === 'send_calendar_invite';
+  return (
+    isInvitation && planned.status === 'needs_input' && listOf(planned.missing_fields).includes('recipient')
+  );
 }
 
 export function isFailure(planned: PlannerReply | TurnPlan | PlannerFailure): planned is PlannerFailure {
