@@ -241,6 +241,17 @@ test.each(['Eva', 'eva@made-up.example'])(
   },
 );
 
+test('nobody is let into Slack by an address that was made up for them', () => {
+  const steps = [{ action: 'slack_user_invite', input: { email: 'eva@made-up.example' } }];
+  const { insisted } = unfit({ steps }, everything);
+  const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
+  const question = 'Which email address is it for eva?';
+  expect(result).toMatchObject({ data: { status: 'needs_input', assistant_message: question } });
+  expect(JSON.stringify(result)).not.toContain('made-up');
+  const said = { ...everything, message: 'Invite eva@made-up.example to Slack' };
+  expect(plan({ steps }, said)).toMatchObject({ status: 'ready' });
+});
+
 test('one more guest without an address is asked for, though the invitation could be sent without them', () => {
   const invite = (attendees: string[], question?: string) => ({
     steps: [{ action: 'send_calendar_invite', input: { attendees, startsAt: '2027-01-04T13:00:00' } }],

@@ -431,7 +431,7 @@ function finishPlan(
       {
         ...plan,
         steps: steps.map((step) => withoutStranger(step, known)),
-        question: `Which email address does it go to${/^(?:me|myself|user)$/i.test(name) ? '' : ` for ${name}`}?`,
+        question: `Which email address ${steps.some(({ input }) => input?.email === stranger) ? 'is it' : 'does it go to'}${/^(?:me|myself|user)$/i.test(name) ? '' : ` for ${name}`}?`,
       } satisfies Plan,
     );
   }
@@ -750,19 +750,30 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
 }
 
-const peopleIn = ({ recipient, attendees }: StepInput): string[] =>
-  [recipient ?? attendees].flat().flatMap((one) =>
+const peopleIn = ({ recipient, attendees, email }: StepInput): string[] =>
+  [recipient ?? attendees ?? email].flat().flatMap((one) =>
     textOf(one)
       .split(/[,;]/)
       .map((name) => name.trim()),
   );
 
-/** Whom a mail or an invitation goes to though nobody has told the address: "Eva", or one that was made up for her. */
+/** What tells of each action whom it is for. */
+const FOR_WHOM: { readonly [Action in GuidedAction]?: keyof StepInput } = {
+  send_email: 'recipient',
+  send_calendar_invite: 'attendees',
+  jira_user_invite: 'email',
+  jira_user_remove: 'email',
+  slack_user_invite: 'email',
+  slack_user_remove: 'email',
+  google_workspace_user_delete: 'email',
+};
+
+/** Whom a step is for though nobody has told the address: "Eva", or one that was made up for her. */
 function strangerIn({ action, input = {} }: Step, told: unknown): string | undefined {
-  if (action !== 'send_email' && action !== INVITE) return undefined;
+  if (!FOR_WHOM[action]) return undefined;
   // An earlier step may find it, and the details of an invitation are read once more.
   const people = peopleIn(input).filter((one) => one && !/[$<{[]|\.output\b/.test(one));
-  const name = action === INVITE ? undefined : people.find((one) => !one.includes('@'));
+  const name = action === 'send_email' ? people.find((one) => !one.includes('@')) : undefined;
   return name ?? madeUpAddress(people, told);
 }
 
@@ -775,12 +786,13 @@ function asksForGuest({ action, input = {} }: Step, plan: Plan, facts: Facts): b
 }
 
 function withoutStranger(step: Step, told: unknown): Step {
-  if (!strangerIn(step, told)) return step;
+  const member = FOR_WHOM[step.action];
+  if (!member || !strangerIn(step, told)) return step;
   const isKnown = (one: string) => one.includes('@') && !madeUpAddress([one], told);
   const known = peopleIn(step.input ?? {})
     .filter(isKnown)
     .join(', ');
-  return { ...step, input: { ...step.input, [step.action === INVITE ? 'attendees' : 'recipient']: known } };
+  return { ...step, input: { ...step.input, [member]: known } };
 }
 
 function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {
