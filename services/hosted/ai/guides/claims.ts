@@ -207,9 +207,12 @@ export function seemsToChangeWaiting(answer: string, message: string): boolean {
 export const STILL_AS_SHOWN =
   '*What waits for you is still as it was shown. Say again what to change, or discard it.*';
 
-/** Whether the conversation ends with a step that waits for the person. */
+/** Whether the conversation ends with a step that was shown to the person and waits, not with a question about one. */
 export function endsWithWaiting({ conversationMessages }: AnyFacts): boolean {
-  return textOf(membersOf(listOf(conversationMessages).at(-1)).text).startsWith(TOLD_AS_WAITING);
+  const [before = '', last = before] = listOf(conversationMessages)
+    .slice(-2)
+    .map((said) => textOf(membersOf(said).text));
+  return last.startsWith(TOLD_AS_WAITING) && !/[?？؟]\s*$/.test(before);
 }
 
 /** Work that begins so and is one thing alone changes nothing: "List the open tasks", "Which invoices are open?" */

@@ -198,6 +198,8 @@ test('whoever is to get a copy is not forgotten', () => {
   });
   expect(() => plan(steps('tom@a.test'), facts)).toThrow('eva@a.test');
   expect(plan(steps('tom@a.test, eva@a.test'), facts)).toMatchObject({ status: 'ready' });
+  for (const message of ['Tell tom@a.test I am late, eva@a.test gets a copy', 'eva@a.test kriegt eine Kopie'])
+    expect(() => plan(steps('tom@a.test'), { ...facts, message })).toThrow('eva@a.test is to get');
   const both = { ...facts, message: 'Mail tom@a.test: late again, cc eva@a.test and bo@a.test.' };
   expect(() => plan(steps('tom@a.test, eva@a.test'), both)).toThrow('bo@a.test is');
   const answered = { ...facts, message: 'Answer this:\nFrom: tom@a.test\nCc: eva@a.test\n\nWhere are you?' };
@@ -740,6 +742,9 @@ test('who wants what waits changed is told that it still waits as it was shown',
   const written = (told: JsonRecord) => JSON.stringify(guide?.finish({ answer }, told));
   expect(written(asked(`${TOLD_AS_WAITING}. Shown for approval: […]`))).toContain('still as it was shown');
   expect(written(asked('Tea or coffee'))).not.toContain('still as it was shown');
+  const { conversationMessages: waits } = asked(TOLD_AS_WAITING);
+  const onlyAsked = [{ role: 'assistant', text: 'Which address does it go to?' }, ...waits];
+  expect(written({ message, conversationMessages: onlyAsked })).not.toContain('still as it was shown');
   // Of two that wait the person has refused one, and the answer tells of that.
   const refused: JsonRecord = { ...asked(TOLD_AS_WAITING), message: 'Forget the first one' };
   for (const gone of ['Fine, no insurance.', 'I have deleted the draft.']) {

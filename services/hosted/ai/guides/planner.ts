@@ -807,13 +807,22 @@ const GETS_COPY = new RegExp(
   'gimu',
 );
 
+/** "eva@a.test gets a copy", "eva@a.test kriegt eine Kopie" */
+const IS_TO_GET_COPY = new RegExp(
+  `(${ADDRESS})[^\\n@.!?]{1,30}?(?<!\\p{L})(?:copy|kopie|copie|copia)(?!\\p{L})`,
+  'giu',
+);
+
 /** "Mail Kim, cc Eva" makes small models forget Eva. */
 function copiesInNoStep(steps: readonly Step[], { message }: Facts): string[] {
   const planned = JSON.stringify(steps).toLowerCase();
   const isAddressed = steps.some(({ input = {} }) => peopleOf(input).length > 0);
-  const told = [...textOf(message).matchAll(GETS_COPY)].map(([, addresses]) => addresses).join(' ');
-  const copies = told.match(new RegExp(ADDRESS, 'gu')) ?? [];
-  return isAddressed ? copies.filter((one) => !planned.includes(one.toLowerCase())) : [];
+  const told = [GETS_COPY, IS_TO_GET_COPY]
+    .flatMap((form) => [...textOf(message).matchAll(form)])
+    .map(([, addresses]) => addresses)
+    .join(' ');
+  const copies = new Set(told.match(new RegExp(ADDRESS, 'gu')));
+  return isAddressed ? [...copies].filter((one) => !planned.includes(one.toLowerCase())) : [];
 }
 
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
