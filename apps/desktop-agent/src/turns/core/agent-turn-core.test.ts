@@ -261,6 +261,16 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   ]);
 });
 
+test('a mail goes to the address that an earlier step has found, whatever is said around it', async () => {
+  const { say, plan, service } = await openTestCore();
+  const letter = { recipient: '$steps.find.output.message', subject: 'Ill', body: 'I am ill.' };
+  plan(taskPlan(step('find', 'direct_answer', {}), step('send', 'send_email', letter, ['find'])));
+  service.reply('answerWithOpenAI', answer('Marta’s email address is marta.lind@example.com.'));
+  expect(await say('Mail Marta that I am ill')).toMatchObject({
+    pendingTask: { pendingStep: { task: { recipient: 'marta.lind@example.com' } } },
+  });
+});
+
 const rain = step('ask', 'direct_answer', { description: 'How is the weather?' });
 const sent = step('send', 'send_email', { body: '$steps.ask.output.answer' }, ['ask']);
 const pdf = (...dependsOn: string[]) => ({

@@ -259,10 +259,18 @@ async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedO
       ...input,
       ...informedDescription(step, input, found),
       ...sourceOfInvitation(step, input, found),
+      ...addressFound(step, input),
     };
   } catch {
     return null;
   }
+}
+
+/** Asked for an address alone, many models and apps say "Marta's email address is marta@example.com." */
+function addressFound({ capability, input: planned }: TaskPlanStep, { recipient }: TaskInputs): TaskInputs {
+  const isFound = capability === 'send_email' && referencedTaskPlanStepIds(planned.recipient).length === 1;
+  const [address, ...others] = (isFound && textOf(recipient).match(/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g)) || [];
+  return address && others.length === 0 ? { recipient: address } : {};
 }
 
 /**
