@@ -67,11 +67,14 @@ const UNDOES = new RegExp(
 
 /** Not "my gym membership" or "who played the lead" */
 const DEED = `(?:(?:it|that|this|these|those|them|all|everything|the)(?!\\p{L})|(?:my|your|our) (?:\\S+ )?(?:${THING}|${TEXT}|invoice|post))`;
+/** "How do I cancel the gym", "Write a text to cancel the dentist": calls off nothing that was done here. */
+const ABOUT_IT = '(?:how|should|what|write|draft|wie|schreibe?)(?!\\p{L})[^,.!?\\n]*';
 /** "Take that mail back", "Wait, don't send it", "Mach das rückgängig", "Annule l’envoi" */
 const CALLS_OFF = new RegExp(
-  `(?<!\\p{L})(?:${[
+  `(?<!\\p{L})(?<!(?<!\\p{L})${ABOUT_IT})(?:${[
     `(?:undo|unsend|recall|retract|withdraw|revoke|cancel|abort)(?= ${DEED}| (?:please|now)|\\s*(?:[,.!?]|$))`,
     `(?:take|call|pull|get) (?=${DEED})(?:\\S+ ){1,4}(?:back|off)`,
+    `call off ${DEED}`,
     'stop(?: (?:it|that|the)(?!\\p{L})|(?=\\s*(?:[,.!]|$)))',
     "(?:don['’]?t|do not) (?:send|order|book|post|pay|buy|submit)",
     'rückgängig|storniere?|(?:nimm|hol|ruf|zieh)e? (?:\\S+ ){1,4}zurück|stopp|(?:schick|sende|bestell|buche?)e? (?:\\S+ )?nicht',

@@ -546,6 +546,7 @@ test.each([
 
 test.each([
   ['Write a letter to cancel the contract', 'Dear gym team,\n\nplease end my contract.\n\nAda'],
+  ['Write a text message to cancel the dentist', 'Dear Dr. Roth, I have to cancel tomorrow. Ada'],
   ['Can you recall who played the lead in Titanic?', 'Kate Winslet and Leonardo DiCaprio.'],
   ['I want to get my deposit back from my landlord', 'Ask for it in writing and set a date.'],
 ])('after a mail was sent, "%s" is answered as ever', (message, answer) => {
