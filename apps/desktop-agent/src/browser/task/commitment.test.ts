@@ -227,13 +227,16 @@ test('boxes that are all called the same are told by what they stand beside', ()
     (mail, at) =>
       `  - row [ref=e1${at}]:\n    - cell [ref=e2${at}]:\n      - checkbox "Select" [ref=e3${at}]\n    - cell "${mail}" [ref=e4${at}]`,
   );
+  const days = ['Monday', 'Tuesday'].map(
+    (day, at) => `- group "${day}" [ref=e4${at}9]:\n  - checkbox "Remind me" [ref=e5${at}]`,
+  );
   const seen = {
     url: 'https://mail.example/',
-    snapshot: ['- table [ref=e1]:', ...rows, '- button "Delete selected" [ref=e2]'].join('\n'),
-    fieldState: mails.map((_, at) => ({
-      target: `e3${at}`,
+    snapshot: ['- table [ref=e1]:', ...rows, ...days, '- button "Delete selected" [ref=e2]'].join('\n'),
+    fieldState: [...mails.map((_, at) => `e3${at}`), 'e50', 'e51'].map((target) => ({
+      target,
       value: 'on',
-      checked: at === 1,
+      checked: target.endsWith('1'),
     })) as unknown as FieldState,
     forms: [],
     frames: {},
@@ -242,6 +245,7 @@ test('boxes that are all called the same are told by what they stand beside', ()
   const review = reviewedContent(press as Parameters<typeof reviewedContent>[0], seen);
   expect(review.filter(({ label }) => label !== 'On the page')).toEqual([
     { label: 'Select', value: 'Contract' },
+    { label: 'Tuesday', value: 'Remind me' },
   ]);
 });
 

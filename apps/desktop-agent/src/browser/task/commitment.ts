@@ -220,9 +220,8 @@ export function filledFields(
     const label = inOneLine(called || unnamed());
     if (role === 'checkbox' && value === 'Yes' && node && isOneOfMany(node, [...nodes.values()])) {
       const thing = itemBeside(snapshot, field.target) || wordsBeside(snapshot, field.target);
-      return [{ label, value: thing && thing !== node.name ? inOneLine(thing) : value }];
-    }
-    if (role !== 'radio' || value !== 'Yes') return [{ label, value }];
+      if (thing && thing !== node.name) return [{ label, value: inOneLine(thing) }];
+    } else if (role !== 'radio' || value !== 'Yes') return [{ label, value }];
     const answer = called ? { value: '' } : answerByPlace(snapshot, field.target);
     if (answer.value) return [{ label: inOneLine(answer.label ?? label), value: answer.value }];
     const question = inOneLine(questionOf(snapshot, field.target));
@@ -234,7 +233,7 @@ export function filledFields(
     : filled;
 }
 
-/** Each mail of a list has a box "Select": which mail it is stands beside it. */
+/** Each mail of a list has a box "Select", and each day a box "Kitchen": which one it is stands beside or above it. */
 const isOneOfMany = ({ role, name }: SnapshotNode, nodes: readonly SnapshotNode[]): boolean =>
   Boolean(name) && nodes.filter((one) => one.role === role && one.name === name).length > 1;
 
