@@ -202,7 +202,13 @@ test('a draft is approved by what its reader will read, when it is saved and whe
      const raw = toBase64(mail).replaceAll('+', '-').replaceAll('/', '_');
      return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts', body: { message: { raw, threadId: 't1' } } });`,
     `const { data } = await api.request({ path: '/gmail/v1/users/me/drafts' });
-     return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts/send', body: { id: data.drafts[0].id } });`,
+     const { data: draft } = await api.request({ path: '/gmail/v1/users/me/drafts/' + data.drafts[0].id });
+     return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts/send', body: { id: draft.id } });`,
+    `const { data } = await api.request({ path: '/gmail/v1/users/me/drafts' });
+     const { id } = data.drafts[0];
+     const raw = toBase64('To: bob@example.com\\r\\n\\r\\nBis morgen!');
+     await api.request({ method: 'PUT', path: '/gmail/v1/users/me/drafts/' + id, body: { message: { raw } } });
+     return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts/send', body: { id } });`,
   );
   const value =
     'To: Bob <bob@example.com>\nBcc: eve@example.com\nSubject: Grüße\nText: Bis später!\nThread id: t1';
@@ -218,6 +224,8 @@ test('a draft is approved by what its reader will read, when it is saved and whe
       { label: 'Text', value: 'Bis später!' },
     ]),
   );
+  const changing = await turn({ action: 'dynamic_api', service: 'Gmail' });
+  expect(changing.approvalPreview?.fields).toContainEqual({ label: 'Text', value: 'Bis morgen!' });
 });
 
 test('a task for a service without a connection waits until there is one', async () => {

@@ -23,13 +23,18 @@ export function readsOfMailsAtStake(writes: readonly WriteRecord[]): ProgramRequ
     .slice(0, MOST_MAILS);
 }
 
-/** What a write sends: of a draft that it only names, the mail that was found there. */
-export function sentBody(write: WriteRecord, read: readonly unknown[]): unknown {
+/** What a write sends: of a draft that it only names, the mail that an earlier write puts there, or that was found. */
+export function sentBody(
+  write: WriteRecord,
+  earlier: readonly WriteRecord[],
+  read: readonly unknown[],
+): unknown {
   const draft = draftToSend(write);
-  const found = read
-    .map((answer) => membersOf(membersOf(answer).data))
-    .find(({ id }) => draft && id === draft);
-  const { raw } = membersOf(found?.message);
+  if (!draft) return write.body;
+  const changed = earlier.findLast(({ path }) => MAILS.exec(path)?.[3] === draft);
+  // The last answer is the whole mail; the program itself may have read no more than its headers.
+  const found = read.map((answer) => membersOf(membersOf(answer).data)).findLast(({ id }) => id === draft);
+  const { raw } = membersOf((changed ? membersOf(changed.body) : found)?.message);
   return raw ? { raw } : write.body;
 }
 

@@ -24,7 +24,9 @@ export async function approvalRequest(
   const { id, label, domain } = session;
   const count = writes.length;
   const bodies = await Promise.all(
-    writes.map((write) => (id === 'gmail' ? readableMail(sentBody(write, read)) : write.body)),
+    writes.map((write, index) =>
+      id === 'gmail' ? readableMail(sentBody(write, writes.slice(0, index), read)) : write.body,
+    ),
   );
   const shown = bodies.map((body) => shownArguments(body));
   const senders = writes.every(isUnsubscription) && writes.map(describeUnsubscription).join('\n');
