@@ -265,9 +265,9 @@ test('a mail goes to the address that an earlier step has found, whatever is sai
   const { say, plan, service } = await openTestCore();
   const letter = { recipient: '$steps.find.output.message', subject: 'Ill', body: 'I am ill.' };
   plan(taskPlan(step('find', 'direct_answer', {}), step('send', 'send_email', letter, ['find'])));
-  service.reply('answerWithOpenAI', answer('Marta’s email address is marta.lind@example.com.'));
-  expect(await say('Mail Marta that I am ill')).toMatchObject({
-    pendingTask: { pendingStep: { task: { recipient: 'marta.lind@example.com' } } },
+  service.reply('answerWithOpenAI', answer("Jörg’s email address is **jörg.o'neil@example.com**."));
+  expect(await say('Mail Jörg that I am ill')).toMatchObject({
+    pendingTask: { pendingStep: { task: { recipient: "jörg.o'neil@example.com" } } },
   });
 });
 

@@ -269,7 +269,12 @@ async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedO
 /** Asked for an address alone, many models and apps say "Marta's email address is marta@example.com." */
 function addressFound({ capability, input: planned }: TaskPlanStep, { recipient }: TaskInputs): TaskInputs {
   const isFound = capability === 'send_email' && referencedTaskPlanStepIds(planned.recipient).length === 1;
-  const [address, ...others] = (isFound && textOf(recipient).match(/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g)) || [];
+  if (!isFound) return {};
+  const words = textOf(recipient).split(/[\s<>()[\],;:"“”„*`]+/);
+  const found = words
+    .filter((word) => word.includes('@'))
+    .map((word) => word.replace(/^['‘]|['’.!?]+$/g, ''));
+  const [address, ...others] = new Set(found);
   return address && others.length === 0 ? { recipient: address } : {};
 }
 
