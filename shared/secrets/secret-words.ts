@@ -60,7 +60,7 @@ const PHRASE = new RegExp(
 );
 
 const COUNTED = new RegExp(
-  `^ (?!(?:${GOES_ON}|before|earlier|instead|today|yesterday|last|works?|vorher|früher|statt|stattdessen|heute|gestern|jetzt)(?![\\p{L}\\d]))\\p{L}`,
+  `^ (?!(?:${GOES_ON}|before|earlier|instead|any ?more|today|yesterday|last|works?|vorher|früher|statt|stattdessen|heute|gestern|jetzt)(?![\\p{L}\\d]))\\p{L}`,
   'iu',
 );
 /** "4500 euro", "1200 words": digits that count what follows are no code. */

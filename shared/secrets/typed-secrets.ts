@@ -270,20 +270,21 @@ const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und|but|aber)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:(?:and|und|but|aber)[ \t]+|(?=(?:now|jetzt)[ \t]+i)))`,
     String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|muss)`,
-    String.raw`|it['’]s(?:[ \t]+now)?|(?:my|the)[ \t]+\p{L}{2,12}[ \t]+one:|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|it['’]?s|is|ist es|ist))?|(?:the )?(?:old|new) one|(?:before|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
+    String.raw`|it['’]s(?:[ \t]+now)?|(?:my|the)[ \t]+\p{L}{2,12}[ \t]+one:|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|it['’]?s|is|ist es|ist))?|(?:the )?(?:old|new) one|(?:before(?:[ \t]that)?|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
   'giu',
 );
 
-/** "My PIN is …, change it to 5582", "… until Friday, then 5582", "it was … or Kettle25", "… doesn't work, maybe it's Kettle25" */
+/** "My PIN is …, change it to 5582", "… until Friday, then 5582", "… last year, this year it is 5582", "it was … or Kettle25", "… doesn't work, maybe it's Kettle25" */
 const REPLACED = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:`,
-    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?|[ \t]+\((?:was|war|old|alt):?`,
+    String.raw`[ \t]+(?:now|jetzt),?[ \t]+(?:to|auf|not|nicht|instead[ \t]+of|statt)|,?[ \t]+\(?(?:or|not|oder|nicht|->|→)(?:[ \t]+(?:it[ \t]+was|maybe))?|[ \t]+\((?:was|war|old|alt):?`,
     String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
     String.raw`|(?:[ \t]+(?:works|gilt))?[ \t]+(?:until|till|bis)[ \t][^!?\n[]{1,24}?(?:(?:[,;]|[ \t]+(?:and|und))(?=[ \t]+\S+[ \t]+(?:from|ab)[ \t])`,
     String.raw`|[,;]?(?:[ \t]+(?:and|und))?[ \t]+(?:then|after[ \t]that|since[ \t]then|dann|danach|seitdem)(?:[ \t]+(?:it['’]?s|it[ \t]is|ist[ \t]es))?)`,
+    String.raw`|(?:[ \t]+\p{L}+){0,3}?,?(?:[ \t]+(?:and|but|und|aber))?[ \t]+(?:this|next|since|from|as[ \t]of|today|tomorrow|diese[nrs]?|seit|ab|heute|morgen)(?:[ \t]+\p{L}+){0,2}?,?[ \t]+(?:it['’]?s|it[ \t]+(?:is|will[ \t]be)|ist[ \t]es)`,
     String.raw`|[^[\n\d]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
@@ -518,9 +519,9 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 
 const CHANGES =
   /(?<!\p{L})(?:changed?|set|reset|updated?|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
-/** Whose it is, as far as the clause goes: " on shop.example to …", " field with …" */
+/** Whose it is, as far as the clause goes: " on shop.example to …", " field with …", " yesterday from … to …" */
 const CLAUSE =
-  /^[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|f(?:ü|ue)rs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
+  /^(?:[ \t]+(?:(?:just[ \t]+)?now|again|today|yesterday|tomorrow|recently|(?:this|last|next)[ \t]+\p{L}+|jetzt|heute|gestern|morgen|wieder|letzten?[ \t]+\p{L}+))?[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|f(?:ü|ue)rs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
 const TO_WORD = /[ \t](?:to|into|with|auf|in|zu|mit)[ \t]+["'„“]?([^\s"'“”[]{3,63}[^\s"'“”.,;)\]])/gi;
 
 /** "… from 1234" */
