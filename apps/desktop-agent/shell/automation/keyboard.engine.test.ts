@@ -116,10 +116,13 @@ test.skipIf(!hasTestDesktop)(
     await expect.poll(() => left.page.state.focused).toBe(true);
     await xdotool('type', 'abc');
     const [text, mine] = ['Wednesday meeting of all', 'thequickbrownfoxjumpsoverthelazydog'];
-    await Promise.all([
-      page.getByRole('textbox').pressSequentially(text),
-      xdotool('sleep', '0.1', 'mousemove', '800', '200', 'click', '1', 'type', '--delay', '40', mine),
-    ]);
+    const goOn = async () => {
+      await xdotool('sleep', '0.1', 'mousemove', '800', '200', 'click', '1');
+      // The window manager takes its time, and whatever is typed until then is for the window that is left.
+      await expect.poll(() => next.page.state.focused, { interval: 5 }).toBe(true);
+      await xdotool('type', '--delay', '40', mine);
+    };
+    await Promise.all([page.getByRole('textbox').pressSequentially(text), goOn()]);
     await expect.poll(() => typedIn(next)).toBe(mine);
     await expect.poll(() => [left.state.focused, next.state.focused]).toEqual([false, true]);
     await page.getByRole('textbox').press('!');

@@ -251,7 +251,9 @@ export function createShellWindow({
     if (native === windowState) return;
     // The engine goes from one special state to another only through the ordinary one.
     if (native !== 'normal' && windowState !== 'normal') await setNative({ windowState: 'normal' });
-    await changing(setNative({ windowState }));
+    await changing(
+      setNative({ windowState }).then(() => (native === 'minimized' ? untilRestored() : undefined)),
+    );
   }
 
   async function show({ focus = true }: { readonly focus?: boolean } = {}): Promise<void> {
@@ -342,6 +344,7 @@ export function createShellWindow({
     if (isMapped) await untilRestored();
   }
 
+  /** The engine hears of it from the system, perhaps after the last event that the window tells of. */
   async function untilRestored(): Promise<void> {
     for (let tries = 0; tries < RESTORE_TRIES && (await readNative()).native === 'minimized'; tries++)
       await new Promise((resolve) => setTimeout(resolve, 10));

@@ -48,7 +48,7 @@ test.skipIf(!canAddUser)(
     const change = (program: string, args: string[] = [], input = '') =>
       vi.waitFor(() => execFileSync(program, args, { input, stdio: 'pipe' }), { timeout: 20_000 });
     await change('useradd', ['--no-create-home', username]);
-    onTestFinished(async () => void (await change('userdel', [username])));
+    onTestFinished(async () => void (await change('userdel', ['--force', username])));
     await change('chpasswd', [], `${username}:right one\n`);
     const uid = Number(execFileSync('id', ['-u', username], { encoding: 'utf8' }));
     const check = (password: string, user = { username, uid }) =>

@@ -226,7 +226,8 @@ test.each([
       expect
         .poll(() => site.requests.filter(({ url }) => url === '/next').length)
         .toBeGreaterThanOrEqual(times);
-    void host.open({ id, url: next });
+    // Its window is gone before the site answers.
+    host.open({ id, url: next }).catch(() => {});
     await asked(1);
 
     const profileId = stage.profile.activeLocalProfileId ?? '';
