@@ -71,6 +71,7 @@ test.each([
   "The gate code was {2218} last year, this year it is {7745}. My PIN was {4471}, but since Monday it's {5582}, and from Friday it's 1200 euro",
   'I changed my Steam password yesterday from {Lobster!88} to {Walrus!92}. We changed the door code last week from {4471} to {5582}',
   'The safe in the room has the code {7719} and before that it was {1923}. The train leaves at 1805 until Friday, then 1835',
+  'He comes around 1615 and leaves 300. Key box is {8120}, it used to be {4471} until last week',
   'The garage code is {3391} now, not {2280} any more; he comes at 1445, not 1530',
   "The alarm code used to be {4471}, but now it's {5582}, and the rent used to be 1200",
   'The code for the bike shed is {3391}, der Code für den Fahrradkeller ist {4411}',

@@ -269,7 +269,7 @@ const TOLD_FIRST = new RegExp(`(?<![^\\s"'„“(])[^\\s"'“”„([]{3,64}(?=[
 const ANOTHER = new RegExp(
   [
     String.raw`(\[redacted\]["'“”]?(?:[,;.][ \t]+(?:(?:and|und|but|aber)[ \t]+)?(?:(?:no|sorry|oh|oops|wait|actually|nein|doch|ach)[,.!]?[ \t]+){0,2}|[ \t]+(?:(?:and|und|but|aber)[ \t]+|(?=(?:now|jetzt)[ \t]+i)))`,
-    String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|muss)`,
+    String.raw`(?:(?:(?:that|the|my|his|her|das|mein)[ \t]+)?(?:(?:one|new|old|other|right|\p{L}{2,12}[ \t]+one|neue|alte|andere|richtige)[ \t]+){0,2}(?:(?:for|of|für|vom|von)(?:[ \t]+[^\s.,;:]{1,24}){1,3}?[ \t]+)?(?:(?:it|one|es|\p{L}{1,20}['’]s)[ \t]+)?(?:${IS}|should be|used to be|muss)`,
     String.raw`|it['’]s(?:[ \t]+now)?|(?:my|the)[ \t]+\p{L}{2,12}[ \t]+one:|(?:i )?meant?|(?:then|now|dann|jetzt)(?: (?:it is|it['’]?s|is|ist es|ist))?|(?:the )?(?:old|new) one|(?:before(?:[ \t]that)?|previously|vorher|früher)[ \t]+(?:it[ \t]+)?(?:was|war)(?:[ \t]+es)?|(?:for|für)[ \t]+(?:(?:the|my|den|die|das|meinen?)[ \t]+)?(?!order|room|parcel|bestell|raum|zimmer|paket)[^\s.,;:]{1,24}:?)[ \t]+)`,
     String.raw`([^\s"'“”[]{3,63}[^\s"'“”.,;:)\]])`,
   ].join(''),
