@@ -517,8 +517,9 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
     .map(([start, end]) => [start + lead.length - 2, end + lead.length - 2]);
 }
 
+/** "Change my …", "change the arrival to 17:45, the …" */
 const CHANGES =
-  /(?<!\p{L})(?:changed?|set|reset|updated?|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
+  /(?<!\p{L})(?:changed?|set|reset|updated?|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t][^.!?\n]{1,50}[ \t](?:to|auf)[ \t]+\S{1,24}(?:,|[ \t]+(?:and|und)))?(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
 /** Whose it is, as far as the clause goes: " on shop.example to …", " field with …", " yesterday from … to …" */
 const CLAUSE =
   /^(?:[ \t]+(?:(?:just[ \t]+)?now|again|today|yesterday|tomorrow|recently|(?:this|last|next)[ \t]+\p{L}+|jetzt|heute|gestern|morgen|wieder|letzten?[ \t]+\p{L}+))?[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|f(?:ü|ue)rs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
