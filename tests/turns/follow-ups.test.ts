@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { answeredPlan } from '../../services/hosted/ai/conversation-plan.ts';
@@ -151,7 +151,13 @@ test('whoever saw the end of a task when they left it finds there what it has be
 }) => {
   const answer = holdAnswers(service, 'First', 'Second');
   const page = await (await application.firstWindow()).page();
+  const composer = page.locator('#command-form');
+  const isInView = async (message: Locator) => {
+    const [shown, field] = await Promise.all([message.boundingBox(), composer.boundingBox()]);
+    return shown !== null && field !== null && shown.y + shown.height < field.y;
+  };
   await queueTwo(page);
+  await expect.poll(() => isInView(page.locator('#messages article').last())).toBe(true);
   await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
   await page.locator('#start-command:focus').waitFor();
   answer('First');
@@ -160,12 +166,7 @@ test('whoever saw the end of a task when they left it finds there what it has be
   await page.getByRole('tab', { name: 'A long line.' }).click();
   const second = page.locator('#messages').getByText('Second');
   await second.waitFor();
-  const composer = page.locator('#command-form');
-  const isInView = async () => {
-    const [asked, field] = await Promise.all([second.boundingBox(), composer.boundingBox()]);
-    return (asked?.y ?? 0) + (asked?.height ?? 0) < (field?.y ?? 0);
-  };
-  await expect.poll(isInView).toBe(true);
+  await expect.poll(() => isInView(second)).toBe(true);
 });
 
 test("a message from a new tab's Home is a task of its own, and the one that runs goes on", async ({
