@@ -73,6 +73,7 @@ test.each([
   'The safe in the room has the code {7719} and before that it was {1923}. The train leaves at 1805 until Friday, then 1835',
   'He comes around 1615 and leaves 300. Key box is {8120}, it used to be {4471} until last week. They changed the key box this morning to {9917}. Deposit 350',
   'Change the arrival to 1745, the key box code to {9917} and the deposit to 350',
+  'Key safe is {5127} from tomorrow, today it is still {8120}. Party starts at 2000, please bring 10 euro',
   'The garage code is {3391} now, not {2280} any more; he comes at 1445, not 1530',
   "The alarm code used to be {4471}, but now it's {5582}, and the rent used to be 1200",
   'The code for the bike shed is {3391}, der Code für den Fahrradkeller ist {4411}',

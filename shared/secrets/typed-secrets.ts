@@ -143,7 +143,7 @@ const SHAPES: readonly RegExp[] = [
   /(\b(?:is|ist) ["'“„]?)(?=\S{0,60}\d)[^\s"'“”[]{5,63}(?=["'“”]? (?:an?|ein) (?:[a-zäöü]{2,12},? ){0,3}(?:password|passwort|kennwort)(?:[.?!,]|\s*$| (?:for|für|or|oder) ))/gi,
   new RegExp(`((?:${CODE})(?: is| ist|:)? )\\d{3,8}(?= ${FOR_LOCK})`, 'gi'),
   new RegExp(
-    String.raw`((?:${OPENS_LOCK}|${NOTED_LOCK}))\d{3,8}(?=[#*]?(?:[,;.!)]?(?:\s|$)))(?! (?!auf|ein|and|und|to)[\p{L}])`,
+    String.raw`((?:${OPENS_LOCK}|${NOTED_LOCK}))\d{3,8}(?=[#*]?(?:[,;.!)]?(?:\s|$)))(?! (?!auf|ein|and|und|to|from|until|till|since|now|ab|bis|seit|jetzt)[\p{L}])`,
     'giu',
   ),
   new RegExp(
@@ -284,7 +284,7 @@ const REPLACED = new RegExp(
     String.raw`|[ \t]+(?:(?:should[ \t]+)?becomes?|instead[ \t]+of|statt)|(?<=(?:n['’]t|not|nicht)[ \t]+\[redacted\]),?[ \t]+(?:but|sondern)`,
     String.raw`|(?:[ \t]+(?:works|gilt))?[ \t]+(?:until|till|bis)[ \t][^!?\n[]{1,24}?(?:(?:[,;]|[ \t]+(?:and|und))(?=[ \t]+\S+[ \t]+(?:from|ab)[ \t])`,
     String.raw`|[,;]?(?:[ \t]+(?:and|und))?[ \t]+(?:then|after[ \t]that|since[ \t]then|dann|danach|seitdem)(?:[ \t]+(?:it['’]?s|it[ \t]is|ist[ \t]es))?)`,
-    String.raw`|(?:[ \t]+\p{L}+){0,3}?,?(?:[ \t]+(?:and|but|und|aber))?[ \t]+(?:this|next|since|from|as[ \t]of|today|tomorrow|diese[nrs]?|seit|ab|heute|morgen)(?:[ \t]+\p{L}+){0,2}?,?[ \t]+(?:it['’]?s|it[ \t]+(?:is|will[ \t]be)|ist[ \t]es)`,
+    String.raw`|(?:[ \t]+\p{L}+){0,3}?,?(?:[ \t]+(?:and|but|und|aber))?[ \t]+(?:this|next|since|from|as[ \t]of|today|tomorrow|diese[nrs]?|seit|ab|heute|morgen)(?:[ \t]+\p{L}+){0,2}?,?[ \t]+(?:it['’]?s|it[ \t]+(?:is|will[ \t]be)|ist[ \t]es)(?:[ \t]+(?:still|noch))?`,
     String.raw`|[^[\n\d]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
