@@ -54,7 +54,7 @@ export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?
 export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )?${ANY_LOCK})|at the (?:[a-z]{2,10} )?(?:door|gate)|entschärfen|entsperren)(?![a-z])`;
 /** "Keypad 6457", "Safe: 118833", "Alarmanlage: Code 7265". What else may stand behind a gate or an alarm is a time. */
 export const NOTED_LOCK =
-  `${ANY_LOCK}(?: \\d{1,4})?(?:[:,]?|(?: [a-zäöü]{2,12}){0,3} (?:has|hat)(?: the| a| den)?) code:? |` +
+  `${ANY_LOCK}(?: \\d{1,4})?(?:[:,]?|(?: with| mit)|(?: [a-zäöü]{2,12}){0,3} (?:has|hat)(?: the| a| den)?) code:? |` +
   '(?<![a-zäöü])(?:(?:haustür|hintertür|treppenhaus):? |garage: |(?:lock ?box|key ?box|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist|(?: (?:(?:this|last) [a-z]{2,10}|today|yesterday))? to)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
 const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|${PLACES}|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =

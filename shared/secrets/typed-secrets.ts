@@ -520,6 +520,9 @@ function secretsAfter(kind: Kind, name: string, rest: string, before: string): S
 /** "Change my …", "change the arrival to 17:45, the …" */
 const CHANGES =
   /(?<!\p{L})(?:changed?|set|reset|updated?|rotate|switch|fill(?: (?:in|out))?|ändere?|setze?|stelle?|aktualisiere|fülle?)(?:[ \t][^.!?\n]{1,50}[ \t](?:to|auf)[ \t]+\S{1,24}(?:,|[ \t]+(?:and|und)))?(?:[ \t]+[\p{L}’'-]+){0,4}[ \t]+(?:\p{L}{1,15}-)?$/iu;
+/** "Das Passwort habe ich gestern von … auf … umgestellt", "my password I changed from … to …" */
+const CHANGED_BY_ME =
+  /^[ \t]+(?:hab(?:e|en)?[ \t]+(?:ich|wir)|(?:I|we)(?:['’]ve|[ \t]+have)?[ \t]+(?:changed|reset|updated))(?!\p{L})/iu;
 /** Whose it is, as far as the clause goes: " on shop.example to …", " field with …", " yesterday from … to …" */
 const CLAUSE =
   /^(?:[ \t]+(?:(?:just[ \t]+)?now|again|today|yesterday|tomorrow|recently|(?:this|last|next)[ \t]+\p{L}+|jetzt|heute|gestern|morgen|wieder|letzten?[ \t]+\p{L}+))?[ \t]+(?:to|with|mit|on|at|of|for|in|under|from|bei|beim|auf|vo[nm]|f(?:ü|ue)rs?|unter|im|am|zu[rm]?|fields?)(?![\p{L}\d])(?:(?![.,;]\s|\s(?:and|und|then|dann)\s)[^\n?]){1,160}/iu;
@@ -530,12 +533,17 @@ const FROM_WORD = /[ \t](?:from|von)[ \t]+([^\s"'“”[]{4,64})$/i;
 
 /** "Change my password on shop.example to hunter2", "change the door code from 1234 to 5678" */
 function changedTo(rest: string, before: string, isSecret: (word: string) => boolean): Span[] {
-  if (!CHANGES.test(before)) return [];
-  for (const { 0: whole, 1: word = '', index } of (CLAUSE.exec(rest)?.[0] ?? '').matchAll(TO_WORD)) {
-    const at = index + whole.length - word.length;
+  const skipped = CHANGED_BY_ME.exec(rest)?.[0].length ?? 0;
+  if (skipped === 0 && !CHANGES.test(before)) return [];
+  const clause = CLAUSE.exec(rest.slice(skipped))?.[0] ?? '';
+  for (const { 0: whole, 1: word = '', index } of clause.matchAll(TO_WORD)) {
+    const at = skipped + index + whole.length - word.length;
     const quoted = quotedAt(rest, at - 1);
     if (quoted ? /\d/.test(rest.slice(...quoted)) : isSecret(word)) {
-      return [...lastGroup(FROM_WORD, rest.slice(0, index), isSecret), quoted ?? [at, at + word.length]];
+      return [
+        ...lastGroup(FROM_WORD, rest.slice(0, skipped + index), isSecret),
+        quoted ?? [at, at + word.length],
+      ];
     }
   }
   return [];
@@ -635,7 +643,7 @@ function allLogins(rest: string): Span[] {
 const DIGITS = new RegExp(
   [
     String.raw`^(?:\\?["']|\*{1,3}|['’]s)?`,
-    `(?:${LEADS_TO}(?:[ \\t]+(?:now|still|jetzt|noch)(?=[ \\t]))?)?[はを是]?`,
+    `(?:${LEADS_TO}(?:[ \\t]+(?:now|still|always|currently|previously|originally|jetzt|noch|immer|aktuell|derzeit|bisher|früher)(?=[ \\t]))?)?[はを是]?`,
     String.raw`(?:[ \t]*[:=：]\*{0,3})?[ \t]*\(?(?:\\?["'])?#?(\d(?: \d){3,7}(?=[.,;!]?\s*(?:\n|$))|\d{3}[ -]\d{2,3}(?:[ -]\d{4})?|\d\d \d\d(?! ?\d)|\d\d-\d\d-\d\d|\d{3,12})(?![\w%€$]|[.,:-]\d)`,
   ].join(''),
   'i',
