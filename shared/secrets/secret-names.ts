@@ -36,7 +36,7 @@ export const LEADS_TO = [
 /** What a code may open. */
 const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
-  '(?:haus|wohnungs|keller|hinter|vorder)?tür|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
+  '(?:haus|wohnungs|keller|hinter|vorder)?t(?:ü|ue)r|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
 /** Where one gets in with a code, too. Alone, such a word says nothing of a lock. */
 const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
 const MORE_PLACES =

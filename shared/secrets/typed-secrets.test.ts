@@ -75,7 +75,7 @@ test.each([
   'Change the arrival to 1745, the key box code to {9917} and the deposit to 350',
   'Key safe is {5127} from tomorrow, today it is still {8120}. Party starts at 2000, please bring 10 euro',
   'Das WLAN Passwort habe ich gestern von {Sommer2024} auf {Winter2025} umgestellt, die PIN habe ich auf {4471} gesetzt',
-  'Der Code an der Haustür war bisher {2580}, seit Montag ist es {7413}. Ich komme um 1630',
+  'Der Code an der Haustür war bisher {2580}, seit Montag ist es {7413}. Ich komme um 1630. Der Code an der Haustuer ist {4471}',
   'Gym 0700 Monday, locker 214 with code {3097}, 4 books due on 12 January. The door code is currently {2580}',
   'The garage code is {3391} now, not {2280} any more; he comes at 1445, not 1530',
   "The alarm code used to be {4471}, but now it's {5582}, and the rent used to be 1200",
