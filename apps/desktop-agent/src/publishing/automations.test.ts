@@ -8,8 +8,8 @@ import { type Answer, createBlog, play } from './testing/blog.ts';
 
 const ADDRESS = 'https://blog.test/notes';
 
-/** An automation that puts notes on a blog, which `answer` plays. */
-async function openAutomation(answer: Answer) {
+/** An automation that puts notes on a blog, which `answer` plays. It knows it by name, or as chosen from a list. */
+async function openAutomation(answer: Answer, blogIs = 'named') {
   const { fetch } = globalThis;
   const blog = play(answer);
   const reach = vi
@@ -28,8 +28,8 @@ async function openAutomation(answer: Answer) {
       username: 'ada',
       applicationPassword,
     });
-  await connect('one two');
-  const connectionId = 'Notes';
+  const connected = await connect('one two');
+  const connectionId = blogIs === 'chosen' ? (connected.body.connection as JsonRecord).id : 'Notes';
   const written = { documentId: '$steps.draft.documentId', revision: '$steps.draft.revision' };
   const steps = [
     {
@@ -100,13 +100,15 @@ test('a post that went out while an automation waited for its approval is told o
   expect(posts).toMatchObject([{ status: 'draft' }, { status: 'draft' }]);
 });
 
-test('an automation whose blog was connected anew goes on, and shows the post once more', async () => {
+test.each(['named', 'chosen'])('shows the post again once its %s blog is connected anew', async (blogIs) => {
   const { posts, answer } = createBlog();
   const refused = new Set<string>();
-  const { start, approve, goOn, connect } = await openAutomation((request) =>
-    refused.has(request.login)
-      ? Response.json({ code: 'incorrect_password', data: { status: 401 } }, { status: 401 })
-      : answer(request),
+  const { start, approve, goOn, connect } = await openAutomation(
+    (request) =>
+      refused.has(request.login)
+        ? Response.json({ code: 'incorrect_password', data: { status: 401 } }, { status: 401 })
+        : answer(request),
+    blogIs,
   );
   const started = await start('Tea is 3.50.');
   refused.add(`Basic ${btoa('ada:one two')}`);

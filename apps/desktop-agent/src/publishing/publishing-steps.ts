@@ -116,7 +116,7 @@ export async function prepareWordpressPublish(
   inputs: ActionRequest['parameters'],
 ): Promise<TaskExecution> {
   const named = textOf(inputs.connectionId);
-  const blog = await blogs.getWordpressConnection(named);
+  const blog = (await blogs.getWordpressConnection(named)) ?? (await blogs.getConnectedAnew(named));
   if (!blog) {
     return disconnected(
       named && !isRandomUuid(named)
@@ -165,7 +165,11 @@ export async function executeWordpressPublish(
   if (!approved) {
     return waiting('approval_required', 'Review the content and destination before publishing.');
   }
-  const blog = await blogs.getWordpressConnection(textOf(inputs.connectionId));
+  const named = textOf(inputs.connectionId);
+  const anew = await blogs.getConnectedAnew(named);
+  // What was reviewed before that was for the old connection.
+  const isReviewed = anew && wordpressConnectionRevision(anew.descriptor) === inputs.connectionRevision;
+  const blog = isReviewed ? anew : await blogs.getWordpressConnection(named);
   if (!blog) return disconnected('Reconnect the destination WordPress blog.');
   const draft = await loadContentDocument(rootDir, textOf(inputs.documentId));
   if (

@@ -38,6 +38,8 @@ export type PublishAttempt =
 export interface PublishingStore {
   readonly connections: Readonly<Record<string, WordpressConnection>>;
   readonly attempts: Readonly<Record<string, PublishAttempt>>;
+  /** By the id of a connection that is gone, the blog that it was for. Stores of earlier versions lack it. */
+  readonly formerBlogs?: Readonly<Record<string, WordpressConnection['apiBase']>>;
 }
 
 export interface OpenedBlog extends BlogAccess {
@@ -101,8 +103,9 @@ export function createWordpressConnections(
   async function remove(id: string): Promise<void> {
     await credentials.deleteExternalIntegrationCredential(secretOf(id));
     await update((store) => {
-      const { [id]: _gone, ...connections } = store.connections;
-      return { ...store, connections };
+      const { [id]: gone, ...connections } = store.connections;
+      const formerBlogs = { ...store.formerBlogs, ...(gone && { [id]: gone.apiBase }) };
+      return { ...store, connections, formerBlogs };
     });
   }
 
@@ -135,6 +138,14 @@ export function createWordpressConnections(
     },
 
     getWordpressConnection: open,
+
+    /** The blog of a connection that is gone, as it is connected now. Another user may be its writer. */
+    async getConnectedAnew(id: string): Promise<OpenedBlog | null> {
+      const { connections, formerBlogs = {} } = await read();
+      const former = Object.hasOwn(formerBlogs, id) && formerBlogs[id];
+      const [blog, another] = Object.values(connections).filter(({ apiBase }) => apiBase === former);
+      return blog && !another ? open(blog.id) : null;
+    },
 
     /** Keeps nothing unless the blog lets its user edit posts. */
     async saveWordpressConnection(input: GivenConnection): Promise<WordpressConnection> {
