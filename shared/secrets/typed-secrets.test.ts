@@ -77,6 +77,7 @@ test.each([
   'Das WLAN Passwort habe ich gestern von {Sommer2024} auf {Winter2025} umgestellt, die PIN habe ich auf {4471} gesetzt',
   'Der Code an der Haustür war bisher {2580}, seit Montag ist es {7413}. Ich komme um 1630. Der Code an der Haustuer ist {4471}',
   'Gym 0700 Monday, locker 214 with code {3097}, 4 books due on 12 January. The door code is currently {2580}',
+  'Wi-Fi BergHuette, pw {Gipfel-88x}, changes on 3 January to {Gipfel-91x}. The PIN is {4471} and it will change to {5582}; the rent changes to 1480',
   'The garage code is {3391} now, not {2280} any more; he comes at 1445, not 1530',
   "The alarm code used to be {4471}, but now it's {5582}, and the rent used to be 1200",
   'The code for the bike shed is {3391}, der Code für den Fahrradkeller ist {4411}',

@@ -285,6 +285,7 @@ const REPLACED = new RegExp(
     String.raw`|(?:[ \t]+(?:works|gilt))?[ \t]+(?:until|till|bis)[ \t][^!?\n[]{1,24}?(?:(?:[,;]|[ \t]+(?:and|und))(?=[ \t]+\S+[ \t]+(?:from|ab)[ \t])`,
     String.raw`|[,;]?(?:[ \t]+(?:and|und))?[ \t]+(?:then|after[ \t]that|since[ \t]then|dann|danach|seitdem)(?:[ \t]+(?:it['’]?s|it[ \t]is|ist[ \t]es))?)`,
     String.raw`|(?:[ \t]+\p{L}+){0,3}?,?(?:[ \t]+(?:and|but|und|aber))?[ \t]+(?:this|next|since|from|as[ \t]of|today|tomorrow|diese[nrs]?|seit|ab|heute|morgen)(?:[ \t]+\p{L}+){0,2}?,?[ \t]+(?:it['’]?s|it[ \t]+(?:is|will[ \t]be)|ist[ \t]es)(?:[ \t]+(?:still|noch))?`,
+    String.raw`|,?(?:[ \t]+(?:and|which|it|und|es)){0,2}[ \t]+(?:changes|will[ \t]change|wechselt)(?:[ \t][^.!?\n[]{1,24}?)?[ \t]+(?:to|auf|zu)`,
     String.raw`|[^[\n\d]{1,60}?(?<!\p{L})(?:(?:changed?|set|reset|updated?|make|turn)[ \t]+(?:it|that|this|mine)[ \t]+(?:in)?to`,
     String.raw`|(?:änder[en]?|setze?)[ \t]+(?:es|das|sie|ihn)(?:[ \t]+bitte)?[ \t]+(?:auf|in|zu)`,
     String.raw`|(?:maybe|perhaps|vielleicht)(?:[ \t]+(?:it['’]?s|it[ \t]+(?:is|was)|ist[ \t]+es|war[ \t]+es))?|(?:also|just)[ \t]+tried))[ \t]+["'“„]?)`,
