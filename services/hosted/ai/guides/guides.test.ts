@@ -200,6 +200,11 @@ test('whoever is to get a copy is not forgotten', () => {
   expect(plan(steps('tom@a.test, eva@a.test'), facts)).toMatchObject({ status: 'ready' });
   for (const message of ['Tell tom@a.test I am late, eva@a.test gets a copy', 'eva@a.test kriegt eine Kopie'])
     expect(() => plan(steps('tom@a.test'), { ...facts, message })).toThrow('eva@a.test is to get');
+  // Her address is asked for then.
+  for (const message of ['Tell tom@a.test I am late, eva gets a copy', 'Tell tom@a.test I am late cc Eva'])
+    expect(() => plan(steps('tom@a.test'), { ...facts, message })).toThrow(/^eva is to get/i);
+  const told = { ...facts, message: 'Tell tom@a.test that he gets a copy of the plan, and Eva gets a call' };
+  expect(plan(steps('tom@a.test'), told)).toMatchObject({ status: 'ready' });
   const both = { ...facts, message: 'Mail tom@a.test: late again, cc eva@a.test and bo@a.test.' };
   expect(() => plan(steps('tom@a.test, eva@a.test'), both)).toThrow('bo@a.test is');
   const answered = { ...facts, message: 'Answer this:\nFrom: tom@a.test\nCc: eva@a.test\n\nWhere are you?' };
@@ -265,6 +270,10 @@ test('one more guest without an address is asked for, though the invitation coul
   expect(result).toMatchObject({ data: { ...isAsked, task: { attendees: 'ada@example.com' } } });
   expect(plan(invite(['ada@example.com'], 'What is Joe’s email?'), everything)).toMatchObject(isAsked);
   const pendingTask = { action: 'send_calendar_invite', attendees: ['ada@example.com'] };
+  // Else the invitation to Ada alone could be sent beside it.
+  expect(
+    plan(invite(['ada@example.com'], 'What is Joe’s email?'), { ...everything, pendingTask }),
+  ).toMatchObject({ relationship: 'continue_pending' });
   const added = { ...invite([], 'And Joe’s address?'), relationship: 'continue_pending' };
   expect(plan(added, { ...everything, pendingTask })).toMatchObject(isAsked);
   // Its review asks that anyway.

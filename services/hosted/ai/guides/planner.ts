@@ -686,16 +686,22 @@ function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Fac
   return replaced.some(isPlanned) ? replaced.find((task) => task.automation && !isPlanned(task)) : undefined;
 }
 
-/** "Tom gets a copy": the mail that waits, with one more to read it, is no second one beside it. */
-function repeatsWaiting({ relationship, steps = [] }: Plan, facts: Facts): boolean {
+/**
+ * "Tom gets a copy": the mail that waits, with one more to read it, is no second one beside it. Nor is what waits while
+ * its newest guest or reader is asked for: when the model doesn't tell, both would be left to be approved.
+ */
+function repeatsWaiting({ relationship, question = '', steps = [] }: Plan, facts: Facts): boolean {
   const [waiting = {}, ...others] = waitingList(facts);
   const [step, ...more] = steps.map((one) => withKnownNames(one));
-  if (relationship !== 'new_task' || others.length > 0 || !step || more.length > 0) return false;
+  if (others.length > 0 || !step || more.length > 0) return false;
   const { input = {} } = step;
+  const isMail = asOne(step.action) === 'send_email';
+  const isMeant = relationship ? relationship === 'new_task' && isMail : question.trim() !== '';
+  if (!isMeant || !(isMail || step.action === INVITE) || asOne(step.action) !== asOne(waiting.action))
+    return false;
   const [before, now] = [peopleOf(waiting), peopleOf(input)];
-  const isSame = asOne(step.action) === 'send_email' && asOne(waiting.action) === 'send_email';
   const isAll = before.length > 0 && before.every((one) => now.includes(one));
-  return isSame && isAll && input.subject === waiting.subject;
+  return isAll && (isMail ? input.subject === waiting.subject : input.title === waiting.title);
 }
 
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
@@ -813,6 +819,10 @@ const IS_TO_GET_COPY = new RegExp(
   'giu',
 );
 
+/** "Eva gets a copy", "cc Eva": whose address is still to be asked for. In "tell him that he gets a copy" nobody is. */
+const NAMED_FOR_COPY =
+  /(?:(?:^|[,;.!]|(?<!\p{L})(?:and|und))[ \t]*(?=\p{L}+[ \t]+(?:gets|should get|kriegt|bekommt)[ \t]+(?:a|eine)[ \t]+(?:copy|kopie)(?!\p{L}))|(?<=[^\n>*\s][ \t]*)(?<!\p{L})cc[ \t]+)(\p{L}{2,})(?!\p{L}|\S*@)/giu;
+
 /** "Mail Kim, cc Eva" makes small models forget Eva. */
 function copiesInNoStep(steps: readonly Step[], { message }: Facts): string[] {
   const planned = JSON.stringify(steps).toLowerCase();
@@ -822,7 +832,15 @@ function copiesInNoStep(steps: readonly Step[], { message }: Facts): string[] {
     .map(([, addresses]) => addresses)
     .join(' ');
   const copies = new Set(told.match(new RegExp(ADDRESS, 'gu')));
-  return isAddressed ? [...copies].filter((one) => !planned.includes(one.toLowerCase())) : [];
+  if (!isAddressed) return [];
+  const readers = steps.flatMap(({ input = {} }) => peopleIn(input)).filter(Boolean);
+  // Of two readers one may be Eva, by an address that doesn't tell.
+  const names =
+    readers.length > 1 ? [] : [...textOf(message).matchAll(NAMED_FOR_COPY)].map(([, name = '']) => name);
+  return [
+    ...[...copies].filter((one) => !planned.includes(one.toLowerCase())),
+    ...names.filter((name) => !readers.join().toLowerCase().includes(name.toLowerCase())),
+  ];
 }
 
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
