@@ -274,6 +274,9 @@ test('one more guest without an address is asked for, though the invitation coul
   expect(
     plan(invite(['ada@example.com'], 'What is Joe’s email?'), { ...everything, pendingTask }),
   ).toMatchObject({ relationship: 'continue_pending' });
+  const conversationMessages = [{ role: 'assistant', text: 'Which email address does it go to for joe?' }];
+  const answered = { ...everything, pendingTask, conversationMessages, message: 'joe@a.test' };
+  expect(() => plan(invite(['joe@a.test']), answered)).toThrow('What waits is for ada@example.com');
   const added = { ...invite([], 'And Joe’s address?'), relationship: 'continue_pending' };
   expect(plan(added, { ...everything, pendingTask })).toMatchObject(isAsked);
   // Its review asks that anyway.

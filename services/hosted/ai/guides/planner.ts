@@ -696,12 +696,13 @@ function repeatsWaiting({ relationship, question = '', steps = [] }: Plan, facts
   if (others.length > 0 || !step || more.length > 0) return false;
   const { input = {} } = step;
   const isMail = asOne(step.action) === 'send_email';
+  const isInvite = step.action === INVITE;
+  if (!(isMail || isInvite) || asOne(step.action) !== asOne(waiting.action)) return false;
+  if (!relationship && isAskedLast(facts) && ONLY_ADDRESS.test(textOf(facts.message))) return true;
   const isMeant = relationship ? relationship === 'new_task' && isMail : question.trim() !== '';
-  if (!isMeant || !(isMail || step.action === INVITE) || asOne(step.action) !== asOne(waiting.action))
-    return false;
   const [before, now] = [peopleOf(waiting), peopleOf(input)];
   const isAll = before.length > 0 && before.every((one) => now.includes(one));
-  return isAll && (isMail ? input.subject === waiting.subject : input.title === waiting.title);
+  return isMeant && isAll && (isMail ? input.subject === waiting.subject : input.title === waiting.title);
 }
 
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
@@ -807,6 +808,10 @@ function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): strin
 }
 
 const ADDRESS = '[^\\s"\',;:<>()/]+@[^\\s"\',;:<>()/]*[^\\s"\',;:<>()/.!?]';
+
+/** Tells what was asked. Who gets it besides is then all that a model may have to be reminded of. */
+const ONLY_ADDRESS = new RegExp(`^\\s*(?:it['’]?s\\s+|es ist\\s+)?${ADDRESS}[.!\\s]*$`, 'iu');
+
 /** "cc eva@a.test and bo@a.test". Not at the beginning of a line: in a mail that is answered, "Cc: Eva" asks for nothing. */
 const GETS_COPY = new RegExp(
   `(?<!\\p{L}|^[>*\\s]*)(?:b?cc|cop(?:y|ies)|kopie|copie|copia)(?!\\p{L})[^\\n@]{0,30}?(${ADDRESS}(?:(?:[,;&+ \\t]|and|und|et|y|e)+${ADDRESS})*)`,
