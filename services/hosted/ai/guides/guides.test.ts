@@ -203,8 +203,11 @@ test('whoever is to get a copy is not forgotten', () => {
   // Her address is asked for then.
   for (const message of ['Tell tom@a.test I am late, eva gets a copy', 'Tell tom@a.test I am late cc Eva'])
     expect(() => plan(steps('tom@a.test'), { ...facts, message })).toThrow(/^eva is to get/i);
-  const told = { ...facts, message: 'Tell tom@a.test that he gets a copy of the plan, and Eva gets a call' };
-  expect(plan(steps('tom@a.test'), told)).toMatchObject({ status: 'ready' });
+  for (const message of [
+    'Tell tom@a.test that he gets a copy, and Eva gets a call',
+    'Tell tom@a.test I am late, cc me',
+  ])
+    expect(plan(steps('tom@a.test'), { ...facts, message })).toMatchObject({ status: 'ready' });
   const both = { ...facts, message: 'Mail tom@a.test: late again, cc eva@a.test and bo@a.test.' };
   expect(() => plan(steps('tom@a.test, eva@a.test'), both)).toThrow('bo@a.test is');
   const answered = { ...facts, message: 'Answer this:\nFrom: tom@a.test\nCc: eva@a.test\n\nWhere are you?' };

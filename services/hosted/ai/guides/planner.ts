@@ -826,7 +826,7 @@ const IS_TO_GET_COPY = new RegExp(
 
 /** "Eva gets a copy", "cc Eva": whose address is still to be asked for. In "tell him that he gets a copy" nobody is. */
 const NAMED_FOR_COPY =
-  /(?:(?:^|[,;.!]|(?<!\p{L})(?:and|und))[ \t]*(?=\p{L}+[ \t]+(?:gets|should get|kriegt|bekommt)[ \t]+(?:a|eine)[ \t]+(?:copy|kopie)(?!\p{L}))|(?<=[^\n>*\s][ \t]*)(?<!\p{L})cc[ \t]+)(\p{L}{2,})(?!\p{L}|\S*@)/giu;
+  /(?:(?:^|[,;.!]|(?<!\p{L})(?:and|und))[ \t]*(?=(?:my +)?\p{L}+[ \t]+(?:gets|should get|kriegt|bekommt)[ \t]+(?:a|eine)[ \t]+(?:copy|kopie)(?!\p{L}))|(?<=[^\n>*\s\d][ \t]*)(?<!\p{L})cc[ \t]+)(?!(?:me|myself|mir|mich)(?!\p{L}))((?:my +)?\p{L}{2,})(?!\p{L}|\S*@)/giu;
 
 /** "Mail Kim, cc Eva" makes small models forget Eva. */
 function copiesInNoStep(steps: readonly Step[], { message }: Facts): string[] {
