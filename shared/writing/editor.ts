@@ -121,7 +121,7 @@ export interface EditorAnswers {
     /** How many were changed, or added; null when nobody counted. */
     readonly words: number | null;
     readonly subject?: 'placed' | 'kept' | 'in_body';
-    /** Only the marks of a list would differ, and the editor draws those itself. */
+    /** The answer differed only in what the editor draws itself: the marks of a list, or blank lines. */
     readonly isUnchanged?: true;
     /** Plain text took the place of links, lists or other formats. */
     readonly formatsLost?: true;

@@ -182,19 +182,7 @@ export function createTextChanges(
     if (kind === 'brief') replacement = gapAfter(whole.slice(0, scope.end)) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
-    if (!isInsertion) {
-      const unmarked = withoutMarks(field, scope, replacement);
-      const isUnchanged = unmarked !== replacement && isAlikeByLine(unmarked, scope.text);
-      if (isUnchanged)
-        return {
-          ok: true,
-          mode: scope.mode as EditorAnswers['apply']['mode'],
-          insert: false,
-          words: 0,
-          isUnchanged,
-        };
-      replacement = unmarked;
-    }
+    if (!isInsertion) replacement = withoutMarks(field, scope, replacement);
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formatsBefore = formatsOf(field);
     const mine = { isCalledOff: false };
@@ -206,6 +194,15 @@ export function createTextChanges(
     });
     if (typeof written === 'string') return refuse(written);
     const { text: after, steps, selection, isFormatMoved } = written;
+    // Some editors take in an edit of blank lines, and are as before.
+    if (!isInsertion && after === whole && text.shapeOf(field) === steps.shape)
+      return {
+        ok: true,
+        mode: scope.mode as EditorAnswers['apply']['mode'],
+        insert: false,
+        words: 0,
+        isUnchanged: true,
+      };
 
     const isPlaced = subject && subjectField?.value.trim() === '';
     const caret = isInsertion || scope.mode !== 'selection' ? undefined : text.caret(field);
@@ -245,11 +242,6 @@ export function createTextChanges(
       const items = list.trim().split(/\s*\n\s*/);
       return above + items.map((item) => item.replace(MARK, '')).join('\n') + below;
     });
-  }
-
-  function isAlikeByLine(one: string, other: string): boolean {
-    const lines = (whole: string) => whole.trim().replace(/\s*\n\s*/g, '\n');
-    return text.isAlike(lines(one), lines(other));
   }
 
   function formatsOf(field: FieldHandle) {

@@ -824,6 +824,8 @@ test('an answer with marks or blank lines of its own leaves a list one list', as
   const numbered = 'Two mistakes:\n\n1. A wrong date\n2. No heading\n\nPlease mend them.';
   expect(await rewrite(editor, () => numbered, 'draft')).toMatchObject({ ok: true, isUnchanged: true });
   expect(await view.evaluate('field.innerHTML')).toBe(list('No heading'));
+  const parted = 'Two mistakes:\n\nA wrong date\nNo heading\n\nPlease mend them.';
+  expect(await rewrite(editor, () => parted, 'draft')).toMatchObject({ ok: true, isUnchanged: true });
   // Blank lines around it are the answer's way to write a list, and add nothing to this one.
   const spaced = 'Two mistakes:\n\nA wrong date\nNo page numbers\n\nPlease mend them.';
   expect(await rewrite(editor, () => spaced, 'draft')).toMatchObject({ ok: true });
