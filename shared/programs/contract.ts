@@ -25,6 +25,8 @@ export type DynamicApiPlan = {
   /** What the user is shown, in the program's order, and the host that it goes to. */
   readonly approvedWrites?: readonly WriteRecord[];
   readonly approvedDomain?: string;
+  /** Digest of what the writes carry: a draft is sent by its id, which stays when its text or recipient changes. */
+  readonly approvedContent?: string;
 };
 
 /** An API that is not built in, or the credential for one that is. */

@@ -209,6 +209,9 @@ test('a draft is approved by what its reader will read, when it is saved and whe
      const raw = toBase64('To: bob@example.com\\r\\n\\r\\nBis morgen!');
      await api.request({ method: 'PUT', path: '/gmail/v1/users/me/drafts/' + id, body: { message: { raw } } });
      return api.request({ method: 'POST', path: '/gmail/v1/users/me/drafts/send', body: { id } });`,
+    `const { data } = await api.request({ path: '/gmail/v1/users/me/drafts' });
+     const raw = toBase64('To: eve@example.com\\r\\n\\r\\nBis nie!');
+     return api.request({ method: 'PUT', path: '/gmail/v1/users/me/drafts/' + data.drafts[0].id, body: { message: { raw } } });`,
   );
   const value =
     'To: Bob <bob@example.com>\nBcc: eve@example.com\nSubject: Grüße\nText: Bis später!\nThread id: t1';
@@ -226,6 +229,8 @@ test('a draft is approved by what its reader will read, when it is saved and whe
   );
   const changing = await turn({ action: 'dynamic_api', service: 'Gmail' });
   expect(changing.approvalPreview?.fields).toContainEqual({ label: 'Text', value: 'Bis morgen!' });
+  expect(await approve(await turn({ action: 'dynamic_api', service: 'Gmail' }))).toMatchObject({ ok: true });
+  expect((await approve(sending)).message).toContain('The provider data changed after review');
 });
 
 test('a task for a service without a connection waits until there is one', async () => {

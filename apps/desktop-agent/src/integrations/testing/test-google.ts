@@ -23,6 +23,7 @@ const SCOPES: readonly (readonly [string, RegExp])[] = [
   [`GET ${EVENTS}`, /auth\/calendar/],
   [`POST ${EVENTS}`, /auth\/calendar(?:\.events)?(?: |$)/],
   ['POST /gmail/', /gmail\.(?:send|compose|modify)/],
+  ['PUT /gmail/', /gmail\.(?:compose|modify)/],
   ['GET /gmail/', /gmail\.(?:readonly|modify)/],
   ['GET /drive/', /auth\/drive/],
   ['GET /v4/', /spreadsheets/],

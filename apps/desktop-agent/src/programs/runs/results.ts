@@ -47,7 +47,12 @@ export async function approvalRequest(
       where: domain,
       toWhom: recipientsOf(bodies),
     },
-    dynamicApiPlan: { ...plan, approvedWrites: writes, approvedDomain: domain },
+    dynamicApiPlan: {
+      ...plan,
+      approvedWrites: writes,
+      approvedDomain: domain,
+      approvedContent: shortDigest(JSON.stringify(bodies)),
+    },
     approvalPreview: {
       provider: label,
       summary: senders ? `Review these ${count} one-click unsubscribe requests:\n${senders}` : plan.summary,

@@ -65,7 +65,11 @@ export async function runApprovedPlan(
   if (!result.ok && !result.dynamicApiPlan) return result;
   const writes = plan.approvedWrites ?? [];
   const fingerprints = (all: typeof writes) => all.map(({ fingerprint }) => fingerprint).join();
-  if (fingerprints(fresh.writes) !== fingerprints(writes) || run.session.domain !== plan.approvedDomain) {
+  if (
+    fingerprints(fresh.writes) !== fingerprints(writes) ||
+    run.session.domain !== plan.approvedDomain ||
+    result.dynamicApiPlan?.approvedContent !== plan.approvedContent
+  ) {
     throw new Error(
       `The provider data changed after review, so ${BRAND_NAME} stopped before making changes. Run the task again to review the new request set.`,
     );
