@@ -169,9 +169,10 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await press(shell, 'Approve');
   await expect.poll(attempts).toEqual([1]);
   await shell.reload();
-  // What was approved stays in the conversation.
-  await shell.getByText(/^Approved .* · Publish a WordPress post$/).click();
-  await shell.getByText('Publish a WordPress post', { exact: true }).waitFor();
+  // What was approved stays in the conversation. As there is no such blog, the post waits to be reviewed again.
+  const said = shell.getByRole('region', { name: 'Conversation' });
+  await said.getByText(/^Approved .* · Publish a WordPress post$/).click();
+  await said.getByText('Publish a WordPress post', { exact: true }).waitFor();
 
   // Typed in words, it is run by the runtime's turn.
   await shell.evaluate(() =>

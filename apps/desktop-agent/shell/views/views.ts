@@ -79,7 +79,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       else hearStrayKey(live, press, 'view');
       return;
     }
-    const isOutdated = live && !hasPerson(live) && (press.pressedAt ?? Infinity) < live.lostAt;
+    const isOutdated = live && isLeftTab(live) && (press.pressedAt ?? Infinity) < live.lostAt;
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
     if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
     if (live && press.leadsAway) beginTypingAhead(live, press);
@@ -160,6 +160,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 
   /** A page that was busy while it was left may still believe, and tell, that it has the keyboard. */
   const hasPerson = ({ state }: LiveView) => state.current.focused && state.current.visible;
+
+  /** The window's own page may have the keyboard for a moment only, and what is pressed there counts all the same. */
+  const isLeftTab = (live: LiveView) => live.view !== live.own.window.page && !hasPerson(live);
 
   const personIsElsewhere = ({ own }: LiveView) =>
     [...views.values()].some(
