@@ -158,11 +158,12 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     }
   }
 
-  /** A page that was busy while it was left may still believe, and tell, that it has the keyboard. */
-  const hasPerson = ({ state }: LiveView) => state.current.focused && state.current.visible;
-
-  /** The window's own page may have the keyboard for a moment only, and what is pressed there counts all the same. */
-  const isLeftTab = (live: LiveView) => live.view !== live.own.window.page && !hasPerson(live);
+  /**
+   * Whether the person has gone on from a tab. Its page may have been busy, and still tell that it has the keyboard. The
+   * window's own page may have it for a moment only, and what is pressed there counts all the same.
+   */
+  const isLeftTab = ({ view, own, state: { current } }: LiveView) =>
+    view !== own.window.page && !(current.focused && current.visible);
 
   const personIsElsewhere = ({ own }: LiveView) =>
     [...views.values()].some(

@@ -1,3 +1,14 @@
+// Whom a mail, an invitation or an account is for.
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { GuidedAction } from './actions.ts';
+import type { StepInput } from './step-inputs.ts';
+
+interface Step {
+  readonly action: GuidedAction;
+  readonly input?: StepInput | undefined;
+}
+
 /**
  * The first address that stands nowhere in what was told. Asked to write to Eva, small models make one up for her, such
  * as eva@example.com, and whoever has that would get the mail.
@@ -9,4 +20,87 @@ export function madeUpAddress(people: readonly string[], told: unknown): string 
     .replace(/\s+(?:dot|punkt|punto|point)\s+/g, '.')
     .replace(/\s+(?:at|ät|arroba|arobase|chiocciola)\s+/g, '@');
   return people.find((one) => one.includes('@') && !known.includes(one.trim().toLowerCase()));
+}
+
+export const peopleIn = ({ recipient, attendees, email }: StepInput): string[] =>
+  [recipient ?? attendees ?? email].flat().flatMap((one) =>
+    textOf(one)
+      .split(/[,;]/)
+      .map((name) => name.trim()),
+  );
+
+/** What tells of each action whom it is for. */
+const FOR_WHOM: { readonly [Action in GuidedAction]?: keyof StepInput } = {
+  send_email: 'recipient',
+  send_calendar_invite: 'attendees',
+  jira_user_invite: 'email',
+  jira_user_remove: 'email',
+  slack_user_invite: 'email',
+  slack_user_remove: 'email',
+  google_workspace_user_delete: 'email',
+};
+
+/** Whom a step is for though nobody has told the address: "Eva", or one that was made up for her. */
+export function strangerIn({ action, input = {} }: Step, told: unknown): string | undefined {
+  if (!FOR_WHOM[action]) return undefined;
+  // An earlier step may find it, and the details of an invitation are read once more.
+  const people = peopleIn(input).filter((one) => one && !/[$<{[]|\.output\b/.test(one));
+  const name = action === 'send_email' ? people.find((one) => !one.includes('@')) : undefined;
+  return name ?? madeUpAddress(people, told);
+}
+
+export function withoutStranger<Given extends Step>(step: Given, told: unknown): Given {
+  const member = FOR_WHOM[step.action];
+  if (!member || !strangerIn(step, told)) return step;
+  const isKnown = (one: string) => one.includes('@') && !madeUpAddress([one], told);
+  const known = peopleIn(step.input ?? {})
+    .filter(isKnown)
+    .join(', ');
+  return { ...step, input: { ...step.input, [member]: known } };
+}
+
+export function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {
+  const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
+  return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
+}
+
+const ADDRESS = '[^\\s"\',;:<>()/]+@[^\\s"\',;:<>()/]*[^\\s"\',;:<>()/.!?]';
+
+/** Tells what was asked. Who gets it besides is then all that a model may have to be reminded of. */
+export const ONLY_ADDRESS = new RegExp(`^\\s*(?:it['’]?s\\s+|es ist\\s+)?${ADDRESS}[.!\\s]*$`, 'iu');
+
+/** "cc eva@a.test and bo@a.test". Not at the beginning of a line: in a mail that is answered, "Cc: Eva" asks for nothing. */
+const GETS_COPY = new RegExp(
+  `(?<!\\p{L}|^[>*\\s]*)(?:b?cc|cop(?:y|ies)|kopie|copie|copia)(?!\\p{L})[^\\n@]{0,30}?(${ADDRESS}(?:(?:[,;&+ \\t]|and|und|et|y|e)+${ADDRESS})*)`,
+  'gimu',
+);
+
+/** "eva@a.test gets a copy", "eva@a.test kriegt eine Kopie" */
+const IS_TO_GET_COPY = new RegExp(
+  `(${ADDRESS})[^\\n@.!?]{1,30}?(?<!\\p{L})(?:copy|kopie|copie|copia)(?!\\p{L})`,
+  'giu',
+);
+
+/** "Eva gets a copy", "cc Eva": whose address is still to be asked for. In "tell him that he gets a copy" nobody is. */
+const NAMED_FOR_COPY =
+  /(?:(?:^|[,;.!]|(?<!\p{L})(?:and|und))[ \t]*(?=(?:my +)?\p{L}+[ \t]+(?:gets|should get|kriegt|bekommt)[ \t]+(?:a|eine)[ \t]+(?:copy|kopie)(?!\p{L}))|(?<=[^\n>*\s\d][ \t]*)(?<!\p{L})cc[ \t]+)(?!(?:me|myself|mir|mich)(?!\p{L}))((?:my +)?\p{L}{2,})(?!\p{L}|\S*@)/giu;
+
+/** "Mail Kim, cc Eva" makes small models forget Eva. */
+export function copiesInNoStep(steps: readonly Step[], { message }: AnyFacts): string[] {
+  const planned = JSON.stringify(steps).toLowerCase();
+  const isAddressed = steps.some(({ input = {} }) => peopleOf(input).length > 0);
+  const told = [GETS_COPY, IS_TO_GET_COPY]
+    .flatMap((form) => [...textOf(message).matchAll(form)])
+    .map(([, addresses]) => addresses)
+    .join(' ');
+  const copies = new Set(told.match(new RegExp(ADDRESS, 'gu')));
+  if (!isAddressed) return [];
+  const readers = steps.flatMap(({ input = {} }) => peopleIn(input)).filter(Boolean);
+  // Of two readers one may be Eva, by an address that doesn't tell.
+  const names =
+    readers.length > 1 ? [] : [...textOf(message).matchAll(NAMED_FOR_COPY)].map(([, name = '']) => name);
+  return [
+    ...[...copies].filter((one) => !planned.includes(one.toLowerCase())),
+    ...names.filter((name) => !readers.join().toLowerCase().includes(name.toLowerCase())),
+  ];
 }
