@@ -5,6 +5,8 @@ import type { PageSessions } from '../internals.ts';
 import type { PageView, Views } from '../types/index.ts';
 import { createKeyboard } from './keyboard.ts';
 
+const gone = () => shellError('gone', 'The page has been closed.');
+
 /** The keyboard of a window in which the person has another page than automation's `view`. */
 function shareWindow(catchStrayKeys: PageSessions['catchStrayKeys']) {
   const window = {};
@@ -20,13 +22,22 @@ function shareWindow(catchStrayKeys: PageSessions['catchStrayKeys']) {
   return { keyboard, view, focus };
 }
 
-test('a key reaches its page also when the tab that has the keyboard is closed in that moment', async () => {
-  const { keyboard, view, focus } = shareWindow(async () => {
-    throw shellError('gone', 'The page has been closed.');
-  });
-  expect(await keyboard.lend(view, async () => 'pressed', 'a')).toBe('pressed');
-  expect(focus).toHaveBeenCalledOnce();
-});
+test.for([
+  ['is closed in that moment', async () => Promise.reject(gone())],
+  [
+    'has just been closed',
+    () => {
+      throw gone();
+    },
+  ],
+] as const)(
+  'a key reaches its page also when the tab that has the keyboard %s',
+  async ([, catchStrayKeys]) => {
+    const { keyboard, view, focus } = shareWindow(catchStrayKeys);
+    expect(await keyboard.lend(view, async () => 'pressed', 'a')).toBe('pressed');
+    expect(focus).toHaveBeenCalledOnce();
+  },
+);
 
 test('a key that came before the keyboard had reached its page is pressed once more', async () => {
   const heard = ['frame page', 'frame page', 'page'];

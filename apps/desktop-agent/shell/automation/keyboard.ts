@@ -104,7 +104,11 @@ export function createKeyboard(
     }
   }
 
-  function takeFrom(person: PageView, view: PageView, key: string | null = null): Promise<LentKeyboard> {
+  async function takeFrom(
+    person: PageView,
+    view: PageView,
+    key: string | null = null,
+  ): Promise<LentKeyboard> {
     return sessions.catchStrayKeys(view, person, { key, kept: 0, until: Date.now() + 3 * LENT_LIMIT_MS });
   }
 

@@ -103,8 +103,8 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       liveOf(view).pretenders += 1;
     },
     drive: (view: PageView) => liveOf(view).leaving.drive(),
-    untilTyped: (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),
-    catchStrayKeys: (view: PageView, owner: PageView, loan: KeyboardLoan) =>
+    untilTyped: async (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),
+    catchStrayKeys: async (view: PageView, owner: PageView, loan: KeyboardLoan) =>
       catchStrayKeys(liveOf(view), liveOf(owner), loan),
     async heir(view: PageView) {
       const { focused = view.window } = windows;
