@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
@@ -62,10 +62,13 @@ test('choices reach the window and outlast a restart, and deleting local data ta
       body: { email: 'me@example.test' },
     }),
   );
+  // What a local service has kept from an earlier start.
+  const mails = join(userDataFolder, 'hosted-service', 'mail');
+  await mkdir(mails, { recursive: true });
   await press(again.page, 'Delete local data');
   await press(again.page, 'Delete and restart');
   expect(await second.ended()).toBe(0);
-  expect(existsSync(join(userDataFolder, 'runtime'))).toBe(false);
+  expect([join(userDataFolder, 'runtime'), mails].filter(existsSync)).toEqual([]);
   expect(service.requests).toContainEqual(
     expect.objectContaining({ method: 'DELETE', path: '/auth/v1/account' }),
   );

@@ -16,6 +16,8 @@ export interface HostedAccess {
   readonly localUrl: string;
   readonly languageModel: LanguageModel;
   readonly canTranscribe: boolean;
+  /** What the local service keeps: accounts, the mails that it writes, messages to support. */
+  readonly localFolder: string;
   stop(): Promise<void>;
 }
 
@@ -25,6 +27,7 @@ export function createHostedAccess(
   settings: Pick<HostSettings, 'orvanEnvironment' | 'userDataFolder'>,
   env: Readonly<EnvironmentVariables> = process.env,
 ): HostedAccess {
+  const localFolder = join(settings.userDataFolder, 'hosted-service');
   let local: Promise<HostedService> | undefined;
   let localUrl = '';
 
@@ -32,7 +35,7 @@ export function createHostedAccess(
     const named = readDevelopmentAIBrokerConfig(installation, settings, env);
     if (named.url) return named;
     try {
-      local ??= startLocalService(join(settings.userDataFolder, 'hosted-service'), env);
+      local ??= startLocalService(localFolder, env);
       const { url, signingPublicKey } = await local;
       localUrl = url;
       return { url, token: '', configSigningPublicKey: signingPublicKey };
@@ -54,6 +57,7 @@ export function createHostedAccess(
     get canTranscribe() {
       return !local || localServiceSettings(env).transcriptionModel !== undefined;
     },
+    localFolder,
     stop: async () => (await local)?.close(),
   });
 }

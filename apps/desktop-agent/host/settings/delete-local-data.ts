@@ -15,14 +15,16 @@ export async function deleteLocalData({
   shell,
   profile,
   runtimeFolder,
+  processes,
   shutDown,
   restart,
   showError,
 }: Pick<
   Host,
-  'areas' | 'shell' | 'profile' | 'runtimeFolder' | 'shutDown' | 'restart' | 'showError'
+  'areas' | 'shell' | 'profile' | 'runtimeFolder' | 'processes' | 'shutDown' | 'restart' | 'showError'
 >): Promise<boolean> {
   const { tabs } = areas;
+  const folders = [runtimeFolder, processes.hostedAccess.localFolder];
   try {
     tabs.suspendBrowserSessionSaves();
     // Everything that writes has written its last before the folder goes.
@@ -32,11 +34,11 @@ export async function deleteLocalData({
     for (const name of [profile.activeBrowserPartition(), UI_PARTITION]) {
       await shell.partitions.get(name).clearData();
     }
-    await rm(runtimeFolder, WHOLE_FOLDER);
+    for (const folder of folders) await rm(folder, WHOLE_FOLDER);
   } catch (error) {
     await showError(
       `${BRAND_NAME} could not delete all local data`,
-      `Some of it is still on this device, in ${runtimeFolder}. ${errorMessage(error)}`,
+      `Some of it is still on this device, in ${folders.join(' or ')}. ${errorMessage(error)}`,
     );
     process.exitCode = 1;
     await shell.application.quit();
@@ -45,7 +47,7 @@ export async function deleteLocalData({
   // A window may still store a choice while it closes.
   process.once('exit', () => {
     try {
-      rmSync(runtimeFolder, WHOLE_FOLDER);
+      for (const folder of folders) rmSync(folder, WHOLE_FOLDER);
     } catch (error) {
       hostLog.warn(`Could not delete the last local data: ${errorMessage(error)}`);
     }

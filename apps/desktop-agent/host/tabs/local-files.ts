@@ -15,6 +15,7 @@ import type { Frame, OutgoingRequest, Partition, RequestChange } from '#shell/ty
 
 const NOT_A_PAGE = 'Only HTML and PDF files can be opened from local file URLs.';
 const GONE = 'This file isn’t there. It may have been moved, renamed or deleted.';
+const NOT_READABLE = 'This file belongs to somebody else, and you aren’t allowed to read it.';
 const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8' };
 
 /** A link in one frame can lead the whole page on, but not the frame beside it. Nothing stays behind to work for a page. */
@@ -138,9 +139,9 @@ export function createLocalFiles({
   async function listen(): Promise<Server> {
     secret = await readSecret(secretFile);
     const server = process.getBuiltinModule('node:http').createServer((request, response) => {
-      serve(request, response).catch(() => {
+      serve(request, response).catch((error) => {
         if (response.headersSent) response.end();
-        else response.writeHead(404, PLAIN_TEXT).end(GONE);
+        else response.writeHead(404, PLAIN_TEXT).end(error?.code === 'EACCES' ? NOT_READABLE : GONE);
       });
     });
     return new Promise((resolve, reject) => {
