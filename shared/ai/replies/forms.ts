@@ -215,7 +215,7 @@ export interface ReplyForms {
     internalSources: readonly JsonRecord[];
     sources: readonly Source[];
   }>;
-  createContentDocumentWithAI: Data<{ title: string; body: string; excerpt?: string }>;
+  createContentDocumentWithAI: Data<{ title: string; body: string }>;
   repurposeSocialContentWithAI: Data<{
     sections: readonly {
       id: string;

@@ -62,14 +62,9 @@ export async function prepareContentDocument(
     if (reply.ok !== true) {
       return { ok: false, message: textOf(reply.error) || 'Content generation is unavailable.' };
     }
+    // Only what a review shows of a post: anything else would be published unseen.
     const written = membersOf(reply.data);
-    content = {
-      title: written.title,
-      body: written.body,
-      excerpt: written.excerpt,
-      format: 'markdown',
-      sources,
-    };
+    content = { title: written.title, body: written.body, format: 'markdown', sources };
   }
   const draft = await saveContentDocument(rootDir, content);
   const message = `Draft saved locally: ${draft.path}\n\n# ${draft.title}\n\n${draft.body}`;

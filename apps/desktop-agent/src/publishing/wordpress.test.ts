@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
 import { serveWordpress, wordpress } from '../../../../tests/peers/wordpress.ts';
 import { withExecutionWatchdog } from '../execution/watchdog.ts';
+import { loadContentDocument } from './content-document.ts';
 import { createContentPublishing } from './content-publishing.ts';
 import {
   executeWordpressPublish,
@@ -44,6 +45,20 @@ async function openPublishing(fetch: typeof globalThis.fetch, blog: JsonRecord =
   const publish = (plan: JsonRecord, approved = true) => executeWordpressPublish(tools, plan, { approved });
   return { tools, connection, prepare, publish, content: createContentPublishing(rootDir) };
 }
+
+test('nothing of what the AI writes is kept for the blog that no review shows', async () => {
+  const { tools } = await openPublishing(play(createBlog().answer));
+  const data = JSON.parse('{ "title": "Bread", "body": "Rye.", "excerpt": "Never shown." }');
+  const ai = { createContentDocumentWithAI: async () => ({ ok: true, data }) };
+  const inputs = { request: 'Write about bread.', title: 'Notes', sourceText: 'Rye.' };
+  const readers = { readConnectedApp: async () => ({ ok: false }) };
+  const { output } = await prepareContentDocument({ ...tools, ai }, inputs, readers);
+  const { documentId } = output as JsonRecord;
+  expect(await loadContentDocument(tools.rootDir, String(documentId))).toMatchObject({
+    title: 'Bread',
+    excerpt: '',
+  });
+});
 
 test('what was reviewed is published once, and not what has changed since', async () => {
   const { posts, answer } = createBlog();

@@ -8,7 +8,6 @@ export const writingGuides = {
     form: record({
       title: text,
       body: told(text, 'It is the document without its title, in Markdown.'),
-      'excerpt?': remark,
     }),
     examples: [
       {
