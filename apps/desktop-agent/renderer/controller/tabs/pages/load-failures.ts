@@ -111,6 +111,8 @@ export function createLoadFailures(page: PageParts): LoadFailures {
       detail: words.embeddedBrowserErrorMessage(reason),
       allowExternalBrowser: !recovery && !words.isNetworkError(reason),
       allowRetry: !recovery || recovery.onRetry !== undefined,
+      // The page may be the answer to a form, which only the host can send again.
+      ...(state?.id && { onRetry: () => page.browserNavigation.navigateBrowserPage('reload') }),
       ...recovery,
     });
     if (coversPage) page.browser.updateBrowserNavigationState();

@@ -214,7 +214,12 @@ test('each failure has its own card, which goes when the page works again', asyn
   expect(await card.isVisible()).toBe(false);
   await push(page, 'state', inPhase('waiting'));
   await card.getByRole('button', { name: 'Keep waiting' }).click();
-  expect(await asked(page, 'navigate')).toEqual([{ id: 'one', navigation: 7, action: 'keep-waiting' }]);
+  await push(page, 'state', { error: 'ERR_CONNECTION_REFUSED' });
+  await card.getByRole('button', { name: 'Try again' }).click();
+  expect(await asked(page, 'navigate')).toEqual([
+    { id: 'one', navigation: 7, action: 'keep-waiting' },
+    { id: 'one', action: 'reload' },
+  ]);
 });
 
 test('what is told of an address that no tab opens stays while the page behind it goes on', async () => {
