@@ -34,6 +34,9 @@ export function wordsWithin(told: string, mostChars: number): string {
   return cut.length <= mostChars ? cut : cutWords(partsOf(told).said, mostChars);
 }
 
+/** A text of which only the beginning is known, marked as such. */
+export const asBeginning = (text: string) => `${text}${CUT_OFF}`;
+
 /** What is left of a text that was cut; undefined for a whole one. */
 export const beginningOf = (told: string): string | undefined =>
   told.endsWith(CUT_OFF) ? told.slice(0, -CUT_OFF.length) : undefined;

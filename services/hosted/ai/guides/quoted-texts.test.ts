@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 
-import { cutWords, withShown } from '#shared/ai/told-words.ts';
+import { asBeginning, cutWords, withShown } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { answerWithModel } from '../model/model-answers.ts';
 import { startTestModel } from '../model/test-model.ts';
 
-const LETTER = `# Dear Eva,\n\nit’s about the “garden”.\n${'The hedge grows. '.repeat(400)}\n\n- Yours,\n- Tom!`;
+const DAYS = Array.from({ length: 300 }, (_, day) => `The hedge grew ${day} mm.`).join(' ');
+const LETTER = `# Dear Eva,\n\nit’s about the “garden”.\n${DAYS}\n\n- Yours,\n- Tom!`;
 const ORDER = `Save this as a note:\n\n${LETTER}`;
 const tools = [
   { name: 'add_note', inputSchema: { type: 'object', properties: { text: { type: 'string' } } } },
@@ -35,7 +36,8 @@ test.each([
 test.each([
   ['Hi Ada,\n\n$quote Dear Eva, … Tom!\n\nPS: $5', `Hi Ada,\n\n${LETTER}\n\nPS: $5`],
   ['$quote Dear Eva,\n\nit’s about …\n\nPS: Call me', `${LETTER}\n\nPS: Call me`],
-  ['See: $quote The hedge grows. … Tom!', `See: ${LETTER.slice(LETTER.indexOf('The hedge'))}`],
+  ['$quote Dear Eva, …\nThe hedge grew 5 mm.', `${LETTER}\nThe hedge grew 5 mm.`],
+  ['See: $quote The hedge grew 0 … Tom!', `See: ${LETTER.slice(LETTER.indexOf('The hedge'))}`],
 ])('words of the model stand around a text that it quotes: %s', async (quote, expected) => {
   expect((await writtenNote({ request: ORDER }, quote)).text).toBe(expected);
 });
@@ -59,26 +61,84 @@ test('what was proposed before is quoted from the conversation, as it was shown'
 
 test.each([
   '$quote Dear Eva,',
-  '$quote Dear Eva, … The hedge',
-  '$quote Dear Eva, … The hedge [… cut off here]',
+  '$quote Dear Eva, … 42 mm. The',
+  '$quote Dear Eva, … 42 mm. The [… cut off here]',
 ])('a text that is known only in part is quoted to where it is cut, and says so: %s', async (quote) => {
   const text = cutWords(LETTER, 1_000);
   const facts = { request: 'Save it', context: { conversationMessages: [{ role: 'user', text }] } };
   expect((await writtenNote(facts, quote)).text).toBe(text);
 });
 
-test('what a tool gave goes elsewhere word for word, also where it was read piece by piece', async () => {
+test('what a tool gave goes elsewhere word for word', async () => {
   const quote = '$quote Dear Eva, … Tom!';
-  const omitted = { tool: 'get_letter', result: { omitted: true } };
-  const pieces = [0, 3_000, 6_000].map((offset) => {
-    const value = LETTER.slice(offset, offset + 3_000);
-    return { tool: 'read', result: { reference: 'result-0', path: '', offset, value } };
-  });
   const result = JSON.stringify({ id: 7, text: LETTER });
   expect((await writtenNote({ transcript: [{ tool: 'get_letter', result }] }, quote)).text).toBe(LETTER);
-  expect((await writtenNote({ transcript: [omitted, ...pieces] }, quote)).text).toBe(LETTER);
   const goal = { outcome: `Save the letter\n\nEarlier steps gave this:\n\n${LETTER}` };
   expect((await writtenNote({ goal }, quote)).text).toBe(LETTER);
+});
+
+/** As the application tells it: with a stand-in for what is secret, which is longer or shorter. */
+function readInPieces(count: number) {
+  const pieces = [0, 3_000, 6_000].slice(0, count).map((offset) => {
+    const value = LETTER.slice(offset, offset + 3_000).replace('grew 7 mm', 'grew hidden-secret-1');
+    const nextOffset = offset < 6_000 ? offset + 3_000 : null;
+    return { tool: 'read', result: { reference: 'result-0', path: '', offset, value, nextOffset } };
+  });
+  return [{ tool: 'get_letter', result: { omitted: true } }, ...pieces];
+}
+const TOLD = LETTER.replace('grew 7 mm', 'grew hidden-secret-1');
+
+test.each([
+  ['$quote Dear Eva, …\nPS: Call me', 3, `${TOLD}\nPS: Call me`],
+  ['$quote Dear Eva, … Tom!', 3, TOLD],
+  // The application has the rest, and puts it there.
+  ['$quote Dear Eva, …\nPS: Call me', 1, `${asBeginning(TOLD.slice(0, 3_000 + 11))}\nPS: Call me`],
+])(
+  'a text that was read piece by piece goes on to its own end: %s, %i pieces',
+  async (quote, count, text) => {
+    expect((await writtenNote({ transcript: readInPieces(count) }, quote)).text).toBe(text);
+  },
+);
+
+const ROWS = Array.from({ length: 30 }, (_, row) => `| Room ${row} | Ana and Ben | not started |`);
+const TABLE = `# House\n\n${ROWS.join('\n')}`;
+const read = (id: number, result: string) => ({ tool: 'read', arguments: { id }, result });
+
+test.each([
+  [
+    'rows end alike',
+    [read(1, TABLE)],
+    '$quote # House … Ben | not started |\nNew\n$quote | Room 6 …',
+    '$quote # House … | Room 4 | Ana and Ben | not started |\nNew\n$quote | Room 6 …',
+    TABLE.replace(ROWS[5]!, 'New'),
+  ],
+  [
+    'two pages begin alike',
+    [read(1, TABLE), read(2, `${TABLE}\nThe shed`)],
+    '$quote # House …',
+    '$quote # House … The shed',
+    `${TABLE}\nThe shed`,
+  ],
+  [
+    'the page was changed since',
+    [read(1, TABLE), { tool: 'write', arguments: { text: `${TABLE}\nShed` }, approval: {}, result: 'Saved' }],
+    '$quote # House …',
+    '$quote # House … Shed',
+    `${TABLE}\nShed`,
+  ],
+])('a quote that may mean several passages is refused: %s', async (_, transcript, vague, clear, expected) => {
+  const { text, told } = await writtenNote({ transcript }, vague, clear);
+  expect(told[1]).toContain('These words stand in more than one place');
+  expect(text).toBe(expected);
+});
+
+test('of a page that was read again, and is in the conversation too, its present text is quoted', async () => {
+  const now = TABLE.replace('not started', 'done');
+  const conversationMessages = [
+    { role: 'assistant', text: withShown('Review it.', { text: `${TABLE}\nOld` }) },
+  ];
+  const facts = { transcript: [read(1, TABLE), read(1, now)], context: { conversationMessages } };
+  expect((await writtenNote(facts, '$quote # House …')).text).toBe(now);
 });
 
 test('a plan saves a pasted text in a file without writing it again', async () => {

@@ -17,7 +17,7 @@ import { showAnswerSnapshot } from '../scope/answer-snapshots.ts';
 import { reuseAITaskRequest } from '../scope/task-scope.ts';
 import type { RequestCapability } from './capability-call.ts';
 import { compactFacts } from './compact-facts.ts';
-import { withWholeTexts } from './whole-texts.ts';
+import { restOfMessage, withWholeTexts } from './whole-texts.ts';
 
 /**
  * Asks the hosted AI and gives its result, which is any JSON value. `broker` is for callers that hold on to the
@@ -50,7 +50,8 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const hidden = hideSecrets(asked, notedSecrets(), noteShownSecret);
     const restore = (answer: unknown) => {
       if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
-      return withWholeTexts(addresses.restore(hidden.restore(answer)), sent, given);
+      const shown = addresses.restore(hidden.restore(answer));
+      return withWholeTexts(shown, (quoted) => restOfMessage(quoted, sent, given));
     };
     const broker = options?.broker ?? getAIClient();
     if (!broker) throw new Error('AI broker is not configured.');

@@ -10,8 +10,11 @@ import {
   type ReadEvidence,
 } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import type { ProjectedEvidence } from '#shared/policy/evidence/project-evidence.ts';
 import type { ProviderEvidencePolicy } from '#shared/policy/evidence/provider-evidence-policy.ts';
+import { textsRead } from '#shared/policy/evidence/texts-read.ts';
 import type { Transcript } from '#shared/providers/plan.ts';
+import { endAlike } from '../../../hosted/ai/call/whole-texts.ts';
 import { isErrorEntry, ownMember } from '../tools/results.ts';
 
 export const providerEvidenceTool = {
@@ -51,15 +54,49 @@ export function readProviderEvidence(
     isIntegerWithin(limit, 1, limits.readChars);
   if (!isSelection) return fault('invalid_evidence_selection');
 
-  // Many tools give their JSON as a text, also inside of other JSON.
-  let value = decoded(entry.result);
-  for (const segment of path.split('/').slice(1)) {
-    value = ownMember(decoded(value), segment.replaceAll('~1', '/').replaceAll('~0', '~'));
-    if (value === undefined) return fault('unknown_evidence_path');
-  }
+  const value = valueAt(entry.result, path);
+  if (value === undefined) return fault('unknown_evidence_path');
   const page = readPage(value, { path, offset, limit }, limits);
   if ('isError' in page) return page;
   return { reference, path, offset, sourceTool: entry.tool, sourceIsError: isErrorEntry(entry), ...page };
+}
+
+/** Many tools give their JSON as a text, also inside of other JSON. */
+function valueAt(result: unknown, path: string): unknown {
+  const names = path.split('/').slice(1);
+  return names.reduce(
+    (value, name) => ownMember(decoded(value), name.replaceAll('~1', '/').replaceAll('~0', '~')),
+    decoded(result),
+  );
+}
+
+/**
+ * What follows these words in a result that the planner has read only up to there. Where several go on alike, as a log
+ * does, it is the one that they share most with.
+ */
+export function restOfResult(
+  quoted: string,
+  transcript: Transcript,
+  shown: readonly ProjectedEvidence[],
+): string | undefined {
+  const [found] = textsRead(shown)
+    .flatMap(({ reference, path, nextOffset }) => {
+      const text = valueAt(transcript[Number(reference.slice(7))]?.result, path);
+      if (nextOffset === null || typeof text !== 'string') return [];
+      const read = text.slice(0, nextOffset);
+      return endAlike(quoted, read)
+        ? [{ shared: sharedEnd(quoted, read), rest: text.slice(nextOffset) }]
+        : [];
+    })
+    .toSorted((one, other) => other.shared - one.shared);
+  return found?.rest;
+}
+
+function sharedEnd(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && length < other.length && one.at(-1 - length) === other.at(-1 - length))
+    length++;
+  return length;
 }
 
 interface Fault {

@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test } from 'vitest';
 
+import { asBeginning } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { localTime } from '#shared/local-time.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
@@ -248,6 +249,23 @@ describe('reads', () => {
     tasks.plan(page(45), done('Nor there.'));
     expect(await tasks.execute('none', first?.pendingTask ?? {})).toMatchObject({ message: 'Nor there.' });
     expect(tasks.server.calls).toHaveLength(1);
+  });
+
+  test('a page that was read in part goes whole into a change that quotes it to its end', async () => {
+    const days = Array.from({ length: 900 }, (_, day) => `Day ${day}: snow. WiFi password: Lilac-44x`);
+    const [log, other] = [days.join('\n'), `${days.slice(0, 500).join('\n')}\nThe end`];
+    const get_page = reads(({ id }) => ({ page: { id, text: id === 1 ? log : other } }));
+    const tasks = await openTestTasks({ tools: { get_page, add_note: NOTES.add_note } });
+    const read = (offset: number) =>
+      call(PROVIDER_EVIDENCE_TOOL, { reference: 'result-1', path: '/page/text', offset, limit: 2000 });
+    const told = asBeginning(log.slice(100, 4000).replaceAll('Lilac-44x', 'hidden-secret-1'));
+    const text = `Log\n${told}\nDay 900: sun`;
+    tasks.plan(
+      ...[call('get_page', { id: 2 }), call('get_page', { id: 1 }), read(0), read(2000)],
+      call('add_note', { text }),
+    );
+    const { providerPlan } = await tasks.execute('write');
+    expect(providerPlan?.arguments).toEqual({ text: `Log\n${log.slice(100)}\nDay 900: sun` });
   });
 
   test.for([

@@ -7,6 +7,7 @@ import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts
 import type { InputChoices } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../../execution/request-cancellation.ts';
+import { withWholeTexts } from '../../../hosted/ai/call/whole-texts.ts';
 import { aiBudgetFailure } from '../../../hosted/ai/failures/budget.ts';
 import { providerFailureExecution, signInExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
@@ -22,6 +23,7 @@ import {
 import { callTool, keepResult, readEvidence } from './call-tool.ts';
 import { complete } from './complete.ts';
 import { providerDiscoveryChoices } from './discovery-bindings.ts';
+import { restOfResult } from './evidence-reader.ts';
 import {
   diagnosticName,
   type Ending,
@@ -29,6 +31,7 @@ import {
   failForToolLimit,
   hasWritten,
   openSegment,
+  projectedEvidence,
   providerSequenceCheckpoint,
   readTool,
   reject,
@@ -144,7 +147,10 @@ async function takeStep(segment: Segment, standing: Standing): Promise<Ending> {
   const facts = stepFacts(segment, standing);
   let step: PlannerStep;
   try {
-    step = await segment.tools.ai.selectProviderToolStepWithAI(facts);
+    const chosen = await segment.tools.ai.selectProviderToolStepWithAI(facts);
+    step = withWholeTexts(chosen, (quoted) =>
+      restOfResult(quoted, segment.transcript, projectedEvidence(segment)),
+    );
     if (!step.ok) throw new Error('The planner gave no step.');
   } catch (error) {
     return failToPlan(segment, error);
