@@ -1,4 +1,5 @@
 import type { OfAllAreas } from './areas.ts';
+import type { FeatureGlobals } from './feature-globals.ts';
 import type { ApiBridge, ApiGlobal } from './globals/api.ts';
 import type { ChartmogulResultGlobal } from './globals/chartmogul-result.ts';
 import type { ExecutionFallbackGlobal } from './globals/execution-fallback.ts';
@@ -20,7 +21,6 @@ import type {
   UrlUtilsGlobal,
 } from './globals/utilities.ts';
 import type { WorkspaceStateGlobal } from './globals/workspace-state.ts';
-import type { LegacyGlobals } from './legacy-globals.ts';
 import type { RendererRegistry } from './registry.ts';
 
 /** Lent by the host before the first script runs; absent outside the application. */
@@ -61,7 +61,7 @@ export interface ScriptGlobals extends OfAllAreas<'globals'> {
   readonly OrvanChartmogulResult: ChartmogulResultGlobal;
 }
 
-export interface PageGlobals extends HostGlobals, HeadGlobals, ScriptGlobals, LegacyGlobals {}
+export interface PageGlobals extends HostGlobals, HeadGlobals, ScriptGlobals, FeatureGlobals {}
 
 declare global {
   interface Window extends PageGlobals {}

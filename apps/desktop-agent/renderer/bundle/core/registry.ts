@@ -1,14 +1,14 @@
+import { RENAMED_GLOBALS } from '../../contracts/feature-globals.ts';
 import type { FeatureName, RendererFeatures } from '../../contracts/features.ts';
 import type { RendererRegistry } from '../../contracts/registry.ts';
-import { LEGACY_GLOBALS } from './legacy-globals.ts';
 import { surfaceState } from './surface-state.ts';
 
 /** For each name, the function that gives the feature and makes it the first time. */
 const features = new Map<string, () => object>();
 
 /**
- * Offers a feature for as long as the page lives, and makes it when it is first asked for. Scripts older than the
- * registry find it under its page global.
+ * Offers a feature for as long as the page lives, and makes it when it is first asked for, by its name or its page
+ * global.
  */
 export function offerFeature(name: FeatureName, make: () => object): void {
   if (typeof name !== 'string' || !name) throw new TypeError('Renderer feature name is required.');
@@ -19,10 +19,13 @@ export function offerFeature(name: FeatureName, make: () => object): void {
     return api;
   };
   features.set(name, get);
-  const legacyGlobal = LEGACY_GLOBALS[name];
-  if (legacyGlobal && typeof window !== 'undefined') {
-    Object.defineProperty(window, legacyGlobal, { get, configurable: true });
-  }
+  if (typeof window !== 'undefined')
+    Object.defineProperty(window, globalName(name), { get, configurable: true });
+}
+
+function globalName(name: FeatureName): string {
+  const renamed: { readonly [Name in FeatureName]?: string } = RENAMED_GLOBALS;
+  return renamed[name] ?? `Orvan${name.charAt(0).toUpperCase()}${name.slice(1)}`;
 }
 
 /** Offers a feature that is already made. */
