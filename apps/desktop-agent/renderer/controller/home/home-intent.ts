@@ -1,5 +1,5 @@
-import type { UrlUtilsGlobal } from '../../contracts/globals/utilities.ts';
 import type { HomeChoice } from '../../contracts/tasks/composer/composer-autocomplete.ts';
+import { directBrowserUrl } from '../../page/utilities/url-utils.ts';
 
 export interface TypedOnHome {
   readonly text: string;
@@ -8,10 +8,7 @@ export interface TypedOnHome {
 }
 
 /** The address that Enter would open, or the empty text when it would start a task. */
-export function homeNavigationAddress(
-  { text, choice, hasAttachments }: TypedOnHome,
-  { directBrowserUrl }: Pick<UrlUtilsGlobal, 'directBrowserUrl'>,
-): string {
+export function homeNavigationAddress({ text, choice, hasAttachments }: TypedOnHome): string {
   if (hasAttachments || choice?.kind === 'ask') return '';
   return choice?.value || directBrowserUrl(text);
 }

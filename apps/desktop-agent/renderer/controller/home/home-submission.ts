@@ -4,7 +4,7 @@ import type { BrowserOpenOptions } from '../../contracts/tabs/pages/operations.t
 import type { ChatAttachment } from '../../contracts/tasks/composer/chat-attachments.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import { withoutSignIn } from '../../page/utilities/typed-login.ts';
-import { guessesScheme } from '../../page/utilities/url-utils.ts';
+import { browserDisplayDomain, guessesScheme } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { homeNavigationAddress } from './home-intent.ts';
@@ -42,7 +42,6 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
   const starter = feature('taskStarter');
   const starterControls = window.OrvanRenderer.surfaceState('taskStarter');
   const { startInput } = page.stores.view;
-  const { browserDisplayDomain } = window.OrvanUrlUtils;
   const { runHomeTask } = createHomeTaskLaunch(page);
   let isQuickStartPending = false;
   let launch: Launch | undefined;
@@ -84,7 +83,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
     const speakResult = page.voiceInput.consumeResponse(startInput) === true;
     const privateSession = page.stores.privacy.isDraft();
     const typed = { text, choice, hasAttachments: files.length > 0 };
-    const address = automation ? '' : homeNavigationAddress(typed, window.OrvanUrlUtils);
+    const address = automation ? '' : homeNavigationAddress(typed);
     if (address) {
       if (choice?.kind !== 'search') {
         page.turns.setPrivateTaskDraft(false);
@@ -171,7 +170,7 @@ export function createHomeSubmission(page: PageParts): HomeSubmission {
       choice: page.composer.selectedHomeChoice(),
       hasAttachments: attachments.hasAttachments(),
     };
-    const address = homeNavigationAddress(typed, window.OrvanUrlUtils);
+    const address = homeNavigationAddress(typed);
     starter.setIntent(
       address ? { kind: 'navigate', domain: browserDisplayDomain(address) } : { kind: 'task', domain: '' },
     );

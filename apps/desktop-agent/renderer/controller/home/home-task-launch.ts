@@ -1,5 +1,6 @@
 import type { LaunchLease } from '../../contracts/tasks/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
+import { directBrowserUrl } from '../../page/utilities/url-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -74,7 +75,7 @@ export function createHomeTaskLaunch(page: PageParts) {
     { contextUrl, resetSession: _reset, speakResult, ...options }: HomeTaskOptions,
     lease: LaunchLease,
   ): Promise<TaskResult | null> {
-    const context = window.OrvanUrlUtils.directBrowserUrl(contextUrl);
+    const context = directBrowserUrl(contextUrl);
     if (context) {
       await page.browser.openShortcutUrl(context, { taskContext: true, forceTaskChatOpen: true });
       if (!isCurrent(lease)) return null;

@@ -1,3 +1,4 @@
+import { prefersReducedMotion, sleep } from '../../page/utilities/text-utils.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** What the leaving view takes to fade. */
@@ -8,7 +9,6 @@ const DRAFT_MS = 220;
 /** Ways out of a task. One runs at a time, and gives up as soon as something newer has the page. */
 export function createTaskExits(page: PageParts) {
   const { task, browser, workspace, privacy, view } = page.stores;
-  const { prefersReducedMotion, sleep } = window.OrvanTextUtils;
   const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
   /** What was written in private is never sent otherwise. */
   const staysPrivate = () => privacy.isDraft() && Boolean(view.startInput?.value.trim());

@@ -1,5 +1,6 @@
 import type { TaskSwitcherController } from '../../contracts/tasks/composer/task-switcher.ts';
 import { resultAuthenticationService } from '../../page/results/normalize-result.ts';
+import { formatHistoryTime } from '../../page/utilities/text-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { turnSources } from './pending-turn.ts';
@@ -95,7 +96,7 @@ export function createRecentTasks(page: PageParts): RecentTasks {
       redact: page.conversation.redactSensitiveTaskText,
       authenticationService: (result) => resultAuthenticationService(result as object),
       failureStatus: (result) => page.resultFormat.taskFailureStatus(result as object),
-      historyTime: window.OrvanTextUtils.formatHistoryTime,
+      historyTime: formatHistoryTime,
       titleFromCommand: page.history.titleFromCommand,
     },
   });

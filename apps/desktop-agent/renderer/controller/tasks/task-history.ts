@@ -5,6 +5,7 @@ import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import type { TaskHistoryServices } from '../../contracts/tasks/conversation/operations.ts';
 import type { PendingInteraction } from '../../contracts/tasks/conversation/task-history-persistence.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { createTaskHistoryId } from '../../page/utilities/id-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { conversationWithResult } from './conversation-with-result.ts';
@@ -69,7 +70,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
   return Object.freeze({
     ...createTaskRestore(page, lastTask),
     ...persistence,
-    createTaskHistoryId: window.OrvanIdUtils.createTaskHistoryId,
+    createTaskHistoryId,
     titleFromCommand,
     historySafeResult,
     conversationSnapshotWithResult,

@@ -1,4 +1,5 @@
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+import { formatMs } from '../../page/utilities/format-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { isTurnWorking } from './pending-turn.ts';
@@ -9,7 +10,7 @@ const LIVE_STATES = ['idle', 'working'];
 /** How the task on screen gets on: its plan, its steps, its time. */
 export function createTaskProgress(page: PageParts, presentation: TaskPresentation) {
   const { task, view } = page.stores;
-  const steps = feature('performedStepsBuilder').init({ formatMs: window.OrvanFormatUtils.formatMs });
+  const steps = feature('performedStepsBuilder').init({ formatMs: formatMs });
   const browserStatus = feature('browserExecutionStatus');
   const { render: renderPlan, steps: shownPlanSteps } = feature('taskExecution').createPlanPresentation({
     app: view.app,

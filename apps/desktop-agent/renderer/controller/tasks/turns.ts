@@ -1,6 +1,7 @@
 import { pick, withoutAbsent } from '#shared/checks.ts';
 import type { TaskExecutionController } from '../../contracts/tasks/task-execution-controller.ts';
 import type { TaskLaunchOptions } from '../../contracts/tasks/task-turn.ts';
+import { formatClockTime } from '../../page/utilities/format-utils.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -28,7 +29,7 @@ export function createTurns(
     apiRequest: window.OrvanApi.request,
     bridge: window.orvanBrowser,
     view: stores.view,
-    formatClockTime: window.OrvanFormatUtils.formatClockTime,
+    formatClockTime,
     activeNativeSpaceId: () => stores.workspace.snapshot().activeSpaceId,
     hasComposerContent,
     onPendingTurnChanged() {

@@ -1,7 +1,10 @@
 // What the calendar's controls say in each of its states.
+
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 import type { CalendarCard, MeetingView } from '../../../contracts/providers/calendar.ts';
+import { meetingJoinUrl, upcomingCalendarMeetings } from '../../../page/utilities/calendar-utils.ts';
+import { formatMeetingDuration } from '../../../page/utilities/time-utils.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 
@@ -43,12 +46,9 @@ export function showDayChoice(day: Day): void {
 export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshing = false): void {
   const { meetings = [], accountCount = 1, accounts, selection } = result;
   const promotionWindow = Number(selection?.policy?.promotionWindowMinutes);
-  const [next, ...later] = window.OrvanCalendarUtils.upcomingCalendarMeetings(
-    meetings,
-    day === 0,
-    new Date(),
-    promotionWindow,
-  ).map(meetingViewModel);
+  const [next, ...later] = upcomingCalendarMeetings(meetings, day === 0, new Date(), promotionWindow).map(
+    meetingViewModel,
+  );
   const dayLabel = DAY_WORDS[day];
   const count = meetings.length;
   const events = count || refreshing ? pluralize(count, 'event') : 'No events';
@@ -83,13 +83,12 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
 
 function meetingViewModel(meeting: CalendarMeeting): MeetingView {
   // Of what has no time of day, the text's numbers are no span of time.
-  const length =
-    meeting.startMinutes === null ? '' : window.OrvanTimeUtils.formatMeetingDuration(meeting.raw);
+  const length = meeting.startMinutes === null ? '' : formatMeetingDuration(meeting.raw);
   return {
     time: meeting.time || '--',
     title: meeting.title || 'Untitled meeting',
     duration: [length, meeting.accountEmail].filter(Boolean).join(' · ') || 'Calendar',
-    joinUrl: window.OrvanCalendarUtils.meetingJoinUrl(meeting),
+    joinUrl: meetingJoinUrl(meeting),
   };
 }
 

@@ -1,14 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { CalendarCard } from '../../../contracts/providers/calendar.ts';
-import * as calendarUtils from '../../../page/utilities/calendar-utils.ts';
 import { registerFeature } from '../../core/registry.ts';
 import { createCalendar } from './calendar.ts';
 
 test('what is next moves on when a meeting ends, and with the day', async () => {
   vi.useFakeTimers({ now: new Date(2030, 0, 1, 9) });
-  vi.stubGlobal('OrvanCalendarUtils', calendarUtils);
-  vi.stubGlobal('OrvanTimeUtils', { formatMeetingDuration: () => '' });
   let next = '';
   function renderHome(card: CalendarCard): void {
     next = card.next.title;

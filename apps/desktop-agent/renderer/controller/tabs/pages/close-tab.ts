@@ -4,6 +4,7 @@ import type {
   TabCloseOptions,
   TabSwitching,
 } from '../../../contracts/tabs/pages/operations.ts';
+import { prefersReducedMotion, sleep } from '../../../page/utilities/text-utils.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -32,7 +33,6 @@ export function createTabClosing(page: PageParts): TabClosing {
   function beginBrowserTabClose(tabId: string): TabCloseHandle | null {
     const { closingBrowserTabIds: closing, exitingBrowserTabIds: exiting } = resources;
     if (!tabId || closing.has(tabId)) return null;
-    const { prefersReducedMotion, sleep } = window.OrvanTextUtils;
     const drawn = document.querySelector(`#browser-tabs-list [data-browser-page-id="${CSS.escape(tabId)}"]`);
     closing.add(tabId);
     exiting.add(tabId);

@@ -1,4 +1,5 @@
 import type { ComposerAutocomplete } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
+import { directBrowserUrl } from '../../../page/utilities/url-utils.ts';
 import { feature } from '../../feature.ts';
 import type { ControllerArea, PageParts } from '../../page-parts.ts';
 import { wireComposers } from './composers.ts';
@@ -28,7 +29,7 @@ function createAutocomplete(page: PageParts): ComposerAutocomplete {
     },
     getActiveBrowserIncognito: () => browser.snapshot().activeBrowserIncognito,
     canSearchHomeInput: () => !hasFiles(),
-    getHomeNavigationUrl: (text) => (hasFiles() ? '' : window.OrvanUrlUtils.directBrowserUrl(text)),
+    getHomeNavigationUrl: (text) => (hasFiles() ? '' : directBrowserUrl(text)),
     async getHomeAddressSuggestions(text) {
       const sites = offersSites() ? await page.addressBox.getAddressSuggestions(text) : [];
       return offersSites() ? sites : [];

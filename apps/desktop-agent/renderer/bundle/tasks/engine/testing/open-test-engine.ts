@@ -19,7 +19,6 @@ type Answer = (body: Record<string, unknown>, options: ApiRequestOptions) => unk
 
 /** The controller of turns on a page without views: its stores are real, its runtime is the test's. */
 export function openTestEngine(answer: Answer, given: Partial<TaskExecutionCollaborators> = {}) {
-  Reflect.set(window, 'OrvanUrlUtils', { normalizedHttpUrl: (url: unknown) => String(url ?? '') });
   const session = createTaskSessionState();
   const tabs = new TaskTabs();
   const shown: ConversationMessage[] = [];

@@ -2,6 +2,7 @@ import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
 import type { PresentedTurn } from './present-turn.ts';
 import type { TurnHold } from './turn-hold.ts';
 import type { PlacedTurn, RunningTurn, TurnParts } from './turn-types.ts';
@@ -81,5 +82,5 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
 
 function siteOf(tab: TaskTabRecord | undefined): string {
   const { siteUrl, url } = tab?.browserContext ?? {};
-  return window.OrvanUrlUtils.normalizedHttpUrl(siteUrl || url);
+  return normalizedHttpUrl(siteUrl || url);
 }
