@@ -14,25 +14,6 @@ const MINE =
   'my|our|meine?|unsere?|mon|ma|notre|mijn|onze?|mi|nuestr[ao]|mi[ao]|nostr[ao]|meu|minha|noss[ao]|min|mitt|vår|vores|moje|nasz[ea]?';
 /** Stands before the name of the person's own secret. */
 export const IS_MINE = new RegExp(String.raw`(?<![\p{L}\d])(?:${MINE})[ \t]+(?:[^\s.]+[ \t]+)?$`, 'iu');
-const ARTICLE = `${MINE}|the|an?|your|new|das|der|die|den|dein|ihr|neues|le|la|el|il|lo|o|het|de|un|une|una`;
-
-/** "My password manager": not the secret itself. */
-const ABOUT_IT =
-  'managers?|generators?|reset|polic(?:y|ies)|rules?|fields?|hints?|pages?|vault|protect(?:ion|ed)|length|prompt|strength';
-const CONJUNCTIONS = 'and|or|but|if|because|und|oder|aber|wenn|et|ou|mais|y|pero|och|og|maar|ale';
-/** A name behind one of these is not what the secret is. */
-const PREPOSITIONS =
-  'not?|for|of|in|on|at|to|by|with|without|from|that|which|who|where|when|than|nicht|kein|für|von|mit|zum?|pas|non|nie';
-
-/** Up to so many words of the same clause, each behind a blank. */
-const words = (most: number, but: string) =>
-  String.raw`(?:[ \t]{1,4}(?!(?:${but})(?![\wà-ž]))[^\s.,:;!?"|=()[\]–—-][^\s,:;!?"|=()[\]]{0,23}(?<!\.)){0,${most}}`;
-/** What leads from a name to its secret: whose it is or where it comes from, then "is" or a sign. */
-export const LEADS_TO = [
-  String.raw`(?![ \t-](?:${ABOUT_IT})\b)${words(7, CONJUNCTIONS)}`,
-  String.raw`(?:(?:[ \t]{1,4}(?:and|und))?[ \t]{1,4}(?:${IS}|(?:will|should) be)(?![^\s:=：])(?:[ \t]{0,4}[:=：])?|[ \t\xa0\u202f]{0,4}[:=：]|[ \t]{1,4}[–—→-](?=[ \t]))`,
-].join('');
-
 /** What a code may open. */
 const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
@@ -42,30 +23,12 @@ const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
 const MORE_PLACES =
   'house|flat|apartment|office|cellar|basement|haus|wohnung|büro|(?:fahrrad)?keller|waschküche|schuppen';
 /** Not one that has a name of its own, such as "country code". */
-export const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
-export const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${PLACES}|${MORE_PLACES}|${LOCKS_IN_GERMAN})(?![a-z])`;
-/** "The garage opens with 2580", "unlock my phone with …", "die Haustür geht mit … auf" */
+const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
+const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${PLACES}|${MORE_PLACES}|${LOCKS_IN_GERMAN})(?![a-z])`;
 export const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
-const OPENS =
-  '(?<![a-zäöü])(?:open(?:s|ed)?|unlock(?:s|ed)?|disarm(?:s|ed)?|(?:turn|switch) off|geht|öffne[tn]?|entsperr(?:e|t|en)|entschärf(?:e|t|en)|ausschalten)(?![a-zäöü])';
-const BETWEEN = String.raw`[^.!?\n\d]{1,24}`;
-export const OPENS_LOCK = `(?:${ANY_LOCK}${BETWEEN}?${OPENS}|${OPENS}${BETWEEN}?${ANY_LOCK}|${ANY_LOCK} ${OPENS})(?:${BETWEEN}?| )(?<![a-z])(?:with|mit|using|enter|type) (?:(?:(?:the|dem) )?code )?`;
-/** "Press 4471# to open the gate", "die Alarmanlage mit 4321 entschärfen" */
-export const TO_OPEN = `(?:to (?:get in|(?:open|unlock|disarm) (?:the |my |our )?${ANY_LOCK})|at the (?:[a-z]{2,10} )?(?:door|gate)|entschärfen|entsperren)(?![a-z])`;
-/** "Keypad 6457", "Safe: 118833", "Alarmanlage: Code 7265". What else may stand behind a gate or an alarm is a time. */
-export const NOTED_LOCK =
-  `${ANY_LOCK}(?: \\d{1,4})?(?:[:,]?|(?: with| mit)|(?: [a-zäöü]{2,12}){0,3} (?:has|hat)(?: the| a| den)?) code:? |` +
-  '(?<![a-zäöü])(?:(?:haustür|hintertür|treppenhaus):? |garage: |(?:lock ?box|key ?box|keypad|padlock|bike lock|key ?safe|schlüssel(?:kasten|box|safe|tresor)|(?:fahrrad|koffer|zahlen)schloss)(?::|:? code:?| is| ist|(?: (?:(?:this|last) [a-z]{2,10}|today|yesterday))? to)? |(?:safe|alarmanlage|[a-z]{0,12}tresor|(?:fahrrad|koffer|zahlen)schloss)(?: (?:am|vom) [a-zäöüß]{2,20})?(?:: | code:? |: code:? ))';
 const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|${PLACES}|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
   '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|(?<![a-zäöü])(?:garagen|hof)?tor(?=-?code)|abhol|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
-
-/** "… is my password", "… ist mein WLAN-Passwort", "… in the password field" */
-export const AS_PASSWORD = [
-  String.raw`[ \t](?:(?:(?:is|was|as|ist|war|als|est|es|è|é|er|är|jest|comme|como|come|som)(?:[ \t](?:${ARTICLE})${words(4, `${CONJUNCTIONS}|${PREPOSITIONS}`)})?|=${words(2, PREPOSITIONS)})[ \t](?:[\wäöüß]{1,15}-)?`,
-  `(?:[a-zäöüß]{0,15}(?:${PASSWORD})|pw|(?:code )?pin(?:code)?|tan|otp|cvv2?|cvc2?|(?:${OPENING})[ -]code|(?:${OPENING_IN_GERMAN})code)`,
-  String.raw`|(?:in|into|im|ins)[ \t](?:(?:the|das)[ \t])?(?:${PASSWORD}|pin)[ -]?(?:field|box|feld)|for[ \t](?:the|my)[ \t](?:${PASSWORD}|pin)(?:[ -]field)?)(?![\wà-ž])(?![ -](?:${ABOUT_IT})\b)`,
-].join('');
 
 /** What banks ask to know their customers by. */
 const MAIDEN_NAME =
@@ -78,17 +41,12 @@ const MACHINE_PASSWORD =
 const KEY = 'key|schl(?:ü|ue)ssel|sleutel';
 const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 
-/** Words by which people call their secrets. What may follow differs from kind to kind. */
+/** Words by which people call their secrets. */
 export const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
   password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
-  /** Also a verb, and a card for the train. */
-  pass: String.raw`(?<![a-z\d._-])pass(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
   network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
-  /** Each with what it is for: "passwords: mail …, bank …" */
-  passwords:
-    '(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|(?<![a-z\\d])pins)(?=[ \\t]*:|[ \\t]+(?:are|were|sind)[ \\t])',
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
     '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|pre-?shared|vpn|setup|activation|product|windows|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
@@ -106,7 +64,6 @@ export const NAMES = {
     String.raw`(?<![a-z])ssn(?![a-z])|social security (?:number|no\.?)`,
     String.raw`konto-?(?:nummer|nr\.?)|\b(?:account|routing)[ -]?(?:number|no\.?)`,
   ].join('|'),
-  login: String.raw`\b(?:credentials|(?:log|sign)[ -]?(?:me )?in(?: data| details|s(?=[ \t]*:))?|(?:melde|log(?:ge)?) (?:mich|dich)|zugang(?:sdaten)?|anmeldedaten|(?:wi-?fi|wlan)(?=:| [^\s/:]{2,32} \/ ))(?![a-z])|\b(?:log|sign)[ -]?in(?=to )`,
 } as const;
 
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */
@@ -117,3 +74,26 @@ export const SECRET_NAMES = [
 
 /** How the parameters of addresses are called that sign somebody in: "reset_token", but not "next_page_token". */
 export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)token';
+
+/** Codes that everybody may read. */
+export const OTHER_CODES =
+  '(?:(?:zip|postal|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source)[ -]?codes?|(?:gutschein|rabatt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|uni|bar|post|qr-?)code[ds]?)';
+
+const ANY_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?![a-z]| review)`;
+/** How people speak of a secret. */
+const SPOKEN_OF = [
+  SECRET_NAMES,
+  String.raw`${ANY_CODE}(?:(?=[^.!?\n]{0,30}\s[^\s\w]{0,3}\d{3})|(?<=(?<![\w.-])\d{3}[ \d]{0,5}[^.!?\n\d]{0,25}))`,
+  '(?<![a-z])(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?= ?:| (?:are|were|sind) )',
+  '(?<![a-z])(?:credentials|zugang(?:sdaten)?|anmeldedaten|(?:log|sign)[ -]?(?:me )?in(?:to| data| details|s(?= ?:))?|(?:melde|log(?:ge)?) (?:mich|dich)|(?:wi-?fi|wlan)(?=:| [^ ]+ / ))(?![a-z])',
+  String.raw`(?<![a-z])(?:pass|key|schlüssel|router|root|username)(?=:? \S*\d|: |[ \w]* \/ )`,
+];
+export const ON_PAGE = SPOKEN_OF.join('|');
+/** On a page these words are everywhere, for other things. */
+export const IN_MESSAGE = [
+  ...SPOKEN_OF,
+  ANY_CODE,
+  String.raw`(?<![a-z])(?:sign \w+ in|router|admin|root|username|benutzername|connecte[rz]?|iniciar? sesión|entrar? con)(?![a-z])`,
+  '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
+  String.raw`(?<![a-z])(?:key|schlüssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]*$)`,
+].join('|');

@@ -31,8 +31,8 @@ const CODE = whole(
 /** Addresses, amounts, times, and names with a digit in them. */
 const OTHER_THINGS = [
   /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/iu,
-  /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|am|pm|€|%|-[a-z]+)$/i,
-  /^(?:(?:sha|aes|rsa)-?\d+|md5|utf-?\d+|base\d+|o?auth\d|[23]fa|html5|\d?password)$/i,
+  /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|k?hz|[kmgt]b|[ckm]m|kg|k?wh?|am|pm|€|%|-[a-z]+)$/i,
+  /^(?:(?:sha|aes|rsa|pbkdf|office|microsoft|windows|rfc|es|ipv)-?\d+|md5|0x[\da-f]+|u\+[\da-f]+|utf[-_]?\d+\w*|base\d+\w*|u?int\d+\w*|o?auth\d|[23]fa|html5|\d?password)$/i,
 ];
 
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));
@@ -59,13 +59,6 @@ const PHRASE = new RegExp(
   'iu',
 );
 
-const COUNTED = new RegExp(
-  `^ (?!(?:${GOES_ON}|before|earlier|instead|any ?more|today|yesterday|last|works?|vorher|früher|statt|stattdessen|heute|gestern|jetzt)(?![\\p{L}\\d]))\\p{L}`,
-  'iu',
-);
-/** "4500 euro", "1200 words": digits that count what follows are no code. */
-export const isAmount = (word: string, after: string) => /^\d+$/.test(word) && COUNTED.test(after);
-
 /** "At least 12 characters", "changed every 90 days" */
 const RULE =
   /\d (?:characters|letters|digits|signs|symbols|days|weeks|months|zeichen|buchstaben|ziffern|tage|wochen|monate)/i;
@@ -79,14 +72,6 @@ export function phraseIn(text: string): string {
   return looksSecret(words[0] ?? '') || isCode(words[0] ?? '') || remarks > Number(words.length > 3)
     ? ''
     : phrase;
-}
-
-/** Whether a word looks like a key: long, with letters and digits. Few have other signs. */
-export function looksLikeKey(word: string): boolean {
-  if (/^\d{4,8}(?:-\d{4,8}){3,}$/.test(word)) return true;
-  const isPlain = /^[\w.+/=~:-]{8,}$/.test(word);
-  const hasSigns = /^[\w.+/=~:!#$%&*?§@^-]{8,}$/.test(word) && /\d/.test(word) && !/&[\w-]+=/.test(word);
-  return (isPlain || hasSigns) && /[a-z]|^\d{10}/i.test(word) && looksSecret(word);
 }
 
 function whole(...alternatives: string[]): RegExp {

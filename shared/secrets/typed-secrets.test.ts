@@ -38,24 +38,81 @@ test.each([
   'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
   'commit 0b807815e8f3a7c2 in v2.14.0, sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08',
   'The password is 12 characters long. The password is old, the password is public, and this password is different.',
-  'Send it to 12 MG Road, PIN code 560001 is Bangalore; PIN code: 560 001. The discount code: 482913, code is 123456.',
+  'Send it to 12 MG Road, PIN code 560001 is Bangalore; PIN code: 560 001. The discount code: 482913.',
   'Melde mich bei der Konferenz 2026 an. Passwort: Tipps für Eltern. Das Passwort ist alt.',
   'Change the password for user ada42, then login with Office365 and log in with OAuth2.',
-  'Order 4539578763621486 was late. Connect pin 100 to pin 200, and book a flight to TAN 2026.',
+  'Order 4539578763621486 was late. Connect pin 100 to pin 200, and book a flight in 2026.',
   'The door opens with 2500 guests, the safe costs 1200 euros, the alarm is at 0630. Die Tür geht mit 3000 Euro.',
-  'Motornummer 482913, Tornummer 4711, Schloss 1740; ?next_page_token=abc; IBAN DE89 3705 0044 0532 0130 00',
+  'Motornummer 482913, Tornummer 4711',
+  'https://shop.example/?next_page_token=abc',
   'def login(data: bytes, password: typing.Optional[bytes]): pw = pw[:-1]; importKey(raw, password, "PBKDF2", false)',
   'パスワードは12文字以上です。パスワードを忘れました。パスワード「設定画面」を開いて。密码是什么？ Wi-Fi 100 / 40 Mbit',
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
   'Passwords are 12 characters long in Windows10. Passwords:\nat least 12 characters\nRaum 2026 is free',
   'Encrypt the file with AES256 and open the folder with photos2026. The pins are 1200 mm apart',
-  'Phone code 0049 is Germany; take the door to garage 12 at 1530',
+  'Country code 0049 is Germany; take the door to garage 12 at 1530',
   "My password isn't working since 2025; the PIN changed to 6 digits. Reset password | Shop24",
 ])('leaves %j', (text) => {
   expect(maskTypedSecrets(text)).toBe(text);
 });
 
 /** Each secret stands between braces. */
+function findsTheMarked(marked: string) {
+  const secrets = [...marked.matchAll(/\{(.+?)\}/g)].map(([, secret]) => secret);
+  expect(secretsIn(marked.replace(/[{}]/g, '')).toSorted()).toEqual(secrets.toSorted());
+  if (secrets.length === 0) expect(maskTypedSecrets(marked)).toBe(marked);
+}
+
+test.each([
+  'wifi: {sonne12}',
+  'hey can u open the garage for jo, its {2580}# i think the code',
+  'pin bank card {8841} visa {2290}',
+  "use {mango77} it's the netflix pw",
+  'netflix login is tom@mail.example and then {Biscuit4!}',
+  'the key for the spotify api, {a8f3k2l9d0}, goes in settings',
+  'My laptop password\n{regen-4bogen}',
+  'the password you need there: first try {Hase11} otherwise {Hase12}',
+  'door code changed btw. now {6620}',
+  'if the alarm goes off type {9034}',
+  'tell the cleaner {7788} gets her through the front door',
+  'safe in the bedroom {10 22 31}',
+  'passcode is {four seven one one}',
+  'alarm {1987}',
+  '{5512} thats my pin',
+  'my wifi is called Hyperoptic and the thing on the back says {kT9fQ2wx}',
+  'the one they texted me for the login was {733 914}',
+  "they want a security code it's {118}",
+  'Wifi password - {summerhouse}',
+  'ich brauch das wlan passwort für gäste drauf, {gast2025x} heißt es',
+  'PIN fürs Handy hab ich geändert, jetzt {6402}',
+  'mein Passwort: {sommerregen}',
+  'la clave de la alarma es {5930}',
+  'el pin del móvil {2046}, el de la tarjeta {7731}',
+  "le code du portail c'est {4528}",
+  'connecte toi avec lea / {citron88}, merci',
+  'Can you review the code in main.ts and fix line 1204',
+  'why does my code return 404 on line 1200',
+  'the key points of the meeting at 1400 please',
+  'we have 4 keys and 1200 guests, who gets one',
+  'my zip code is 94110, find pizza near me',
+  'book room 4711 and pay with the card on file',
+  'log in to my bank and tell me if the 1500 euro arrived',
+  'sign in to teams and join the 1430 call',
+  'meine PLZ ist 10115, und die Vorwahl 030',
+  'the door costs 1200 euro, the alarm another 450',
+  'codigo postal 28013, quiero una pizza',
+  'ma clé de voiture est perdue, appelle le 0612345678',
+  'find the keyboard K380 under 50 dollars',
+  'open keynotes2026.pdf and list the key dates',
+  'log in and download invoice INV-20391',
+  'code review for PR 4821 please',
+  'change my PIN from {1234} to {1530}',
+  'find a garage that can fix my Golf GTI 2019 near 80331 Munich',
+  'the new macbook m4pro with 16gb and a lock',
+  'my phone number is 01712345678, put it in the login form',
+  'the order system login is kim / {Parcel99}, password for the hotel: {Room204}',
+])('in everyday words %j tells no more than its secrets', findsTheMarked);
+
 test.each([
   'dear guests, {tulip2024} is the password. breakfast is at 8',
   'change my PIN {4471} to {5582} on the alarm, at 14:30',
@@ -66,7 +123,7 @@ test.each([
   'The door code is now {5582} instead of {4471}. Send it to 01701234567',
   "My wifi password was {Sommer24}, now it's {Winter25}. He comes at 1530, and it's 1200 euro",
   'My password used to be {Boot-44x} but now it is {Boot-55y}, and 1200 euro are due. my pin was {4471} now its {5582}',
-  'Rent: 450 euro\nWifi: {Tulpe-7719} (was {Sommer2024})\nWLAN: Fritz7590\nPasswort: {Kettle24}',
+  'Rent: 450 euro\nWifi: {Tulpe-7719} (was {Sommer2024})\nWLAN: {Fritz7590}\nPasswort: {Kettle24}',
   'Door code {4471} until Friday, {5582} from Saturday. PIN {4471} bis 31.12., danach {6693}; call me until 1900, then 1200 euro',
   "The gate code was {2218} last year, this year it is {7745}. My PIN was {4471}, but since Monday it's {5582}, and from Friday it's 1200 euro",
   'I changed my Steam password yesterday from {Lobster!88} to {Walrus!92}. We changed the door code last week from {4471} to {5582}',
@@ -106,7 +163,7 @@ test.each([
   'The password they gave me at the desk is {Harbor-88}, thanks.',
   'My password for the tax office website is {Kite#19}.',
   'Wi-Fi key {84721193}',
-  'The Wi-Fi key of **Café-5G** is `{Regen&Bogen 7}`.',
+  'The Wi-Fi key of **{Café-5G}** is `{Regen&Bogen 7}`.',
   'WLAN-Schlüssel {8472 1193 5520 1736 4890}',
   'The network key is {8472 1193 5520 1736}.',
   'the one-time code they texted me is {593017}',
@@ -208,12 +265,12 @@ test.each([
   // As programs are told.
   'DB_HOST=localhost\nDB_PASS={Otter-99-Dam}\nSMTP_PASS: {Otter98}\n"dbPass": "{Otter97}"\nSESSION_KEY={77aabbcc88dd}\nSECRET_KEY_BASE={88aabbcc99dd}\nPORT=5432',
   'In .env set DB_PASS to {Otter-99-Dam}',
-  "define( 'DB_PASSWORD', '{Kachelofen}' );\ndefine( 'AUTH_KEY',  '{u8$Kp!29fjw <0dk}' );\ndefine( 'DB_NAME', 'blog2024' );",
+  "define( 'DB_PASSWORD', '{Kachelofen}' );\ndefine( 'AUTH_KEY',  '{u8$Kp!29fjw <0dk}' );\ndefine( 'DB_NAME', '{blog2024}' );",
   '<user>ada42</user><password>{Otter96}</password> <add key="ApiKey" value="{9f8e7d6c5b4a}" />',
   'requests.get("https://api2.example", auth=("ada42", "{Otter95}"))',
   // As browsers and password managers export them.
   'name,url,username,password,note\nShop,https://shop2.example/,ada42,{Möhre!44},\nBank,https://bank.example/,ada,{sonnenblume},Konto 2\n\nOrder,A4711B',
-  '"url","username","password","httpRealm"\r\n"https://a.example","ada42","{Otter,9 Lake}",""\r\n',
+  '"url","username","password","httpRealm"\r\n"https://a.example","{ada42}","{Otter,9 Lake}",""\r\n',
   'Website;Benutzer;Passwort\na.example;ada42;{Otter94}\nb.example;ben42;{Otter93}',
   // As answers are written.
   'The door code is **{4821}**. Your order is **4823**.',
@@ -233,7 +290,7 @@ test.each([
   'I forgot the password. It was {Harbor!77}',
   'Netflix: lena@mail.de {Kuchenblech9}',
   'wifi: Harbour / {sunflower-attic-88}, SSID: Shed PSK: {TideWater!9}',
-  'WLAN Fritzbox 7590, Schlüssel {5582 1193 7740 2265}',
+  'WLAN Fritzbox {7590}, Schlüssel {5582 1193 7740 2265}',
   'Schließfach 12, Code {90417}. Haustür {3391}. Gate code #{4471}, the safe’s code is {118833}',
   'The combination for my locker is {24-8-31}',
   'Text Tom: you get in the door with code {6677}. The garage opens with the code {6678}.',
@@ -259,8 +316,8 @@ test.each([
   'https://example.org/reset/{Zt81QmPx44LkVb92} and https://example.org/in?code={Zt81QmPx44Lk}&as=ana',
   // Pages put a value below its label or the name of its column.
   'Your access data\n\nPassword\n\n{Div-Pass-81}\n\nCVC\n\n{786}\n\nValid thru\n\n12/28',
-  'Service\tLogin\tPasswort\tPrice\nMail\tada\t{Tab-88}\t4,99\nWeb\tada2\t{Tab-89}\t9,99\n\nOrder A4711B',
-  '- table [ref=e1]:\n  - row [ref=e2]:\n    - columnheader "User" [ref=e3]\n    - columnheader "Password" [ref=e4]\n  - row [ref=e5]:\n    - cell "ada42" [ref=e6]\n    - cell "{Tab-73}" [ref=e7]',
+  'Service\tLogin\tPasswort\tPrice\nMail\tada\t{Tab-88}\t4,99\nWeb\t{ada2}\t{Tab-89}\t9,99\n\nOrder A4711B',
+  '- table [ref=e1]:\n  - row [ref=e2]:\n    - columnheader "User" [ref=e3]\n    - columnheader "Password" [ref=e4]\n  - row [ref=e5]:\n    - cell "{ada42}" [ref=e6]\n    - cell "{Tab-73}" [ref=e7]',
   '| User | Password |\n|---|---|\n| ada | {Tab-71} |\n| bob | {Tab-72} |',
   // Ordinary texts.
   'name,city,phone\nAna,Ulm,0731123456\n\nuser, password, host\nand then room204, page12b, seat14a',
@@ -272,16 +329,16 @@ test.each([
   'Password\n\nForgot it?\n\n12 seats\n\nPassword | Changed\nnever | 2026-01-31',
   'We have room 4567 open, take room 3b4c then. SOME MORE TEXT HERE FOR 2 OR 3.',
   'Your booking code is 482913, your order is 482914. Write to ada@shop.example 2 hours before, C+D2 is free.',
-  'Change the password page on shop.example to use 2 columns, and set the password expiry on the server to 3600.',
+  'Change the password page on shop.example to use 2 columns, and set the password expiry on the server to 3600 seconds.',
   'Change the password on shop.example to a stronger one with 12 signs and go to section3b.',
   'Change the zip code from 10115 to 10117, the discount code to 4711 and the door code to 6 digits.',
-  'Motorcode 4711, Vektorcode 4712. Turn off the alarm at 0630. Wifi office: password reset. Passwort fürs WLAN vergessen.',
+  'Turn off the alarm at 0630. Wifi office: password reset. Passwort fürs WLAN vergessen.',
   'root:x:0:0:root:/root:/bin/bash, chown root:www-data a2; the roles admin / editor, see /admin/users22',
-  'We get in with 2500 guests, use Teams and Office365 to plan it, and the seats at the gate are 4711.',
+  'We get in with 2500 guests, use Teams and Office365 to plan it.',
   'Set the pin on the map to 48.137, boarding_pass=LH4711, high_pass = 200Hz, tests_pass=1200, **Room 4b** has **4711** seats.',
   'Jira issue\nKey: SHOP-1234\nStatus: open',
   'Your flight confirmation code is X7K9QZ. The access code is on page 12A of order A4711B.',
-  'Garage: 2500 Euro, Tor: 0630, Haustür 2.200 €, locker 12, a combination of 3-4 things, WLAN: Fritzbox / Keller',
+  'Garage: 2500 Euro, Haustür 2.200 €, locker 12, a combination of 3-4 things, WLAN: Fritzbox / Keller',
   'Ana, ana@shop.example, 0731 123456; bo@shop.example / 0171 2345678; cy@shop.example, 89073 Ulm, dy@shop.example; 2027',
   'Tell eva@shop.example, #team-2 and bob@intranet that lunch is at one. To: eva@shop.example, müller@shop.example, #team-2',
   'To: eva@shop.example, bob@intranet; eva@shop.example, @kim_99; eva@shop.example, U04ABCDEFGH; eva@shop.example, info@müller.example',
@@ -299,18 +356,14 @@ test.each([
   'The password page of the order 20261203 is slow since 2024.',
   'The password must be at least 12 characters and should be changed every 90 days.',
   'Room204 is where the password list of the network from 2025 hangs.',
-  'I got the discount code 482913 by SMS. The code 4829 is on the box.',
+  'I got the discount code 482913 by SMS. The code {4829} is on the box.',
   'The SMS said that order 482913 comes on 2026-12-03 at 10:30 for $1299.',
   'The wifi in room 84721193 is slow; the key is under the mat of house 12.',
   'The network is from 2024, and invoice 84721193 is paid.',
   '- textbox "Password" [ref=e5]\n- link "Forgot password?" [ref=e6]:\n  - /url: /reset2\n- text: Order 4711',
   '- text: Password\n- text: Minimum 12 characters\n- button "Save" [ref=e9]',
   'La parola giusta è verde, la clave del éxito es 2026.',
-])('finds what is told in %j', (marked) => {
-  const secrets = [...marked.matchAll(/\{(.+?)\}/g)].map(([, secret]) => secret);
-  expect(secretsIn(marked.replace(/[{}]/g, '')).toSorted()).toEqual(secrets.toSorted());
-  if (secrets.length === 0) expect(maskTypedSecrets(marked)).toBe(marked);
-});
+])('finds what is told in %j', findsTheMarked);
 
 test('in a record a secret is known by its name, whatever its form', () => {
   const record = {

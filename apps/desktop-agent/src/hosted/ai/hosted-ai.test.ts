@@ -168,7 +168,7 @@ test('a model hears of no secret that the person typed, and a step types what wa
   const documentText = `Key: ${key}, due 2026, from 1984`;
   const facts = { instruction, documentText, sourceMaterial: JSON.stringify({ text: password }) };
   expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual(
-    [key, password, '1984', code].map(step),
+    [key, password, code, '1984'].map(step),
   );
   const told = JSON.stringify(asked('planGoogleDocEdits'));
   expect(told).toContain('Key: hidden-secret-1, due 2026, from 1984');

@@ -1,13 +1,15 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { SECRET_NAMES } from '#shared/secrets/secret-names.ts';
-import { looksSecret } from '#shared/secrets/secret-words.ts';
 import { MASK, secretsIn } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
 const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
-const ASKS_FOR_SECRET = new RegExp(String.raw`(?:${SECRET_NAMES})[^.!?\n]*\?\s*$`, 'i');
+const ASKS_FOR_SECRET = new RegExp(String.raw`(?:${SECRET_NAMES}|code)[^.!?\n]*\?\s*$`, 'i');
+/** "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
+const CORRECTS =
+  /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist)(?!\p{L})/iu;
 
 /** Each secret with the thread in which it was typed last, or null when it is from a page. */
 const noted = new Map<string, string | null>();
@@ -31,41 +33,17 @@ export function noteTypedSecrets(message: string, threadId: string, said: readon
 
 function typedSecrets(message: string, threadId: string, said: readonly string[]): readonly string[] {
   const code = CODE_ALONE.exec(message)?.[1];
-  const told = code ? [code] : secretsIn(message);
-  if (told.length > 0) return told;
-  if (ASKS_FOR_SECRET.test(said.at(-1) ?? '')) return secretWords(message);
-  const isAboutSecret = said.some(
-    (text) =>
-      text.includes(MASK) || secretsIn(text).length > 0 || withoutNotedSecrets(text, threadId) !== text,
+  if (code) return [code];
+  const isAboutSecret = (text: string) =>
+    text.includes(MASK) || secretsIn(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
+  const isFollowUp =
+    ASKS_FOR_SECRET.test(said.at(-1) ?? '') || (CORRECTS.test(message) && said.some(isAboutSecret));
+  // Only what was said before calls it a secret. Of a long message each paragraph counts by itself, too.
+  const texts = [message, ...message.split(/\n\s*\n/)].map((text) =>
+    isFollowUp ? `The code ${text}` : text,
   );
-  return isAboutSecret ? correctedSecrets(message, threadId) : [];
+  return [...new Set(texts.flatMap(secretsIn))];
 }
-
-/** "No, it's Kettle26", "Oops, 4472", "kettle-25!": only what was said before calls it a password. */
-function correctedSecrets(message: string, threadId: string): readonly string[] {
-  const before = [...noted].flatMap(([secret, thread]) => (thread === threadId ? lettersOf(secret) : []));
-  const words = secretWords(message);
-  const alike = words.filter((word) => lettersOf(word).length > 3 && before.includes(lettersOf(word)));
-  const rest = withoutNotedSecrets(message, threadId);
-  const alone =
-    rest.replaceAll(MASK, '').replace(INTERJECTION, '').trim().split(/\s+/).length === 1 ? words : [];
-  return [...new Set([...secretsIn(`${MASK}. ${rest}`), ...alike, ...alone])].filter(
-    (word) => !ISSUE.test(word),
-  );
-}
-
-const INTERJECTION =
-  /(?<!\p{L})(?:no|not|try|use|now|sorry|oh|oops|wait|actually|nein|nicht|doch|ach)(?!\p{L})[,.!]?|[,.]/giu;
-const lettersOf = (word: string) => word.toLowerCase().replace(/\P{L}+/gu, '');
-/** "No, it's SHOP-12" */
-const ISSUE = /^[A-Z]{2,10}-\d{1,5}$/;
-
-/** "What is the code of your gate?" "It's 90417": only the question calls it a secret. */
-const secretWords = (answer: string) =>
-  answer
-    .split(/\s+/, 8)
-    .map((word) => word.replace(/^["'„“]|[.,;)"'“”]+$/g, ''))
-    .filter((word) => looksSecret(word) || /^\d{3}$/.test(word));
 
 /** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
 export function noteShownSecret(secret: string): void {

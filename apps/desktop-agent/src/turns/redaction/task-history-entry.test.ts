@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
-import { noteTypedSecrets } from './noted-secrets.ts';
+import { notedSecrets, noteTypedSecrets } from './noted-secrets.ts';
 import { sanitizeTaskHistoryEntry } from './task-history-entry.ts';
 
 const SIGN_IN = 'https://login.test/authorize?response_type=code&client_id=1&state=2';
@@ -79,6 +79,20 @@ test.each([
   noteTypedSecrets(message, 'thread-4', said);
   const text = marked.replace(/\{.+?\}/g, '[redacted]');
   expect(sanitizeTaskHistoryEntry({ id: 'thread-4', told: message })).toMatchObject({ told: text });
+});
+
+test.each([
+  ['What is the PIN of your card?', "it's {4613}"],
+  ['What is the PIN of your card?', 'no, {4614}, sorry'],
+  ['Which password does the shop know you by?', 'try {tulpe31} first'],
+  ['What is the security code on the card?', "it's {381}"],
+  ['Which code opens the gate?', 'that would be {90418}, and book a table for 1900 euro'],
+])('asked %j a person answers %j', (question, marked) => {
+  const message = marked.replace(/[{}]/g, '');
+  noteTypedSecrets(message, 'thread-5', ['Go on', question]);
+  const secret = /\{(.+)\}/.exec(marked)?.[1];
+  expect(notedSecrets()).toContain(secret);
+  expect(notedSecrets()).not.toContain('1900');
 });
 
 test('a sign-in under way can only begin anew', () => {
