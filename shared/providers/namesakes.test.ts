@@ -28,3 +28,16 @@ test('an app called like its site is told from the others of that site', () => {
   const apps = [app('Acme', 'staging.acme.com'), app('prod (acme.com)', 'prod.acme.com')];
   expect(labelsToldApart(apps)).toEqual(['Acme (staging.acme.com)', 'prod (acme.com)']);
 });
+
+test('of two servers on one host that told no name each is told by its whole address', () => {
+  const app = (label: string, path: string) => ({
+    label,
+    domain: 'acme.com',
+    endpoint: `https://mcp.acme.com/${path}`,
+  });
+  const told = ['Acme (mcp.acme.com/home)', 'mcp.acme.com/work'];
+  expect(labelsToldApart([app('Acme', 'home'), app('mcp.acme.com', 'work')])).toEqual(told);
+  // As they were saved since, and once only one of them is left.
+  expect(labelsToldApart([app(told[0]!, 'home'), app(told[1]!, 'work')])).toEqual(told);
+  expect(labelsToldApart([app('mcp.acme.com', 'work')])).toEqual(['mcp.acme.com']);
+});

@@ -15,7 +15,8 @@ const MARKS: readonly ((app: NamedApp) => string | undefined)[] = [
 
 /**
  * The labels, in the same order. Of those that are alike each is followed by its address: "Ledger (example.com)". So is
- * one that is called like its site, where it is not that site's only app.
+ * one that is called like its site, where it is not that site's only app. One that is called by its address gets more of
+ * that: "example.com/work/mcp".
  */
 export function labelsToldApart(apps: readonly NamedApp[]): string[] {
   return apps.map((app) => {
@@ -24,12 +25,18 @@ export function labelsToldApart(apps: readonly NamedApp[]): string[] {
       (other) =>
         other !== app &&
         (labelWithoutAddress(other.label).toLowerCase() === name.toLowerCase() ||
-          (siteNameIn(app) && other.domain === app.domain)),
+          ((siteNameIn(app) || isAddress(app)) && other.domain === app.domain)),
     );
     const markOf = MARKS.find((mark) => namesakes.every((other) => mark(other) !== mark(app)));
-    return namesakes.length > 0 && markOf ? `${name} (${markOf(app)})` : app.label;
+    const mark = namesakes.length > 0 && markOf?.(app);
+    if (!mark) return app.label;
+    return isAddress(app) && mark.startsWith(name) ? mark : `${name} (${mark})`;
   });
 }
+
+/** So is the second server of a site called that has told no name. */
+const isAddress = ({ label, endpoint }: NamedApp) =>
+  labelWithoutAddress(label) === URL.parse(endpoint)?.hostname;
 
 /** The name of the app's site, if the app itself is called so, whatever stands beside it. */
 export function siteNameIn({ label, domain }: Pick<NamedApp, 'label' | 'domain'>): string {
@@ -38,5 +45,5 @@ export function siteNameIn({ label, domain }: Pick<NamedApp, 'label' | 'domain'>
 }
 
 export function labelWithoutAddress(label: string): string {
-  return label.replace(/ \([^()\s]+\.[^()\s]+\)$/, '');
+  return label.replace(/ \([^()\s]+\.[^()\s]+\)$/, '').replace(/^([^()\s/]+\.[^()\s/]+)\/\S*$/, '$1');
 }

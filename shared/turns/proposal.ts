@@ -44,6 +44,8 @@ export interface ApprovalPreview {
   /** All that is sent, and whether some of it was too long to be shown to its end. */
   readonly fields?: readonly { readonly [Name in keyof ShownField]?: unknown }[];
   readonly isCut?: boolean;
+  /** What is changed or deleted, as it was. No card shows it: it is for whoever is asked to put it back. */
+  readonly before?: readonly string[];
   /** The calls that are made. */
   readonly requests?: readonly { readonly method: string; readonly path: string; readonly body?: unknown }[];
   readonly provider?: string;

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 
-import { isSameMessage } from '#shared/ai/told-words.ts';
+import { isSameMessage, partsOf } from '#shared/ai/told-words.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { outline } from '../guides/form.ts';
@@ -49,13 +49,12 @@ export function promptMessages(material: Material): ChatMessage[] {
   const early: readonly string[] = guide.early ?? [];
   const late: readonly string[] = guide.late ?? [];
   const orders: readonly string[] = guide.orders ?? ORDERS;
-  const conversation = earlierTurns(facts, orders);
+  const told = earlierTurns(facts, orders);
   const data = Object.entries(facts).filter(
     ([name, value]) => name !== 'conversationMessages' && !orders.includes(name) && !isEmpty(value),
   );
-  const tag = tagFor(
-    conversation[0]?.content ?? orders.map((name) => facts[name]).find((words) => !isEmpty(words)),
-  );
+  const tag = tagFor(told[0]?.content ?? orders.map((name) => facts[name]).find((words) => !isEmpty(words)));
+  const conversation = told.map(({ role, content }) => ({ role, content: withDataShown(tag, content) }));
   const blocks = (isMeant: (name: string) => boolean) =>
     data.filter(([name]) => isMeant(name)).map(([name, value]) => dataBlock(tag, name, value));
 
@@ -104,6 +103,12 @@ function tagFor(task: unknown): string {
 
 const dataBlock = (tag: string, name: string, value: unknown) =>
   `<${tag} name=${JSON.stringify(name)}>\n${name === 'localNow' ? withWeekday(value) : asText(value)}\n</${tag}>`;
+
+/** What was put before the person may hold words of a page or an app, which are not the assistant's. */
+function withDataShown(tag: string, told: string): string {
+  const { said, shown } = partsOf(told);
+  return shown === undefined ? told : `${said}\n${dataBlock(tag, 'shownForApproval', shown)}`;
+}
 
 /** People say "on Friday", and models are bad at telling which day of the week a date is. */
 function withWeekday(time: unknown): string {

@@ -333,7 +333,7 @@ test('the servers of one host are called by what they call themselves, if that i
   expect(apps.map(({ label }) => label)).toEqual([
     'Example (mcp.example.com/Todo)',
     'Wiki (example.com)',
-    'mcp.example.com',
+    'mcp.example.com/github.com',
   ]);
   expect(matchingConnectedMcp(apps, { service: 'Wiki' })?.label).toBe('Wiki (example.com)');
 });

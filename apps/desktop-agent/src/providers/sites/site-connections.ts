@@ -147,7 +147,7 @@ export function createSiteMcpConnections(
         ...descriptor,
         ...earlier,
         // Earlier versions called every server by its address.
-        ...((earlier?.label ?? hostname) === hostname && {
+        ...(labelWithoutAddress(earlier?.label ?? hostname) === hostname && {
           label:
             [nameElsewhere(name, label, domain), label].find((called) => called && isFree(called)) ??
             hostname,

@@ -20,7 +20,7 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
-import { namesOfIds, withNamesOfIds } from './tools/names-of-ids.ts';
+import { namesOfIds, recordsBefore, withNamesOfIds } from './tools/names-of-ids.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -239,6 +239,7 @@ function approvalChallenge(
   const { fields, isWhole } = shownArguments(body, tool.inputSchema);
   const toolName = tool.title || tool.name;
   const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
+  const before = recordsBefore(body, plan.sequence?.transcript);
   return {
     ok: false,
     ...PROVIDER_ACTION,
@@ -256,6 +257,7 @@ function approvalChallenge(
     approvalPreview: {
       fields: withNamesOfIds(fields, body, named),
       ...(!isWhole && { isCut: true }),
+      ...(before.length > 0 && { before }),
       ...review,
       provider: connection.label,
       // The heading of a document's reviews is always the same, so each says which of the calls it is.

@@ -76,6 +76,11 @@ test.each([
     { kind: 'google_doc_edit', edits: [{ ...EDIT, replacement_html: '<p>Bring…' }] },
   ],
   ['to somebody, in words', [TEXT], { fields: [TEXT], requests: [SEND] }],
+  [
+    'in place of something else',
+    [TEXT, { label: 'Before this', value: '{"text":"Bring a cake."}' }],
+    { fields: [TEXT], before: ['{"text":"Bring a cake."}'] },
+  ],
 ])(
   'the planner is told what was to be written %s, also once it was discarded',
   (_where, told, approvalPreview) => {

@@ -44,7 +44,7 @@ export function contentInShort(preview: unknown): string {
 
 /** As the step's own inputs, where the card has them. */
 function contentOf(preview: unknown): unknown {
-  const { messages, event, text, edits, requests, fields, isCut } = membersOf(
+  const { messages, event, text, edits, requests, fields, isCut, before } = membersOf(
     preview as Unread<ApprovalPreview>,
   );
   if (Array.isArray(messages)) return listOf(messages).map(mailOf);
@@ -53,7 +53,9 @@ function contentOf(preview: unknown): unknown {
   if (Array.isArray(edits)) return listOf(edits).map(editOf);
   // A mail goes to its provider in a code that nobody reads.
   const told = isCut ? [requests, fields] : [fields, requests];
-  return told.find((list) => listOf(list).length > 0);
+  const sent = told.find((list) => listOf(list).length > 0);
+  const records = listOf(before).map((value) => ({ label: 'Before this', value }));
+  return sent && records.length > 0 ? [...listOf(sent), ...records] : sent;
 }
 
 const editOf = (edit?: Unread<ShownEdit>) =>

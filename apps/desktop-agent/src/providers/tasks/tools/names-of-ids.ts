@@ -1,11 +1,14 @@
-import { isFilledText, isRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { NamedId, Transcript } from '#shared/providers/plan.ts';
 import type { ShownField } from '#shared/turns/proposal.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
+import { redactSensitiveFields } from './arguments.ts';
 import { dataOfEntry } from './results.ts';
 
 const MAX_DEPTH = 6;
 const LONGEST_NAME = 100;
+const LONGEST_RECORD = 2000;
+const MOST_RECORDS = 4;
 const ID = /(?:^| )(?:id|key|uuid|number)s?$/i;
 const OWN_IDS = ['id', 'key', 'uuid', 'number'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
@@ -47,17 +50,41 @@ export function withNamesOfIds(
 
 /** Nothing when records of different kinds have the same id. */
 function nameOf(id: unknown, members: readonly string[], told: readonly unknown[]): string {
-  const found = new Set<string>();
+  const names = recordsOf(id, members, told).flatMap((record) => {
+    const name = NAMES.map((member) => record[member]).find((name) => isFilledText(name));
+    return name ? name.trim().slice(0, LONGEST_NAME) : [];
+  });
+  const [name = '', other] = new Set(names);
+  return other === undefined ? name : '';
+}
+
+function recordsOf(id: unknown, members: readonly string[], told: readonly unknown[]): JsonRecord[] {
+  const found: JsonRecord[] = [];
   function look(value: unknown, depth = 0): void {
     if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return;
-    if (isRecord(value) && members.some((member) => isSame(value[member], id))) {
-      const name = NAMES.map((member) => value[member]).find((name) => isFilledText(name));
-      if (name) found.add(name.trim().slice(0, LONGEST_NAME));
-    }
+    if (isRecord(value) && members.some((member) => isSame(value[member], id))) found.push(value);
     for (const member of Object.values(value)) look(member, depth + 1);
   }
   for (const data of told) look(data);
-  return found.size === 1 ? [...found].join('') : '';
+  return found;
+}
+
+/**
+ * The records whose ids a call names, as the app told them before it, each as JSON. Whoever wants one back that was
+ * deleted or changed can have it only from this.
+ */
+export function recordsBefore(body: unknown, transcript: Transcript = []): string[] {
+  const told = transcript.map(dataOfEntry);
+  return namesOfIds(body, transcript)
+    .slice(0, MOST_RECORDS)
+    .flatMap(({ id }) => {
+      // A list tells less of each than the record itself, and what was read last is true.
+      const [known] = recordsOf(id, OWN_IDS, told)
+        .toReversed()
+        .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
+      const record = known ? JSON.stringify(redactSensitiveFields(known)) : '';
+      return record && record.length <= LONGEST_RECORD ? record : [];
+    });
 }
 
 const isSame = (value: unknown, id: unknown) =>

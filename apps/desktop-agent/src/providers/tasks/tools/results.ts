@@ -153,7 +153,7 @@ export function isErrorEntry({ result }: ProviderTranscriptEntry): boolean {
 /** The record or list that an entry's result holds, also as JSON in a text. Null for an error and for mere words. */
 export function dataOfEntry(entry: ProviderTranscriptEntry): object | null {
   const held = membersOf(entry.result).structuredContent ?? entry.result;
-  const data = typeof held === 'string' ? parseJson(held) : held;
+  const data = typeof held === 'string' ? parseJsonExactly(held) : held;
   return typeof data !== 'object' || isErrorEntry(entry) || membersOf(data).isError ? null : data;
 }
 
