@@ -91,7 +91,8 @@ export function answerPageChannels(
     permission: await notifications.request(tab, origin),
   }));
   answer(PAGE_CHANNELS.show, { ok: false }, async (tab, origin, options) => ({
-    ok: notifications.state(tab, origin) === 'granted' && (await pageNotifications.show(tab, options)),
+    ok:
+      notifications.state(tab, origin) === 'granted' && (await pageNotifications.show(tab, origin, options)),
   }));
   answer(PAGE_CHANNELS.close, { ok: false }, async (tab, _, id) => ({
     ok: true,
@@ -108,7 +109,10 @@ export function answerPageChannels(
   });
 }
 
-/** Shows the notifications of pages as the system's. */
+/**
+ * Shows the notifications of pages as the system's. Each names its site: the system knows only the application, and a
+ * site could pass for anybody.
+ */
 export function createBrowserPageNotificationController(
   notifications: () => Notifications,
   activate: (tab: Tab) => void,
@@ -125,7 +129,7 @@ export function createBrowserPageNotificationController(
     return open.get(tab)?.delete(id) ?? false;
   }
 
-  async function show(tab: Tab, options: unknown): Promise<boolean> {
+  async function show(tab: Tab, origin: string, options: unknown): Promise<boolean> {
     const given = membersOf(options);
     const [id, title] = [cut(given.id, LONGEST.name), cut(given.title, LONGEST.name)];
     if (!id || !title) return false;
@@ -139,7 +143,7 @@ export function createBrowserPageNotificationController(
     const showing = showNativeNotification(
       {
         title,
-        body: cut(given.body, LONGEST.body),
+        body: [cut(given.body, LONGEST.body), new URL(origin).host].filter(Boolean).join('\n'),
         icon: applicationIcon(),
         silent: given.silent === true,
         onShow: () => tell('show'),

@@ -10,6 +10,7 @@ import type {
   Frame,
   MenuItem,
   MessageBoxOptions,
+  Notifications,
   Partition,
   PermissionRequest,
   ShellWindow,
@@ -20,6 +21,7 @@ import { createNotificationPermissionStore } from './decision-store.ts';
 import { createBrowserDevicePermissions, type DevicePermissions } from './devices.ts';
 import { createExternalAppPermissionController, externalAppTarget } from './external-apps.ts';
 import { createLocationPermissions } from './origin-permissions.ts';
+import { createBrowserPageNotificationController } from './page-channels.ts';
 import { type GetContext, pageOriginOf } from './page-context.ts';
 import { configureRemoteMediaSession, type PermissionServices } from './partition-hooks.ts';
 import { createSitePermissionPrompt } from './prompts.ts';
@@ -129,6 +131,17 @@ test('a file keeps the newest 500 decisions, for its owner alone, and recovers f
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, origins: { only: 'denied' } });
   mkdirSync(join(folder, 'unreadable'));
   expect(() => createNotificationPermissionStore(join(folder, 'unreadable')).get('only')).toThrow();
+});
+
+test('a notification of a page names its site', async () => {
+  const show = vi.fn(async () => ({ ok: true, value: { on() {}, close() {} } }));
+  const notifications = { supported: true, show } as unknown as Notifications;
+  const pages = createBrowserPageNotificationController(() => notifications, vi.fn());
+  const { tab } = openWindow().openTab();
+  await pages.show(tab, SITE, { id: '1', title: 'Your bank', body: 'Sign in again.' });
+  await pages.show(tab, SITE, { id: '2', title: 'Your bank' });
+  const bodies = ['Sign in again.\nsite.example', 'site.example'];
+  expect(show.mock.calls).toMatchObject(bodies.map((body) => [{ title: 'Your bank', body }]));
 });
 
 test('a private tab inherits blocks but no grants, and leaves nothing behind', async () => {

@@ -60,3 +60,15 @@ test('the form keeps what was typed while its task is shown again, and is new wh
   await vi.waitFor(() => expect(resumeRun).toHaveBeenCalledWith('run'));
   await vi.waitFor(() => expect(field('siteUrl')?.value).toBe(''));
 });
+
+test('a refusal is brought into view', async () => {
+  document.body.innerHTML = '<div id="task-inline-jira-setup"></div>';
+  const shown: (string | null)[] = [];
+  Element.prototype.scrollIntoView = function () {
+    shown.push(this.textContent);
+  };
+  const refuse = () => Promise.reject(new Error('Jira does not know this token.'));
+  createInlineJiraForm().open(refuse, {}, { takesKeyboard: false });
+  document.querySelector('form')?.dispatchEvent(new SubmitEvent('submit', { cancelable: true }));
+  await vi.waitFor(() => expect(shown).toEqual(['Jira does not know this token.']));
+});

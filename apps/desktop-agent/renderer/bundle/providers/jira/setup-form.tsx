@@ -39,6 +39,7 @@ interface InlineJiraSetupFormProps {
 
 function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJiraSetupFormProps) {
   const [status, setStatus] = useState('');
+  const [refusal, setRefusal] = useState('');
   const [isBusy, setBusy] = useState(false);
   const first = useRef<HTMLInputElement>(null);
   const form = useRef<HTMLFormElement>(null);
@@ -46,6 +47,9 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
   useLayoutEffect(() => {
     if (takesKeyboard) first.current?.focus();
   }, []);
+  useLayoutEffect(() => {
+    form.current?.querySelector('[role=alert]')?.scrollIntoView?.({ block: 'nearest' });
+  }, [refusal]);
 
   async function submit(event: TargetedSubmitEvent<HTMLFormElement>): Promise<void> {
     event.preventDefault();
@@ -53,12 +57,13 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
     const fields = new FormData(event.currentTarget);
     const typed = (name: string) => String(fields.get(name));
     setBusy(true);
+    setRefusal('');
     setStatus('Saving your local connection…');
     await onSubmit(
       { siteUrl: typed('siteUrl'), email: typed('email'), apiToken: typed('apiToken') },
       setStatus,
     ).catch((error) =>
-      setStatus(
+      setRefusal(
         error instanceof Error ? error.message : 'I couldn’t connect Jira. Check your details and try again.',
       ),
     );
@@ -121,7 +126,13 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
         . Your connection stays on this device.
       </small>
       <footer>
-        <small role="status">{status}</small>
+        {refusal ? (
+          <small key="refusal" role="alert">
+            {refusal}
+          </small>
+        ) : (
+          <small role="status">{status}</small>
+        )}
         <Button type="submit" variant="primary" disabled={isBusy}>
           Connect & continue
         </Button>
