@@ -83,11 +83,12 @@ test('a window whose own page dies has its tabs and the unsent text again, and a
 });
 
 test.for([
-  ['an address', '#browser-address'],
-  ['to Ask', '#browser-assistant-command'],
+  ['an address', 'the window’s page', '#browser-address'],
+  ['to Ask', 'the window’s page', '#browser-assistant-command'],
+  ['to Ask', 'the engine', '#browser-assistant-command'],
 ] as const)(
-  'whoever types %s when the window’s page dies goes on behind it',
-  async ([, typedIn], { application }) => {
+  'whoever types %s when %s dies goes on behind it',
+  async ([, dying, typedIn], { application }) => {
     await using site = await startTestSite({ '/news': '<title>News</title><input autofocus>' });
     const window = await application.firstWindow();
     const page = await window.page();
@@ -99,21 +100,23 @@ test.for([
     if (!(await field.isVisible())) await page.locator('#browser-ask-orvan').click();
     await field.click();
     await page.keyboard.type('half a tho');
-    await window.killPage();
-    const typed = () =>
-      window
-        .evaluate(() => {
-          const active = document.activeElement as HTMLInputElement;
-          return (
-            document.querySelector('main.app:not([inert])') && [
-              `#${active.id}`,
-              active.value,
-              active.selectionStart,
-            ]
-          );
-        })
-        .catch(() => undefined);
-    await expect.poll(typed).toEqual([typedIn, 'half a tho', 10]);
+    // The host hears of it before it answers this.
+    await window.evaluate(() => globalThis.window.orvanBrowser?.listPages?.());
+    await (dying === 'the engine' ? application.killEngine() : window.killPage());
+    const typed = async () => {
+      const [returned] = await application.windows();
+      return returned?.evaluate(() => {
+        const active = document.activeElement as HTMLInputElement;
+        return (
+          document.querySelector('main.app:not([inert])') && [
+            `#${active.id}`,
+            active.value,
+            active.selectionStart,
+          ]
+        );
+      });
+    };
+    await expect.poll(() => typed().catch(() => undefined)).toEqual([typedIn, 'half a tho', 10]);
   },
 );
 

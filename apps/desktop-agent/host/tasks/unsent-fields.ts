@@ -90,13 +90,13 @@ export function createUnsentFields<Page extends object>(parts: {
     async keep(page, form, typed, typedSecret) {
       const drafts = await all();
       const before = drafts.indexOf(shown.get(page)?.get(form) as Draft);
-      if (before >= 0) drafts.splice(before, 1);
+      const [replaced] = before >= 0 ? drafts.splice(before, 1) : [];
       const [fields, secret] = [textsFrom(typed), textsFrom(typedSecret)];
       const draft = { form, windowKey: parts.keyOf(page), taskId: parts.taskOf(page), fields, secret };
       if (Object.keys({ ...fields, ...secret }).length > 0) drafts.push(draft);
       show(page, form, draft);
       drafts.splice(0, drafts.length - MOST_DRAFTS);
-      saves.soon();
+      if (Object.keys({ ...replaced?.fields, ...fields }).length > 0) saves.soon();
     },
     async read(page, form) {
       const drafts = await all();

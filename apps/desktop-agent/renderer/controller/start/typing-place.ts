@@ -5,23 +5,34 @@ export interface TypingPlace {
   returnToTyping(): Promise<void>;
 }
 
-/** Notes while somebody is in a field, which nobody could tell any more once this page's process has died. */
+/**
+ * Notes while somebody is in a field, which nobody could tell any more once this page's process has died. The host keeps
+ * that until the application ends: an engine that dies takes all that a page can keep along.
+ */
 export function createTypingPlace(
   { keyboard, lifetime }: Pick<PageParts, 'keyboard' | 'lifetime'>,
   field: HTMLInputElement | HTMLTextAreaElement,
 ): TypingPlace {
-  const key = `orvanta.in-use.${field.id}`;
-  const wasInUse = sessionStorage.getItem(key) !== null;
-  for (const type of ['focus', 'input'] as const)
-    lifetime.listen(field, type, () => sessionStorage.setItem(key, 'true'));
+  const host = window.orvanBrowser;
+  const key = `in-use.${field.id}`;
+  const left = host?.readUnsentFields?.(key).catch(() => null);
+  let isInUse = false;
+  function note(isNow: boolean): void {
+    if (isInUse === isNow) return;
+    isInUse = isNow;
+    void host?.keepUnsentFields?.(key, {}, isNow ? { isInUse: 'true' } : {});
+  }
+  for (const type of ['focus', 'input'] as const) lifetime.listen(field, type, () => note(true));
   lifetime.listen(field, 'blur', () => {
-    sessionStorage.removeItem(key);
+    note(false);
     delete field.dataset.isAwaited;
   });
 
   return Object.freeze({
     async returnToTyping() {
-      if (!wasInUse || !field.checkVisibility()) return;
+      isInUse ||= (await left)?.fields.isInUse !== undefined;
+      if (!field.checkVisibility()) note(false);
+      if (!isInUse) return;
       field.dataset.isAwaited = 'true';
       await keyboard.toThisPage();
     },
