@@ -22,9 +22,9 @@ interface LaunchedAgent {
 }
 
 /** What a conversation needs to know to be one with this agent. */
-export function personalAgentRunContext(launched: LaunchedAgent): TaskLaunchOptions {
+export function personalAgentRunContext(launched: LaunchedAgent, description = ''): TaskLaunchOptions {
   const agentName = launched.agentName || 'Personal agent';
-  const brief = { title: agentName, description: 'Personal agent', capabilities: [] };
+  const brief = { title: agentName, description: description || 'Personal agent', capabilities: [] };
   const identity = withoutAbsent({ ...launched });
   const opening = { presentation: 'conversation', initialMessageRole: 'assistant' } as const;
   return {

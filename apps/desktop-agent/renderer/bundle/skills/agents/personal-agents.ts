@@ -389,7 +389,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
         });
         takeDraft(draft);
         const identity = { personalAgentDraftId: draft.id, agentName: draft.profile.name };
-        return page().run(message, personalAgentRunContext(identity));
+        return page().run(message, personalAgentRunContext(identity, draft.profile.description));
       }),
     async discard(draftId) {
       const draft = await queueOperation(async () => knownDraft(draftId));
@@ -420,9 +420,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     async start(agent, prompt) {
       const agentName = personalAgentName(agent);
       const identity = { personalAgentId: agent.id, personalAgentRevision: agent.currentRevision, agentName };
-      const context = personalAgentRunContext(identity);
-      if (prompt) return page().run(prompt, context);
       const { description, starters = [] } = currentAgentRevision(agent)?.profile ?? {};
+      const context = personalAgentRunContext(identity, description);
+      if (prompt) return page().run(prompt, context);
       const greeting = description || `What can ${agentName} do for you?`;
       const pendingExecution = { ...context.pendingExecution, followUpSuggestions: [...starters] };
       return page().run(greeting, { ...context, pendingExecution, initialAssistantMessage: greeting });
