@@ -123,7 +123,7 @@ function passageIn(texts: readonly Equals[], quote: string): string | undefined 
 }
 
 const unclear = (quote: string) =>
-  `These words stand in more than one place, so it is not clear what is meant: ${quote.slice(0, 400)}. Copy more words on both sides of " … " (of a table or list the whole line before, too), until each side stands in one place only. Of several texts that begin alike, copy the last words, too.`;
+  `These words stand in more than one place, so it is not clear what is meant: ${quote.slice(0, 400)}. Copy more words on both sides of " … " (of a table or list the whole line before, too), until each side stands in one place only. No words behind " … " mean to the very end. Of several texts that begin alike, copy the last words, too.`;
 
 /**
  * From the first words to the last, with the mark of a list, table or heading before them and the full stop behind them.

@@ -35,3 +35,24 @@ test.each([
   const sources = { savedAppIconUrl: () => '', needsAnswer: () => false };
   expect(buildTabViews(stores, sources, { hasHome: false }).map(({ title }) => title)).toEqual(titles);
 });
+
+test.each([
+  ['https://b.example/', 'b.example'],
+  ['', 'Notes authorization'],
+])('a tab is called by the address that could not be opened in it, if there was one: "%s"', (url, title) => {
+  const page = { id: 'page', spaceId: 'work', url: 'https://a.example/', title: 'Notes authorization' };
+  const browserLoadFailure = { kind: 'error', id: 'page', url };
+  const browser = {
+    snapshot: () => ({ openBrowserPageState: [page], browserTabOrder: [], browserLoadFailure }),
+    resources: { browserTabTitleOverrides: new Map() },
+  };
+  const task = { snapshot: () => ({ currentTaskId: '' }) };
+  const workspace = new WorkspaceStateStore();
+  workspace.update({ activeSpaceId: 'work' });
+  const stores = { tabs: new TaskTabs(), workspace, browser, task };
+  const sources = { savedAppIconUrl: () => '', needsAnswer: () => false };
+  const views = buildTabViews(stores as unknown as Parameters<typeof buildTabViews>[0], sources, {
+    hasHome: false,
+  });
+  expect(views.map((view) => view.title)).toEqual([title]);
+});

@@ -172,7 +172,7 @@ function webTabs({ tabs, task, workspace, browser }: Stores, pages: readonly Tab
     !tabs.get(page.taskOwnerId || tabs.ownerOfNative(page.id));
   return pages.filter(isOwnTab).map((page) => {
     // What could not open stands in the place of the page, which the host still has.
-    if (failure?.kind === 'error' && failure.id === page.id && failure.url !== page.url)
+    if (failure?.kind === 'error' && failure.id === page.id && failure.url && failure.url !== page.url)
       return { ...page, title: browserDisplayDomain(failure.url), faviconUrl: '' };
     const title = browser.resources.browserTabTitleOverrides.get(page.id);
     return title ? { ...page, title } : page;
