@@ -105,7 +105,7 @@ export function createTabNavigation(parts: {
   readonly partitions: Partitions;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
-  readonly leftPages: Pick<LeftPages, 'goesBy' | 'movePast'>;
+  readonly leftPages: Pick<LeftPages, 'goesBy' | 'movePast' | 'reloads'>;
   /** A secure page of the site has opened before. */
   readonly isKnownSecure: (url: URL) => Promise<boolean>;
 }): TabNavigation {
@@ -371,6 +371,7 @@ export function createTabNavigation(parts: {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();
       else if (mode !== 'normal' && mode !== 'hard') return false;
       const title = tab.returningTitle || tab.view.state.title;
+      parts.leftPages.reloads(tab);
       beginWithinHistory(tab);
       tab.returningTitle = title;
       await tab.view.reload({ ignoreCache: true });

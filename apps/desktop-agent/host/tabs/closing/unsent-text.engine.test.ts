@@ -80,7 +80,8 @@ test('a page whose link leads to a silent site closes and loads again, and is no
   let loads = 0;
   await using site = await startTestSite({
     '/form': (_, response) =>
-      void response.end(`${FORM}<a href="/silent">Next</a><output>${++loads}</output>`),
+      void response.end(`${FORM}<a href="/silent">Next</a><output>${++loads}</output>
+        <form id="order" method="post" action="/silent"><textarea id="message"></textarea></form>`),
     '/silent': () => {},
   });
   await using stage = await openTestTabs();
@@ -91,16 +92,26 @@ test('a page whose link leads to a silent site closes and loads again, and is no
   await tab.view.evaluate('document.getElementById("search").focus()');
   await tab.view.press({ key: 'a' });
   await expect.poll(() => tab.typedInto).toBe(true);
-  const followLink = async () => {
-    await tab.view.evaluate('document.querySelector("a").click()');
+  const go = async (script: string) => {
+    await tab.view.evaluate(script);
     await expect.poll(() => stage.tabs.awaitsDocument(tab)).toBe(true);
   };
+  const followLink = () => go('document.querySelector("a").click()');
 
   await followLink();
   expect(await stage.tabs.askToLeave([tab], 'tab')).toBe(true);
   await followLink();
   expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
   await expect.poll(() => tab.view.evaluate('document.querySelector("output")?.textContent')).toBe('2');
+
+  // Nobody knows whether it has got there.
+  await tab.view.focus();
+  await tab.view.evaluate('message.focus()');
+  await tab.view.insertText(TEXT);
+  await go('order.requestSubmit()');
+  expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
+  const again = '[document.querySelector("output")?.textContent, document.getElementById("message")?.value]';
+  await expect.poll(() => tab.view.evaluate(again)).toEqual(['3', TEXT]);
 });
 
 test('a page that only loads again would lose anything that was typed, also a word or in an editor', async () => {
@@ -569,6 +580,49 @@ test('a text comes back with Back and Forward, also from another site, and not w
   await tab.view.continueHistory(tab.view.state.history);
   await go('back', letter);
   await expect.poll(text).toBe(TEXT);
+});
+
+test('the steps of a form have their texts again, though each is loaded by itself when its tab comes back', async () => {
+  const steps = `<!doctype html><title>Claim</title>
+    <form><textarea id="one"></textarea><textarea id="two"></textarea></form><button onclick="next()">Next</button>
+    <script>
+      const show = () => ((one.hidden = location.pathname === '/two'), (two.hidden = !one.hidden));
+      const next = () => (history.pushState(null, '', '/two'), show());
+      onpopstate = show;
+      show();
+    </script>`;
+  await using site = await startTestSite({ '/one': steps, '/two': steps });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const [first, second] = [`${site.origin}/one`, `${site.origin}/two`];
+  const next = 'document.querySelector("button").click()';
+  const { id, view } = await stage.open(first);
+  const write = async (field: string, text: string) => {
+    await view.focus();
+    await view.evaluate(`${field}.focus()`);
+    await view.insertText(text);
+  };
+  await write('one', TEXT);
+  await view.evaluate(next);
+  await write('two', IN_EDITOR);
+  await expect.poll(stage.leftPages).toContain(IN_EDITOR);
+  await stage.host.closePage(id);
+  await stage.host.reopenRecentlyClosed(0);
+  await stage.host.create(stage.pushed(window, 'reopenTab')[0]);
+
+  const tab = await stage.loaded(second);
+  const text = (field: string) =>
+    expect.poll(() => tab.view.evaluate(`document.getElementById('${field}')?.value`));
+  await text('one').toBe(TEXT);
+  await text('two').toBe(IN_EDITOR);
+  // Back brings them again, also those that are out of sight.
+  await expect.poll(() => holdsTypedText(tab, 'left')).toBe(false);
+  await expect.poll(() => stage.tabs.browserViewState(tab)).toMatchObject({ canGoBack: true });
+  await stage.tabs.navigateBrowserPage(tab, 'back');
+  await stage.loaded(first);
+  await text('one').toBe(TEXT);
+  await tab.view.evaluate(next);
+  await text('two').toBe(IN_EDITOR);
 });
 
 test.each(['open', 'closed'])(

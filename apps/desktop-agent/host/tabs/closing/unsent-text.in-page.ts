@@ -95,6 +95,8 @@ export function noteUnsentText(
   function editorAround(field: HTMLElement): HTMLElement | undefined {
     const isNarrow = ({ offsetWidth }: HTMLElement) => offsetWidth < 20;
     let around = field.parentElement;
+    // As in the next step of a form.
+    if (field.getClientRects().length === 0) return undefined;
     // A terminal sends each line.
     if (!around || !field.matches('textarea:not([aria-multiline=false])')) return undefined;
     const isCutOff = isNarrow(around) && getComputedStyle(around).overflow === 'hidden';

@@ -374,6 +374,7 @@ export function tellWhatIsLeft(
   }
 
   function tell(): void {
+    clearTimeout(timer);
     isSoon = false;
     const left = describe();
     const text = JSON.stringify(left);
@@ -403,6 +404,7 @@ export function tellWhatIsLeft(
     remember();
     // The engine asks only documents that listen, and waits for them.
     addEventListener('beforeunload', leaving);
+    navigation.addEventListener('navigate', goingOn);
     tellSoon();
   }
 
@@ -523,6 +525,11 @@ export function tellWhatIsLeft(
     for (const { field, time, isChange } of uses)
       if (isChange && isChoice(field) && Date.now() < time + LEAVES_WITHIN_MS) choiceWasSent(field);
     tell();
+  }
+
+  /** Within the document, too: what was written in one view of an application may be gone in the next. */
+  function goingOn({ navigationType }: NavigateEvent): void {
+    if (navigationType !== 'replace') tell();
   }
 
   function submitted(event: Event): void {

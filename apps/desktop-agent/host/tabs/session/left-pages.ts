@@ -115,6 +115,8 @@ export interface LeftPages {
   answerPages(ipc: AuthorizedIpcRegistrar): void;
   /** The tab's page is about to be loaded again without being left. */
   losesPage(tab: Tab): void;
+  /** The person has the page loaded anew. What went with a form comes back as long as the site has not answered. */
+  reloads(tab: Tab): void;
   /** The tab is about to go that many pages on in its history, or back. */
   goesBy(tab: Tab, step: number): void;
   /** The tab was made for the page of one that was closed. */
@@ -172,6 +174,11 @@ export function createLeftPages(parts: {
     entry.past.set(entry.at, page);
     entry.present = undefined;
     entry.sending = false;
+  }
+
+  function reloads(tab: Tab): void {
+    // A file may be the answer.
+    if (pagesOf.get(tab.id)?.sending && tab.loadState.snapshot().phase !== 'download') losesPage(tab);
   }
 
   function forget(ids: readonly string[]): void {
@@ -246,6 +253,8 @@ export function createLeftPages(parts: {
       if (isUnfinished && !isRefused) comeBack(tab);
       use(tab);
     });
+    /** What the present document left at its former places. It holds all of that itself. */
+    let steps = new WeakSet<LeftPage>();
     let isReturning = false;
     tab.view.on('navigation-started', ({ mainFrame, inPage, returning }) => {
       if (mainFrame && !inPage) isReturning = returning;
@@ -263,6 +272,7 @@ export function createLeftPages(parts: {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
       isUnfinished = false;
+      steps = new WeakSet();
       const entry = pagesOf.get(tab.id);
       const isBlank = tab.currentUrl === BLANK_URL;
       const goesOn =
@@ -291,8 +301,27 @@ export function createLeftPages(parts: {
       if (mainFrame) void noteStorages([tab]);
       const entry = pagesOf.get(tab.id);
       if (!mainFrame || !entry) return;
+      const [{ present, at: formerPlace }, url] = [entry, addressOf(tab.currentUrl)];
       entry.at = placeInHistory(tab);
-      if (entry.present) entry.present.url = addressOf(tab.currentUrl);
+      if (entry.at === formerPlace) {
+        if (present) present.url = url;
+        return;
+      }
+      if (present) {
+        // After a restart Back loads the page of that place by itself.
+        const step = { url: present.url, documents: new Map(present.documents) };
+        if (!staysLoaded(url, present.url)) entry.past.set(formerPlace, step);
+        steps.add(step);
+        present.url = url;
+      }
+      const page = pastPage(entry, url);
+      if (!page) return;
+      // Whoever goes on from there comes to the next step of the same form.
+      const unsent = !steps.has(page) && unsentOf(page);
+      if (unsent) {
+        entry.past.set(entry.at, unsent);
+        comeBack(tab);
+      } else entry.past.delete(entry.at);
     });
     // A page from before a restart gets its place only when it has loaded.
     tab.view.on('history', () => {
@@ -475,6 +504,7 @@ export function createLeftPages(parts: {
       });
     },
     losesPage,
+    reloads,
     goesBy: (tab, step) => goesBy(tab, step),
     reopens(tab, closedId) {
       const [left, storage] = [pagesOf.get(closedId), storages.get(closedId)];
@@ -550,6 +580,18 @@ function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
 
 function withoutSent(page: LeftPage): LeftPage {
   return { ...page, documents: changeFields(page, (fields) => fields.filter(({ sent }) => !sent)) };
+}
+
+/** What neither the person nor the page has sent, if there is anything. */
+function unsentOf(page: LeftPage): LeftPage | undefined {
+  const documents = changeFields(page, (fields) => fields.filter(({ sent, quiet }) => !sent && !quiet));
+  return [...documents.values()].some(({ fields }) => fields.length > 0) ? { ...page, documents } : undefined;
+}
+
+/** Whether the engine goes from one address to the other within a document, whatever the history says. */
+function staysLoaded(from: string, to: string): boolean {
+  const [page] = to.split('#');
+  return to !== page && from.split('#')[0] === page;
 }
 
 function changeFields(
