@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
@@ -91,8 +91,6 @@ test("automation's keys are no shortcuts of a person who is elsewhere", async ()
 
 test.skipIf(!hasTestDesktop)(
   'automation types on in a window that the person leaves, and they find the keyboard there where they left it',
-  // About once in twenty times nobody has the keyboard after such a change of windows. The cause has yet to be found.
-  { retry: 2 },
   async () => {
     await startTestDesktop();
     const field = '<input autofocus style="position: fixed; inset: 0">';
@@ -127,8 +125,11 @@ test.skipIf(!hasTestDesktop)(
     await Promise.all([page.getByRole('textbox').pressSequentially(text), goOn()]);
     await expect.poll(() => typedIn(next)).toBe(mine);
     await expect.poll(() => [left.state.focused, next.state.focused]).toEqual([false, true]);
+    const cameBack = vi.fn();
+    left.on('focus', cameBack);
     await page.getByRole('textbox').press('!');
     await sleep(1000);
+    expect(cameBack).not.toHaveBeenCalled();
 
     await xdotool('search', '--name', 'Orvanta - Left', 'windowactivate', '--sync');
     await xdotool('type', '--delay', '40', 'def');

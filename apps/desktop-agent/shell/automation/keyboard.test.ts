@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 
 import { shellError } from '../engine/errors.ts';
@@ -47,4 +48,30 @@ test('a key that came before the keyboard had reached its page is pressed once m
   const { keyboard, view } = shareWindow(async () => ({ hasMissed, giveBack }));
   expect(await keyboard.lend(view, press, 'a')).toBe('page');
   expect([press.mock.calls.length, giveBack.mock.calls.length]).toEqual([3, 1]);
+});
+
+test("a key that waits long in a window that the person has left doesn't make automation's view theirs", async () => {
+  const window = {};
+  let holder: PageView;
+  const leaveKeyboardTo = vi.fn((view: PageView) => view.focus());
+  function createView(): PageView {
+    const view = { window, state: {}, frames: [], focus } as unknown as PageView;
+    return view;
+
+    async function focus(): Promise<void> {
+      holder = view;
+    }
+  }
+  const [persons, view] = [createView(), createView()];
+  await persons.focus();
+  const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
+    heir: async () => holder,
+    leaveKeyboardTo,
+    untilTyped: async () => {},
+    catchStrayKeys: async () => Promise.reject(new Error('Nobody types here.')),
+  });
+  await keyboard.lend(view, async () => {});
+  void keyboard.inOrder(() => sleep(400));
+  await keyboard.lend(view, async () => {});
+  await expect.poll(() => leaveKeyboardTo.mock.calls).toEqual([[persons], [persons]]);
 });

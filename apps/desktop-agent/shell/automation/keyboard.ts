@@ -98,8 +98,11 @@ export function createKeyboard(
       // They may have come back in this moment.
       if (!(await sessions.heir(view).catch(ignoreGone))) await loan.heir.focus().catch(ignoreGone);
       loan.timer = setTimeout(() => {
-        unnoticed.delete(window);
-        inTurn(() => sessions.leaveKeyboardTo(loan.heir)).catch(() => {});
+        inTurn(() => {
+          // Not before its turn: a key that is still ahead would take automation's view for the one that they left.
+          unnoticed.delete(window);
+          return sessions.leaveKeyboardTo(loan.heir);
+        }).catch(() => {});
       }, IDLE_MS);
     }
   }

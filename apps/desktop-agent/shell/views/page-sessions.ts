@@ -123,9 +123,11 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       )
         return;
       if (!focused || live.pretenders > 0) return view.focus();
-      await takeKeyboard(live);
-      // Its page takes itself for the one that the person types in.
-      for (const one of inWindow) changeFocus(one, false);
+      await live.own.whileLeft(async () => {
+        await takeKeyboard(live);
+        // Its page takes itself for the one that the person types in.
+        for (const one of inWindow) changeFocus(one, false);
+      });
     },
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {

@@ -40,6 +40,8 @@ export interface OwnWindow {
   raise(view: PageView, above?: PageView): Promise<void>;
   /** Views tell when the keyboard comes and goes: the window has it while one of them has. */
   focusMoved(): void;
+  /** The person is in another window. What the views tell of the keyboard during this work isn't their coming back. */
+  whileLeft(work: () => Promise<void>): Promise<void>;
   /** The engine is about to end and takes the window along; its views may go long before. */
   engineEnds(): void;
   /** The native window is gone. */
@@ -120,6 +122,7 @@ export function createShellWindow({
   let usualBorder: Size | undefined;
   let nativeCorner: Point = NO_BOUNDS;
   let focusMoves = 0;
+  let isLeft = false;
   let lastFocused: PageView | undefined;
   let floating: FloatingWindow | undefined;
   let floats = onX11 && options.floating !== undefined;
@@ -373,7 +376,18 @@ export function createShellWindow({
     } else void untilHandedOn().then(() => move === focusMoves && settleFocus());
   }
 
+  async function whileLeft(work: () => Promise<void>): Promise<void> {
+    isLeft = true;
+    try {
+      await work();
+    } finally {
+      isLeft = false;
+      focusMoved();
+    }
+  }
+
   function settleFocus(): void {
+    if (isLeft) return;
     const pageIsActive = views.some((view) => view.state.focused);
     if (state.current.focused && !pageIsActive) hasKeyboard = false;
     const focused = floats ? hasKeyboard : pageIsActive;
@@ -523,6 +537,7 @@ export function createShellWindow({
     isFloating: options.floating !== undefined,
     appear,
     focusMoved,
+    whileLeft,
     engineEnds() {
       engineIsEnding = true;
     },
