@@ -1,8 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
-import type { PageView, Windows } from '../types/index.ts';
+import type { PageView, ShellWindow, Windows } from '../types/index.ts';
 import type { FrameCommands } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
 import { catchStrayKeys } from './stray-keys.ts';
@@ -11,6 +12,10 @@ import { changeFocus, type OwnViews } from './views.ts';
 
 /** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */
 const HELPER_IDLE_MS = 2_000;
+
+/** By then a window knows whether the person is still in it, also on a busy machine. */
+const ARRIVAL_LIMIT_MS = 3_000;
+const LOOK_AGAIN_MS = 5;
 
 interface Helper {
   readonly view: Promise<PageView>;
@@ -92,6 +97,15 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     return views.createHelper({ window, partition });
   }
 
+  /** Whoever leaves a window, or one of its pages, has the keyboard nowhere for a moment. */
+  async function untilArrived(window: ShellWindow): Promise<void> {
+    const isOnItsWay = () =>
+      windows.focused === window &&
+      !views.live.some(({ own, state }) => own.window === window && state.current.focused);
+    for (const end = performance.now() + ARRIVAL_LIMIT_MS; isOnItsWay() && performance.now() < end; )
+      await sleep(LOOK_AGAIN_MS);
+  }
+
   return Object.freeze({
     session,
     inPartition,
@@ -107,6 +121,7 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     catchStrayKeys: async (view: PageView, owner: PageView, loan: KeyboardLoan) =>
       catchStrayKeys(liveOf(view), liveOf(owner), loan),
     async heir(view: PageView) {
+      await untilArrived(view.window);
       const { focused = view.window } = windows;
       if (focused === view.window) return undefined;
       const heir = await liveOf(view).own.link.call(heirInFrame);
