@@ -3,13 +3,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isFilledText, isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
-import {
-  claimsDeed,
-  endsWithWaiting,
-  hasDoneBefore,
-  STILL_AS_SHOWN,
-  seemsToChangeWaiting,
-} from './claims.ts';
+import { claimsDeed, hasDoneBefore, STILL_AS_SHOWN, seemsToChangeWaiting, waitingAtEnd } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
 import {
   asData,
@@ -257,7 +251,8 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
   // The conversation still shows what the person has just refused, and the answer may tell that it is gone.
   const { refuses_pending: isRefused } = membersOf(facts.routingPlan as Unread<PlannedTurn>);
-  const isUnchanged = endsWithWaiting(facts) && seemsToChangeWaiting(said, textOf(facts.message));
+  const waiting = waitingAtEnd(facts);
+  const isUnchanged = waiting && seemsToChangeWaiting(said, textOf(facts.message), waiting);
   const isTold = said.includes(STILL_AS_SHOWN);
   const nothingDone = hasDoneBefore(facts) ? NOTHING_MORE_DONE : NOTHING_DONE;
   const remarks = [

@@ -2,6 +2,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
+import { mostlyIn } from '../model/bare-text.ts';
 
 const DONE =
   '(?:saved|sent|e-?mailed|deleted|booked|ordered|bought|paid|scheduled|submitted|uploaded|downloaded|posted|published|renamed|overwritten|invited)';
@@ -200,22 +201,32 @@ const ONE_REMARK = /^.{1,300}$/u;
  * Whether somebody who may want what waits for them changed or gone is only told that it is, however that is said. It
  * waits as it was shown, and pressing its button would do just that.
  */
-export function seemsToChangeWaiting(answer: string, message: string): boolean {
-  if (LOOKS_BACK.test(message) || wantsWords(message) || SMALL_TALK.test(message)) return false;
+export function seemsToChangeWaiting(answer: string, message: string, waiting: string): boolean {
+  if (wantsOnlyWords(message)) return false;
   const said = answer.trim();
-  return beginsWithNo(message) || AGREES.test(said) || ONE_REMARK.test(said);
+  // A mail that was to be shorter stands there as it is to be, and the long one would go out.
+  return (
+    beginsWithNo(message) ||
+    AGREES.test(said) ||
+    ONE_REMARK.test(said) ||
+    (said !== '' && mostlyIn(said, waiting))
+  );
 }
+
+/** "What time is that in New York?", "Thanks!" */
+export const wantsOnlyWords = (message: string): boolean =>
+  LOOKS_BACK.test(message) || wantsWords(message) || SMALL_TALK.test(message);
 
 /** Behind such an answer. */
 export const STILL_AS_SHOWN =
   '*What waits for you is still as it was shown. Say again what to change, or discard it.*';
 
-/** Whether the conversation ends with a step that was shown to the person and waits, not with a question about one. */
-export function endsWithWaiting({ conversationMessages }: AnyFacts): boolean {
+/** The step that was shown to the person and waits, when the conversation ends with it and not with a question about one. */
+export function waitingAtEnd({ conversationMessages }: AnyFacts): string | undefined {
   const [before = '', last = before] = listOf(conversationMessages)
     .slice(-2)
     .map((said) => textOf(membersOf(said).text));
-  return last.startsWith(TOLD_AS_WAITING) && !/[?？؟]\s*$/.test(before);
+  return last.startsWith(TOLD_AS_WAITING) && !/[?？؟]\s*$/.test(before) ? last : undefined;
 }
 
 /** Work that begins so and is one thing alone changes nothing: "List the open tasks", "Which invoices are open?" */

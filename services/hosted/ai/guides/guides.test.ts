@@ -665,6 +665,69 @@ test.each(['continue_pending', 'new_task'])(
   },
 );
 
+const mail = (recipient: string, subject: string, body?: string) => ({
+  action: 'send_email',
+  input: { recipient, subject, body },
+});
+const rent = mail('bob@a.test', 'Rent', 'Hi Bob, the rent is paid.');
+const meet = (attendees: string, day: number) => ({
+  action: 'send_calendar_invite',
+  input: { attendees, title: 'Lunch', startsAt: `2027-01-${day}T12:00:00` },
+});
+
+test.each<[string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }]>([
+  [
+    'new_task',
+    'and tell tom@a.test his car is ready',
+    rent,
+    mail('tom@a.test', 'Car', 'Hi Tom, it is ready'),
+  ],
+  ['continue_pending', 'send it to tom@a.test', rent, mail('tom@a.test', 'Rent')],
+  ['continue_pending', 'No, tell tom@a.test his car is ready', rent, mail('tom@a.test', 'Car', 'Ready')],
+  ['continue_pending', 'make it nicer', rent, mail('Bob', 'Good news', 'Great!')],
+  ['new_task', 'and save a list', rent, save('Milk')],
+  ['continue_pending', 'save it as a file instead', rent, save('The rent is paid.')],
+  [
+    'new_task',
+    'and one for the cake',
+    { ...save('Milk'), input: { path: '/b.txt', content: 'Milk' } },
+    save('Flour'),
+  ],
+  [
+    'continue_pending',
+    'only eggs',
+    { ...save('Milk'), input: { path: '/x/a.txt', content: 'Milk' } },
+    save('Eggs'),
+  ],
+  ['new_task', 'and tom@a.test on the 12th', meet('bob@a.test', 11), meet('tom@a.test', 12)],
+  ['continue_pending', 'tom@a.test as well', meet('bob@a.test', 11), meet('tom@a.test', 11)],
+])('it is a %s, whatever the model says: "%s"', (relationship, message, { action, input }, step) => {
+  const facts: JsonRecord = { ...everything, message, pendingTask: { ...input, action } };
+  const reply = { steps: [step], relationship: 'continue_pending', dropsPeople: true };
+  expect(plannerFor(facts).finish(reply, facts).result).toMatchObject({ data: { relationship } });
+});
+
+test('words take the place of nothing that waits', () => {
+  const facts: JsonRecord = { ...everything, pendingTask: { action: rent.action, ...rent.input } };
+  const reply = { steps: [{ action: 'direct_answer' }], relationship: 'continue_pending' };
+  const isAside = { action: 'direct_answer', relationship: 'related_request' };
+  expect(plan(reply, { ...facts, message: 'What time is that in New York?' })).toMatchObject(isAside);
+  const shorter = { ...facts, message: 'much shorter please' };
+  const { message, insisted } = unfit(reply, shorter);
+  expect(message).toContain('plan its action again');
+  expect(plannerFor(shorter).finish(membersOf(insisted), shorter).result).toMatchObject({ data: isAside });
+  // The new text stands in the conversation, and the old one would go out.
+  const text = `${TOLD_AS_WAITING}: ${JSON.stringify(rent.input)}`;
+  const told: JsonRecord = {
+    message: 'much shorter please',
+    conversationMessages: [{ role: 'assistant', text }],
+  };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts: told, signal });
+  const written = (answer: string) => JSON.stringify(guide?.finish({ answer }, told));
+  expect(written('Hi Bob,\n\nthe rent is paid.')).toContain('still as it was shown');
+  expect(written('Drops on the pane,\nagain and again')).not.toContain('still as it was shown');
+});
+
 test('a step like the one that waits must say whether it takes its place', () => {
   const waiting = { ...everything, pendingTask: { action: browse.action } };
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');
@@ -989,7 +1052,7 @@ test.each<[string, object, object, JsonRecord?]>([
   ],
   [
     'a correction of several names them',
-    { steps: [save('a')], replaces: ['1', '2'] },
+    { steps: [{ action: 'send_email', input: { body: 'At five' } }], replaces: ['1', '2'] },
     { relationship: 'continue_pending', replaces: ['1', '2'] },
     several,
   ],

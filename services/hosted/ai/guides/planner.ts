@@ -44,7 +44,7 @@ import {
   strangerIn,
   withoutStranger,
 } from './addresses.ts';
-import { claimsDeed, onlyReads, STILL_AS_SHOWN, seemsToChangeWaiting } from './claims.ts';
+import { claimsDeed, onlyReads, STILL_AS_SHOWN, seemsToChangeWaiting, wantsOnlyWords } from './claims.ts';
 import {
   choice,
   choiceAmong,
@@ -61,6 +61,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
+import { asOne, isCorrection, isSameThing } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -376,18 +377,17 @@ function finishPlan(
   person: unknown,
 ): PlanResult {
   const told = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
-  const plan: Plan = repeatsWaiting(told, facts) ? { ...told, relationship: 'continue_pending' } : told;
+  const plan: Plan = repeatsWaiting(told, facts)
+    ? { ...told, relationship: 'continue_pending' }
+    : withoutOthers(told, facts);
   const { answer, question, cannot } = wordsOf(plan);
-  const today = textOf(facts.localNow);
   const steps = asOneVisit(
-    (plan.steps ?? [])
-      .map((step) => withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), today))
-      .map((step) => asAddressed(step, plan, facts)),
+    stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
     facts,
   );
   const { refuses_pending, refuses } = plan;
   const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
-  const isOnlyWritten = steps.every(({ action }) => action === ANSWER);
+  const isOnlyWritten = isWords(steps);
   if (!question.trim() && isOnlyWritten && mayRefuse(written, answer, facts)) {
     // Taken for a no by mistake, it can be asked for again.
     const isNo = beginsWithNo(textOf(facts.message).replace(SIGH, ''));
@@ -409,6 +409,19 @@ function finishPlan(
     throw new UnfitReply(
       'The person agrees to what waits for them, and it has not been done. Plan its action again, with all its input.',
       { answer: STILL_WAITS, keepsWaiting: true } satisfies Plan,
+    );
+  }
+  if (
+    isWordsOnly &&
+    !refuses_pending &&
+    tasksGoneOnWith(plan, facts).some((task) => partsOf(task).length > 0)
+  ) {
+    throw new UnfitReply(
+      'Words alone change nothing that waits. When the person wants it changed, plan its action again, with the whole new text in its input.',
+      {
+        ...written,
+        ...(isOneOfSeveral(facts) ? { replaces: [] } : { relationship: 'related_request' }),
+      } satisfies Plan,
     );
   }
   // "All right, I won't send it." tells of nothing that cannot be done.
@@ -575,6 +588,12 @@ function finishPlan(
   }
 }
 
+/** The steps as the application calls what is in them. */
+const stepsOf = ({ steps = [] }: Plan, facts: Facts): Step[] =>
+  steps.map((step) =>
+    withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow)),
+  );
+
 /**
  * A plan that answers from a page. Nothing else works with what this one reads, so it is read to answer: of a long one,
  * the parts that matter.
@@ -659,7 +678,7 @@ function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Fa
 function seemsToChange(answer: string, { message, pendingTask, ...facts }: Facts): boolean {
   const said = textOf(message);
   const isShown = Boolean(pendingTask) && !isAskedLast(facts);
-  return isShown && !isPlainYes(said) && seemsToChangeWaiting(answer, said);
+  return isShown && !isPlainYes(said) && seemsToChangeWaiting(answer, said, JSON.stringify(pendingTask));
 }
 
 function isAskedLast({ conversationMessages }: Facts): boolean {
@@ -675,13 +694,48 @@ const agreesToPending = (facts: Facts): boolean =>
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
 function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: Facts) {
-  const waiting = waitingList(facts)
-    .flatMap((task) => [task.action, ...openSteps(task).map(({ capability }) => capability)])
-    .map(asOne);
+  const kinds = steps.map(({ action }) => asOne(action));
+  const isOfKind = (task: TaskInputs) => partsOf(task).some(({ action }) => kinds.includes(asOne(action)));
   return (
     !relationship &&
     !refuses_pending &&
-    steps.some((step) => step.action !== ANSWER && waiting.includes(asOne(step.action)))
+    waitingList(facts).some((task) => isOfKind(task) && !isBeside(steps, task, facts))
+  );
+}
+
+/**
+ * The plan, taking the place only of what it is about. An automation is asked about as a whole: there a step may go for
+ * another one. Words that may be meant to change something are asked for as a step first.
+ */
+function withoutOthers(plan: Plan, facts: Facts): Plan {
+  const steps = stepsOf(plan, facts);
+  const isAnswer = isWords(steps) && !plan.question?.trim();
+  if (plan.refuses_pending || (isAnswer && !wantsOnlyWords(textOf(facts.message)))) return plan;
+  const meant = tasksGoneOnWith(plan, facts);
+  const left = meant.filter((task) => task.automation || !isBeside(steps, task, facts));
+  if (left.length === meant.length) return plan;
+  return isOneOfSeveral(facts)
+    ? asOfSeveral({ ...plan, replaces: left.map((task) => textOf(task.waitingId)) })
+    : { ...plan, relationship: isWords(steps) ? 'related_request' : 'new_task' };
+}
+
+/** Whether the steps are about something else than what waits. Of a question that waits nobody can tell. */
+function isBeside(steps: readonly Step[], task: TaskInputs, { message }: Facts): boolean {
+  const parts = partsOf(task);
+  if (parts.length === 0 || (!isWords(steps) && isCorrection(textOf(message)))) return false;
+  return !steps.some((step) => parts.some((part) => isSameThing(step, part)));
+}
+
+const isWords = (steps: readonly Step[]) => steps.every(({ action }) => action === ANSWER);
+
+/** What is to be done of a task that waits, as steps. */
+function partsOf(task: TaskInputs) {
+  const steps = openSteps(task).map(({ capability, input }) => ({
+    action: capability,
+    input: membersOf(input),
+  }));
+  return [{ action: task.action, input: task }, ...steps].filter(
+    ({ action }) => action !== ANSWER && isGuided(textOf(asOne(action))),
   );
 }
 
@@ -697,9 +751,10 @@ function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Fac
  * "Tom gets a copy": the mail that waits, with one more to read it, is no second one beside it. Nor is what waits while
  * its newest guest or reader is asked for: when the model doesn't tell, both would be left to be approved.
  */
-function repeatsWaiting({ relationship, question = '', steps = [] }: Plan, facts: Facts): boolean {
+function repeatsWaiting(plan: Plan, facts: Facts): boolean {
+  const { relationship, question = '' } = plan;
   const [waiting = {}, ...others] = waitingList(facts);
-  const [step, ...more] = steps.map((one) => withKnownNames(one));
+  const [step, ...more] = stepsOf(plan, facts);
   if (others.length > 0 || !step || more.length > 0) return false;
   const { input = {} } = step;
   const isMail = asOne(step.action) === 'send_email';
@@ -711,9 +766,6 @@ function repeatsWaiting({ relationship, question = '', steps = [] }: Plan, facts
   const isAll = before.length > 0 && before.every((one) => now.includes(one));
   return isMeant && isAll && (isMail ? input.subject === waiting.subject : input.title === waiting.title);
 }
-
-/** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
-const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
 /** What is still to be done of the longer task that the plan takes the place of. */
 function openStepsGoneOnWith(plan: Plan, facts: Facts): TaskInputs[] {

@@ -1,0 +1,81 @@
+// Whether a planned step changes something that waits for the person, or is one more beside it.
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import type { TaskInputs } from '#shared/turns/plan.ts';
+import { siteName } from '#shared/web/site-name.ts';
+import { mostlyIn } from '../model/bare-text.ts';
+import { ONLY_ADDRESS, peopleIn, peopleOf } from './addresses.ts';
+import type { StepInput } from './step-inputs.ts';
+
+interface Thing {
+  readonly action?: unknown;
+  readonly input?: StepInput | undefined;
+}
+
+/** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
+export const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
+
+/** What tells one thing from another of its kind: the first of these that both have. */
+const TELLS_APART: readonly (keyof TaskInputs)[] = [
+  'startsAt',
+  'email',
+  'title',
+  'subject',
+  'summary',
+  'body',
+];
+
+/**
+ * Small models say of nearly every message that it goes on with what waits. "And tell Tom that his car is ready" would
+ * then take the place of the mail to Bob.
+ */
+export function isSameThing(step: Thing, waiting: Thing): boolean {
+  const [now = {}, before = {}] = [step.input, waiting.input];
+  if (asOne(step.action) !== asOne(waiting.action)) return false;
+  const [site, siteBefore] = [now, before].map(siteOf);
+  if (site && siteBefore) return site === siteBefore;
+  if (now.path && before.path) {
+    return (
+      !now.content || nameOf(now) === nameOf(before) || isAlike(textOf(now.content), textOf(before.content))
+    );
+  }
+  const [people, earlier] = [readersOf(now), readersOf(before)];
+  if (earlier.some((one) => people.some((name) => one === name || one.startsWith(`${name}@`)))) return true;
+  // Who changes only the text names no reader, and who is asked for one names the first.
+  if ((people.length === 0) !== (earlier.length === 0)) return true;
+  const member = TELLS_APART.find((name) => toldIn(now, name) && toldIn(before, name));
+  return !member || isAlike(toldIn(now, member), toldIn(before, member));
+}
+
+const readersOf = (input: StepInput): string[] =>
+  [...peopleOf(input), ...(input.email ? [] : peopleIn(input))]
+    .filter(Boolean)
+    .map((one) => one.toLowerCase());
+
+const nameOf = ({ path }: StepInput) => textOf(path).split(/[\\/]/).at(-1);
+
+function siteOf({ url_or_query: url }: StepInput): string | undefined {
+  const address = URL.parse(textOf(url));
+  return address ? siteName(address) : undefined;
+}
+
+/** Several mails are told in a list. */
+const toldIn = (input: StepInput, name: keyof TaskInputs): string =>
+  [input, ...listOf(input.messages)]
+    .map((one) => textOf(membersOf(one)[name]))
+    .join(' ')
+    .trim();
+
+/** Whether a text is a new wording of another. Short words, such as "is" and "the", stand in every text. */
+function isAlike(now: string, before: string): boolean {
+  const isExact = /^\S+@\S+$|^\d{4}-\d\d-\d\dT/.test(now);
+  if (isExact) return now.slice(0, 16) === before.slice(0, 16);
+  return now === before || mostlyIn(now.match(/[\p{L}\p{N}]{4,}/gu)?.join(' ') ?? now, before);
+}
+
+const CORRECTS =
+  /(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
+
+/** "No, mail it to Eva", "Save it as a file instead", "eva@a.test" */
+export const isCorrection = (message: string): boolean =>
+  beginsWithNo(message) || CORRECTS.test(message) || ONLY_ADDRESS.test(message);
