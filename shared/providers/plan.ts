@@ -40,6 +40,8 @@ export type ProviderPlan = ProviderCall & {
 export interface NamedId {
   readonly id: string;
   readonly name: string;
+  /** What tells it from others of the same name, such as "Members: Kim, Ana". */
+  readonly apart?: string;
 }
 
 export type ProviderRisk = 'read_only' | 'state_change' | 'financial' | 'manual_only';

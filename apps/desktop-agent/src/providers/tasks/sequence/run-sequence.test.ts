@@ -324,7 +324,8 @@ describe('writes', () => {
   test('what an id stands for is told by the app, not by the planner', async () => {
     const notes = [
       { id: 2, title: 'Call Ana' },
-      { id: 3, title: 'Call Ana B.' },
+      { id: 3, title: 'Call Ana B.', list_id: 1, open: true, with: ['Kim', 'Ben'] },
+      { id: 4, title: 'Call Ana B.', list_id: 2, open: true, with: ['Eva'] },
     ];
     const tools = {
       list_notes: { annotations: { readOnlyHint: true }, run: () => notes },
@@ -332,7 +333,9 @@ describe('writes', () => {
     };
     const tasks = await openTestTasks({ tools });
     tasks.plan(call('list_notes', {}), call('delete_note', { id: 3 }, 'The note “Call Ana”'));
-    const shown = { approvalPreview: { fields: [{ label: 'Id', value: '3 (“Call Ana B.”)' }] } };
+    const shown = {
+      approvalPreview: { fields: [{ label: 'Id', value: '3 (“Call Ana B.” – With: Kim, Ben)' }] },
+    };
     const { providerPlan, ...held } = await tasks.execute('state_change');
     expect(held).toMatchObject(shown);
 

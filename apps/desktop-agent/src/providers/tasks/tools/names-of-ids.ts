@@ -1,12 +1,14 @@
+import { cutWords } from '#shared/ai/told-words.ts';
 import { isFilledText, isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import type { NamedId, Transcript } from '#shared/providers/plan.ts';
 import type { ShownField } from '#shared/turns/proposal.ts';
-import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
+import { argumentLabel, shownArguments } from '../../../turns/approvals/shown-arguments.ts';
 import { redactSensitiveFields } from './arguments.ts';
 import { dataOfEntry } from './results.ts';
 
 const MAX_DEPTH = 6;
 const LONGEST_NAME = 100;
+const MOST_DIFFERENCES = 2;
 const LONGEST_RECORD = 2000;
 const MOST_RECORDS = 4;
 const ID = /(?:^| )(?:id|key|uuid|number)s?$/i;
@@ -26,8 +28,7 @@ export function namesOfIds(
   return Object.entries(membersOf(body)).flatMap(([argument, given]) => {
     if (!ID.test(argumentLabel(argument))) return [];
     return (Array.isArray(given) ? listOf(given) : [given]).flatMap((id) => {
-      const name = nameOf(id, [argument, ...OWN_IDS], told) || before.find((one) => isSame(one.id, id))?.name;
-      return name ? [{ id: String(id), name }] : [];
+      return named(id, [argument, ...OWN_IDS], told) ?? before.find((one) => isSame(one.id, id)) ?? [];
     });
   });
 }
@@ -35,34 +36,63 @@ export function namesOfIds(
 export function withNamesOfIds(
   fields: readonly ShownField[],
   body: unknown,
-  named: readonly NamedId[],
+  known: readonly NamedId[],
 ): readonly ShownField[] {
   return fields.map((field) => {
     const [, given] =
       Object.entries(membersOf(body)).find(([name]) => argumentLabel(name) === field.label) ?? [];
     if (!ID.test(field.label)) return field;
-    const names = [given].flat().flatMap((id) => named.find((one) => isSame(one.id, id))?.name ?? []);
-    return names.length > 0
-      ? { ...field, value: `${field.value} (${names.map((name) => `“${name}”`).join(', ')})` }
-      : field;
+    const names = [given].flat().flatMap((id) => {
+      const { name, apart } = known.find((one) => isSame(one.id, id)) ?? {};
+      return name ? [[`“${name}”`, apart].filter(Boolean).join(' – ')] : [];
+    });
+    return names.length > 0 ? { ...field, value: `${field.value} (${names.join(', ')})` } : field;
   });
 }
 
 /** Nothing when records of different kinds have the same id. */
-function nameOf(id: unknown, members: readonly string[], told: readonly unknown[]): string {
-  const names = recordsOf(id, members, told).flatMap((record) => {
-    const name = NAMES.map((member) => record[member]).find((name) => isFilledText(name));
-    return name ? name.trim().slice(0, LONGEST_NAME) : [];
-  });
-  const [name = '', other] = new Set(names);
-  return other === undefined ? name : '';
+function named(id: unknown, members: readonly string[], told: readonly unknown[]): NamedId | undefined {
+  const meant = recordsOf(id, members, told).filter(nameIn);
+  const [name, ...others] = new Set(meant.map(nameIn));
+  if (!name || others.length > 0) return undefined;
+  const namesakes = recordsIn(told).filter(
+    (record) =>
+      nameIn(record) === name && !meant.includes(record) && OWN_IDS.some((member) => member in record),
+  );
+  const apart = differences(meant, namesakes);
+  return { id: String(id), name, ...(apart && { apart }) };
 }
 
-function recordsOf(id: unknown, members: readonly string[], told: readonly unknown[]): JsonRecord[] {
+function nameIn(record: JsonRecord): string {
+  const name = NAMES.map((member) => record[member]).find((name) => isFilledText(name));
+  return name ? name.trim().slice(0, LONGEST_NAME) : '';
+}
+
+/** The first things, other than an id, that the app tells otherwise of those that have the same name. */
+function differences(meant: readonly JsonRecord[], namesakes: readonly JsonRecord[]): string {
+  // What was told last is how it stands.
+  const own = fieldsOf(Object.assign({}, ...meant));
+  const others = namesakes.map(fieldsOf);
+  return own
+    .filter((field) => others.some((other) => !other.includes(field)))
+    .slice(0, MOST_DIFFERENCES)
+    .map((field) => cutWords(field, LONGEST_NAME))
+    .join('; ');
+}
+
+const fieldsOf = (record: JsonRecord) =>
+  shownArguments(redactSensitiveFields(record))
+    .fields.filter(({ label }) => !ID.test(label))
+    .map(({ label, value }) => `${label}: ${value}`.replace(/\s+/g, ' '));
+
+const recordsOf = (id: unknown, members: readonly string[], told: readonly unknown[]) =>
+  recordsIn(told).filter((record) => members.some((member) => isSame(record[member], id)));
+
+function recordsIn(told: readonly unknown[]): JsonRecord[] {
   const found: JsonRecord[] = [];
   function look(value: unknown, depth = 0): void {
     if (typeof value !== 'object' || value === null || depth > MAX_DEPTH) return;
-    if (isRecord(value) && members.some((member) => isSame(value[member], id))) found.push(value);
+    if (isRecord(value)) found.push(value);
     for (const member of Object.values(value)) look(member, depth + 1);
   }
   for (const data of told) look(data);
