@@ -142,6 +142,25 @@ test('a patch changes nothing but what it names, in the file that the user saw',
   expect(await readFile(path, 'utf8')).toBe('\ufeff$& é\r\n$&');
 });
 
+test.each([
+  ['the whole text', { content: 'a\nB\nc\n' }, 'a\r\nB\r\nc\r\n'],
+  ['a patch', { expected: 'a\nb', replacement: 'a\nB' }, 'a\r\nB\r\nc\r\n'],
+  ['a patch of one line', { expected: 'b', replacement: 'B\nB' }, 'a\r\nB\r\nB\r\nc\r\n'],
+  ['other line ends', { content: 'a\nb\nc\n' }, 'a\nb\nc\n'],
+  ['a patch of line ends', { expected: '\r\n', replacement: '\n', replace_all: true }, 'a\nb\nc\n'],
+])('a file of Windows keeps its line ends unless they are what changes: %s', async (_what, change, text) => {
+  const { workspace, permissions, opened } = await openWorkspace();
+  const path = join(opened, 'a.txt');
+  await writeFile(path, 'a\r\nb\r\nc\r\n');
+  const tool = 'content' in change ? writeWorkspaceFile : applyWorkspacePatch;
+  const make = () => tool(workspace, { path, overwrite: true, ...change });
+  const asked = await make();
+  expect(asked.approvalPreview).toMatchObject({ text });
+  await permissions.grantPermission(asked.permission!, { consumeOnUse: true });
+  expect(await make()).toMatchObject({ ok: true, bytes: text.length });
+  expect(await readFile(path, 'utf8')).toBe(text);
+});
+
 test('a full disk is told in words that help', async () => {
   const full = () => Promise.reject(codedError('ENOSPC', 'ENOSPC: no space left on device, write'));
   const message = 'There is no space left on the disk. Free some, then try again.';

@@ -78,7 +78,7 @@ export async function applyWorkspacePatch(workspace: Workspace, parameters: Tool
       return failed('workspace_file_not_utf8', 'This file is not UTF-8 text, and a patch would damage it.');
     }
     const original = bytes.toString();
-    const pieces = original.split(expected);
+    const pieces = original.split(withLineEndsOf(original, expected));
     const replaceAll = parameters.replace_all === true || parameters.replaceAll === true;
     if (pieces.length === 1) {
       const message = 'The expected text was not found; inspect the current file and plan a new patch.';
@@ -89,7 +89,10 @@ export async function applyWorkspacePatch(workspace: Workspace, parameters: Tool
         'The expected text appears more than once; provide more context or explicitly replace all matches.';
       return failed('workspace_patch_ambiguous', message);
     }
-    const patched = pieces.join(textOf(parameters.replacement));
+    const replacement = textOf(parameters.replacement);
+    const patched = pieces.join(
+      expected.includes('\r') ? replacement : withLineEndsOf(original, replacement),
+    );
     const details = { originalHash: sha256(original), replaceAll };
     return writeTextFile(
       workspace,
@@ -106,11 +109,10 @@ async function writeTextFile(
   workspace: Workspace,
   parameters: ToolInputs,
   action: ApprovableId,
-  content: string,
+  written: string,
   details?: object,
 ): Promise<ToolResult> {
-  const bytes = Buffer.byteLength(content);
-  if (bytes > MAX_FILE_BYTES)
+  if (Buffer.byteLength(written) > MAX_FILE_BYTES)
     return failed('workspace_file_too_large', 'File content must be 2 MB or smaller.');
   return answering('workspace_path_invalid', async () => {
     const target = await resolveOperationPath(parameters, workspace);
@@ -121,10 +123,13 @@ async function writeTextFile(
     }
     const name = basename(path);
     const original = overwritten ? await textOfFile(path) : null;
-    if (overwritten && original === null && content.includes('\ufffd')) {
+    if (overwritten && original === null && written.includes('\ufffd')) {
       const message = 'This file is not UTF-8 text. Written back as it was read, it would lose letters.';
       return failed('workspace_file_not_utf8', message);
     }
+    const kept = original === null ? written : withLineEndsOf(original, written);
+    // Whoever changes nothing but the line ends means to change them.
+    const content = kept === original ? written : kept;
     const asked = await askForLeave(workspace, parameters, {
       action,
       targetPath: path,
@@ -152,13 +157,22 @@ async function writeTextFile(
     return {
       ok: true,
       path,
-      bytes,
+      bytes: Buffer.byteLength(content),
       overwritten,
       verified: true,
       message: `${overwritten ? 'Updated' : 'Created'} ${path}.`,
       evidenceCache: localEvidence(action, path, overwritten ? 'File updated' : 'File created'),
     };
   });
+}
+
+/**
+ * A text with the line ends of the file that it goes into. Models write "\n" also where they have read "\r\n", and each
+ * line of the file would count as changed.
+ */
+function withLineEndsOf(original: string, text: string): string {
+  const isOfWindows = original.includes('\r\n') && !/(?<!\r)\n/.test(original);
+  return isOfWindows && !text.includes('\r') ? text.replaceAll('\n', '\r\n') : text;
 }
 
 /** The text of a file; null for one that is too large or no text. */
