@@ -75,6 +75,11 @@ test.each([
     [EDIT],
     { kind: 'google_doc_edit', edits: [{ ...EDIT, replacement_html: '<p>Bring…' }] },
   ],
+  [
+    'into a file, with what it took out',
+    { text: 'Milk', changes: '@@ 1 @@\n Milk\n-Tea' },
+    { kind: 'text_file', name: 'a.txt', text: 'Milk', changes: '@@ 1 @@\n Milk\n-Tea' },
+  ],
   ['to somebody, in words', [TEXT], { fields: [TEXT], requests: [SEND] }],
   [
     'in place of something else',

@@ -44,12 +44,13 @@ export function contentInShort(preview: unknown): string {
 
 /** As the step's own inputs, where the card has them. */
 function contentOf(preview: unknown): unknown {
-  const { messages, event, text, edits, requests, fields, isCut, before } = membersOf(
+  const { messages, event, text, changes, edits, requests, fields, isCut, before } = membersOf(
     preview as Unread<ApprovalPreview>,
   );
   if (Array.isArray(messages)) return listOf(messages).map(mailOf);
   if (isRecord(event)) return event;
-  if (typeof text === 'string') return { text };
+  // "Put the fifth back" means a line that only the changes hold.
+  if (typeof text === 'string') return { text, ...(changes ? { changes } : {}) };
   if (Array.isArray(edits)) return listOf(edits).map(editOf);
   // A mail goes to its provider in a code that nobody reads.
   const told = isCut ? [requests, fields] : [fields, requests];
