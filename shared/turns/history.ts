@@ -116,7 +116,7 @@ export interface TaskHistorySummary
   stopped?: true;
   /** The person said no to all that it proposed. */
   discarded?: true;
-  /** They said no to what it proposed last, and what they had approved before stays done. */
+  /** They said no to what it proposed last, and what they had approved before stays done; or the last step is theirs. */
   partlyDone?: true;
   /** What was said last. */
   preview: string;

@@ -256,6 +256,7 @@ export type Reason =
   | 'workflow_execution_failed'
   | 'workflow_input_required'
   | 'workflow_inputs'
+  | 'workflow_partly_done'
   | 'workflow_recording_required'
   | 'workspace_file_exists'
   | 'workspace_file_not_utf8'

@@ -7,6 +7,7 @@ import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED } from '#shared/turns/interrupted.ts';
+import { recordedWorkflowTaskResult } from '../../workflows/turns/replay-results.ts';
 import { createTaskHistory, type TaskHistory } from './task-history.ts';
 
 const TASK = 'thread-1';
@@ -325,6 +326,23 @@ test('a no takes back nothing that was approved before it', async () => {
   const [task] = await list(decided(true), decided(false));
   expect(task).toMatchObject({ partlyDone: true });
   expect(task).not.toHaveProperty('discarded');
+});
+
+test.each([
+  [true, undefined],
+  [false, true],
+])('an automation that was replayed to its end: %s', async (isCompleted, partlyDone) => {
+  const replay = {
+    completed: isCompleted,
+    answer: 'The basket is filled.',
+    stepCount: 2,
+    url: '',
+    title: '',
+  };
+  const timing = { startedAt: '', totalMs: 0 };
+  const result = recordedWorkflowTaskResult({ id: 'order' } as never, replay as never, timing);
+  await history.saveTaskHistory(entry({ result }));
+  expect((await history.listTaskHistory())[0]?.partlyDone).toBe(partlyDone);
 });
 
 test.each([

@@ -24,9 +24,17 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
     ok: Boolean(ok),
     status: status as TaskHistorySummary['status'],
     ...(isUserStoppedResult(task.result) && { stopped: true }),
-    ...(isRefused(task.result) && (hasApprovedSteps(task) ? { partlyDone: true } : { discarded: true })),
+    ...endOf(task),
     preview: textOf(task.messages?.at(-1)?.text || assistantMessage || 'Open conversation'),
   };
+}
+
+/** Of a task that ended well without all that it was to do. */
+function endOf(task: TaskHistoryEntry): Pick<TaskHistorySummary, 'partlyDone' | 'discarded'> {
+  const { reason } = membersOf(membersOf(task.result).execution);
+  if (reason === 'workflow_partly_done') return { partlyDone: true };
+  if (!isRefused(task.result)) return {};
+  return hasApprovedSteps(task) ? { partlyDone: true } : { discarded: true };
 }
 
 /**

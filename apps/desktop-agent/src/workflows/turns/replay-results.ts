@@ -41,6 +41,7 @@ export function recordedWorkflowTaskResult(
     execution: {
       ok: true,
       action,
+      ...(!replay.completed && { reason: 'workflow_partly_done' }),
       message,
       workflowId,
       url,
