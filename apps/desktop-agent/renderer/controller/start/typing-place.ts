@@ -33,6 +33,8 @@ export function createTypingPlace(
       isInUse ||= (await left)?.fields.isInUse !== undefined;
       if (!field.checkVisibility()) note(false);
       if (!isInUse) return;
+      // A window that the host brings back is shown its tab once more.
+      keyboard.noteFieldBeside({ target: field });
       field.dataset.isAwaited = 'true';
       await keyboard.toThisPage();
     },
