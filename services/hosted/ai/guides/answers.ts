@@ -3,7 +3,14 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isFilledText, isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
-import { claimsDeed, hasDoneBefore, STILL_AS_SHOWN, seemsToChangeWaiting, waitingAtEnd } from './claims.ts';
+import {
+  claimsDeed,
+  hasDoneBefore,
+  promisesReminder,
+  STILL_AS_SHOWN,
+  seemsToChangeWaiting,
+  waitingAtEnd,
+} from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
 import {
   asData,
@@ -231,6 +238,10 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
 const NOTHING_DONE =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
+/** Nor would it help to ask again. */
+const NOTHING_LATER =
+  '*In fact nothing will remind you: I only wrote this here, and I do nothing later by myself.*';
+
 /** After a step that was done: "Ask again" would have them order twice. */
 const NOTHING_MORE_DONE =
   '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
@@ -254,7 +265,11 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const waiting = waitingAtEnd(facts);
   const isUnchanged = waiting && seemsToChangeWaiting(said, textOf(facts.message), waiting);
   const isTold = said.includes(STILL_AS_SHOWN);
-  const nothingDone = hasDoneBefore(facts) ? NOTHING_MORE_DONE : NOTHING_DONE;
+  const nothingDone = promisesReminder(said)
+    ? NOTHING_LATER
+    : hasDoneBefore(facts)
+      ? NOTHING_MORE_DONE
+      : NOTHING_DONE;
   const remarks = [
     !isRefused && (claimsDeed(said, facts) ? nothingDone : isUnchanged && !isTold && STILL_AS_SHOWN),
     facts.isPagePart && PART_READ,

@@ -15,7 +15,22 @@ const THING = `(?:${FILE}|form|invitation|reminder|event|order|meeting|appointme
 const TEXT = '(?:e-?mail|mail|message|list|note|document)';
 const SUCCESSFULLY = '(?: (?:now|just|already|successfully))*';
 const HAS_BEEN = `(?: (?:to|for|with|in|on) [^.!?\\n]+)? (?:has been|have been|was|were)${SUCCESSFULLY}`;
+const CLOCK = '(?:reminder|timer|alarm)s?';
+/** "I’ve set a reminder", "Timer set for 6 minutes", "I’ll remind you on Friday": nothing here does anything later. */
+const REMINDS = [
+  `I(?:['’]ve| have)?${SUCCESSFULLY} set(?: up)? (?:\\S+ ){1,3}${CLOCK}`,
+  `(?:(?:the|your|an?) )?(?:\\S+ )?${CLOCK}(?:${HAS_BEEN}| is)? set(?! off)`,
+  `I(?:['’]ll| will) (?:remind|wake|notify|alert) you(?! that|:)`,
+];
+const REMINDS_ELSEWHERE = [
+  'ich (?:erinnere|wecke|werde) (?:dich|sie)(?! dass|:)(?= [^!?\n]*(?:um|am|an|in|morgen|heute|erinnern|wecken)(?!\\p{L}))',
+  '(?:(?:die|der|deine?|ihre?) )?(?:erinnerung|timer|wecker) (?:(?:wurde|ist) )?(?:[^.!?\n]+ )?(?:gesetzt|gestellt|erstellt|eingerichtet)',
+  'ich habe [^!?\n]*(?:erinnerung|timer|wecker) (?:[^.!?\n]+ )?(?:gesetzt|gestellt|erstellt|eingerichtet)',
+];
 const CLAIMED = [
+  ...REMINDS,
+  // "I’ve added milk to your shopping list"
+  `I(?:['’]ve| have)?${SUCCESSFULLY} (?:added|put) [^!?\\n]* (?:to|on) your (?:[\\w-]+ ){0,2}(?:list|to-?dos?)`,
   // "I saved it", "I have written and saved the list", "I’ve placed your order"
   `I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced|corrected|fixed|sorted|translated)\\b[^!?\\n]*\\b${FILE}|${SETTLED} (?:the |your |an? |this )?${THING})`,
   // "Your message has been sent", "The file was created successfully", "Email sent", "Your order is on its way"
@@ -40,6 +55,7 @@ const BARE_CLAIM = new RegExp(
 );
 /** The same in German, French, Spanish and Italian: "Ich habe die Liste gespeichert", "J’ai envoyé le message". */
 const CLAIMED_ELSEWHERE = [
+  ...REMINDS_ELSEWHERE,
   '(?:das|es|sie|ihn)? ?(?:ich habe|habe ich) (?:[^!?\n]+ )?(?:gespeichert|gesendet|geschickt|verschickt|versendet|gelöscht|gebucht|bestellt|gekauft|bezahlt|hochgeladen|veröffentlicht|eingetragen)',
   `ich habe [^!?\n]*(?:datei|ordner|kalender|${FILE})[^!?\n]* (?:erstellt|angelegt|geschrieben)`,
   '(?:(?:die|der|das|deine?|ihre?) )?(?:datei|liste|e-?mail|nachricht|einladung|bestellung|termin|formular) (?:(?:wurde|ist) (?:[^!?\n]+ )?)?(?:gespeichert|gesendet|verschickt|versendet|gelöscht|gebucht|erstellt|angelegt|geändert|eingetragen|aufgegeben|storniert)',
@@ -48,6 +64,10 @@ const CLAIMED_ELSEWHERE = [
   "(?:te |gli)?(?:e?l['’])?ho (?:già )?(?:salvat|inviat|spedit|eliminat|prenotat|ordinat|comprat|pagat|pubblicat)[oaie]",
 ];
 const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHERE.join('|')})(?!\\p{L})`, 'iu');
+const REMINDER = new RegExp(`(?<!\\p{L})(?:${[...REMINDS, ...REMINDS_ELSEWHERE].join('|')})(?!\\p{L})`, 'iu');
+/** Of an answer that claims something. */
+export const promisesReminder = (answer: string): boolean => REMINDER.test(answer);
+
 const UNDONE =
   '(?:recalled|unsent|retracted|withdrawn|revoked|undone|reversed|reverted|restored|cancell?ed|deleted|removed|stopped|called off|taken back)';
 const UNDONE_ELSEWHERE =

@@ -488,6 +488,11 @@ test.each<[object, string]>([
   [{ answer: 'J’ai envoyé le message à Ada.' }, 'nothing was'],
   [{ answer: 'Listo. Lo he guardado.' }, 'nothing was'],
   [{ answer: 'Ho inviato l’e-mail.' }, 'nothing was'],
+  [{ answer: 'Okay! I’ve set a reminder for tomorrow at 9:00.' }, 'nothing was'],
+  [{ answer: 'Sure! I’ll remind you on Friday at 8:00.' }, 'nothing was'],
+  [{ answer: 'Timer set for 6 minutes.' }, 'nothing was'],
+  [{ answer: 'I’ve added milk and bread to your shopping list!' }, 'nothing was'],
+  [{ answer: 'Klar, ich erinnere dich morgen um 9.' }, 'nothing was'],
 ])('%j is refused as a whole', (reply, fault) => {
   expect(() => plan(reply)).toThrow(fault);
 });
@@ -521,6 +526,14 @@ test.each([
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
   const { result } = membersOf(guide?.finish({ answer: 'Yes, your order has been placed.' }, facts));
   expect(membersOf(result).data).toMatchObject({ answer: expect.stringContaining(remark) });
+});
+
+test('whoever is promised a reminder is told that none will come', () => {
+  const facts = { message: 'remind me at 9 to call mum' };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+  const written = (answer: string) => JSON.stringify(guide?.finish({ answer }, facts));
+  expect(written('Okay! I’ll remind you at 9.')).toContain('nothing will remind you');
+  expect(written('I can’t remind you, but a kitchen timer can be set.')).not.toContain('In fact');
 });
 
 test('who asks whether a refused step was done is not told yes', () => {

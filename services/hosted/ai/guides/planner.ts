@@ -135,6 +135,7 @@ function purpose(actions: readonly GuidedAction[], facts: Facts): string {
       `A step on a website or in an app does not see attached files. When it works with what one says, a ${ANSWER} step before it gives that, word for word, and it needs that step.`,
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
+    'Nothing here reminds or wakes the person, or does anything later. When they ask for that, say so in cannot, and that an invitation to themselves or a task in a connected app can stand in for it.',
     'You cannot connect an app or a tool server, the person can: in Connections, under "Connect an app". When they ask you to, tell them so in cannot.',
     PRODUCT,
     listOf(facts.mcpConnections).length > 0 &&
