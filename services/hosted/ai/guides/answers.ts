@@ -131,9 +131,24 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       },
     ],
     keepWhole: ['answer'],
-    finish(written, { verificationHistory }) {
+    finish(written, facts) {
+      const { verificationHistory } = facts;
       if (written.checks.length === 0) {
         throw new UnfitReply('checks is empty: give one for each requirement of the request.');
+      }
+      const isShown = ({ satisfied, evidence_basis = '' }: (typeof written.checks)[number]) =>
+        !satisfied || !isOnlyAsked(evidence_basis, facts);
+      const unshown = written.checks.find((check) => !isShown(check));
+      if (unshown) {
+        const reason = `No call in the transcript shows that this was done: ${unshown.requirement}`;
+        const checks = written.checks.map((check) => ({
+          ...check,
+          satisfied: check.satisfied && isShown(check),
+        }));
+        throw new UnfitReply(
+          `${reason}. What the person asked for is no evidence: quote the call or its result, or else it is not satisfied.`,
+          { ...written, checks, reason },
+        );
       }
       // What is missing has no words.
       const checks = written.checks.map(({ evidence_basis, answer_support, ...check }, index) => {
@@ -214,6 +229,19 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
     finish: asWritten,
   }),
 } satisfies OperationGuides;
+
+/**
+ * Whether a quote has the words of the request that no call and no result in a connected app has. Small models take what
+ * was asked for as proof that it was done.
+ */
+function isOnlyAsked(quote: string, { request, evidenceCache }: Facts): boolean {
+  const { extractedData } = membersOf(evidenceCache);
+  const { goal, transcript } = isRecord(extractedData) ? extractedData : {};
+  if (!transcript || !isRecord(goal) || goal.effect !== 'state_change') return false;
+  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));
+  const asked = wordsOf(quote).intersection(wordsOf(textOf(request)));
+  return asked.size > 2 * asked.intersection(wordsOf(JSON.stringify(transcript))).size;
+}
 
 /** Tells milliseconds in hours and minutes: `totalMs` becomes `total`. */
 function withDurations(value: unknown): unknown {

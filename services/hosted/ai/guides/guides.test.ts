@@ -1203,6 +1203,35 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '…' }] })).not.toThrow();
 });
 
+test('what was asked for is no proof that it was done', () => {
+  const transcript = [
+    {
+      tool: 'list_tasks',
+      arguments: {},
+      result: { tasks: [{ id: 18, title: 'Call the dentist', list: 'Health' }] },
+    },
+    { tool: 'complete_task', arguments: { id: 18 }, result: { task: { id: 18, done: true } } },
+  ];
+  const request = 'tick off the dentist and put "thank you card for Dr. Wolf" on my health list';
+  const evidenceCache = { extractedData: { goal: { effect: 'state_change' }, transcript } };
+  const facts: JsonRecord = { request, evidenceCache };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const judge = (evidence_basis: string) => {
+    const check = { requirement: 'Do it', evidence_basis, answer_support: 'Done', satisfied: true };
+    return guide?.finish({ checks: [check], reason: 'Seen.' }, facts).result;
+  };
+  for (const shown of ['The dentist was ticked off', 'done: true', 'It is marked as finished'])
+    expect(judge(shown)).toMatchObject({ acceptance: { accepted: true } });
+  const claimed = 'thank you card for Dr. Wolf on the Health list';
+  expect(() => judge(claimed)).toThrow('no evidence');
+  transcript.push({
+    tool: 'create_task',
+    arguments: { title: 'Thank you card for Dr. Wolf' },
+    result: {},
+  } as never);
+  expect(judge(claimed)).toMatchObject({ acceptance: { accepted: true } });
+});
+
 test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {
   const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts: {}, signal });
   const judge = (satisfied: boolean) => {
