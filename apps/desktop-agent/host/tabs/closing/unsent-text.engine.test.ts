@@ -78,11 +78,13 @@ test('only a text that the person typed, that is still there and not sent, is wo
 
 test('a page whose link leads to a silent site closes and loads again, and is not taken for one that holds a text', async () => {
   let loads = 0;
+  let isDown = true;
   await using site = await startTestSite({
     '/form': (_, response) =>
       void response.end(`${FORM}<a href="/silent">Next</a><output>${++loads}</output>
         <form id="order" method="post" action="/silent"><textarea id="message"></textarea></form>`),
     '/silent': () => {},
+    '/sent': ({ socket }, response) => void (isDown ? socket.destroy() : response.end('Thank you')),
   });
   await using stage = await openTestTabs();
   await stage.openWindow();
@@ -112,6 +114,18 @@ test('a page whose link leads to a silent site closes and loads again, and is no
   expect(await stage.tabs.reloadBrowserPage(tab)).toBe(true);
   const again = '[document.querySelector("output")?.textContent, document.getElementById("message")?.value]';
   await expect.poll(() => tab.view.evaluate(again)).toEqual(['3', TEXT]);
+
+  // Sent at the second try, it is no part of the next message.
+  await tab.view.evaluate('order.action = "/sent"; order.requestSubmit()');
+  await expect.poll(() => tab.lastLoadError).not.toBeNull();
+  isDown = false;
+  const reloading = stage.tabs.reloadBrowserPage(tab);
+  await createPerson(stage.shell).press('Send again');
+  await reloading;
+  await stage.loaded(`${site.origin}/sent`);
+  await stage.host.open({ id: tab.id, url: `${site.origin}/form` });
+  await stage.loaded(`${site.origin}/form`);
+  expect(await tab.view.evaluate(again)).toEqual(['4', '']);
 });
 
 test('a page that only loads again would lose anything that was typed, also a word or in an editor', async () => {

@@ -177,8 +177,9 @@ export function createLeftPages(parts: {
   }
 
   function reloads(tab: Tab): void {
-    // A file may be the answer.
-    if (pagesOf.get(tab.id)?.sending && tab.loadState.snapshot().phase !== 'download') losesPage(tab);
+    // A file may be the answer. And where the site couldn't be reached, what loads anew is the answer, not the form.
+    const isThere = tab.loadState.snapshot().phase !== 'download' && !tab.lastLoadError;
+    if (isThere && pagesOf.get(tab.id)?.sending) losesPage(tab);
   }
 
   function forget(ids: readonly string[]): void {
