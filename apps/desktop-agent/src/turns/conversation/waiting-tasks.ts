@@ -15,6 +15,8 @@ export interface WaitingTask {
   /** What the planner calls it, for this one turn. */
   readonly waitingId: string;
   readonly task: PendingTask;
+  /** It waits for a yes, and nothing that the person says does it. */
+  readonly isProposed?: boolean;
   /** The files that it works with. */
   readonly attachments?: readonly PreparedChatAttachment[];
   /** The automation that it is a step of, and which. */
@@ -40,7 +42,9 @@ export function listWaitingTasks(
   const others = proposed.filter((task) => !isSameTask(task, pendingTask));
   const asked = [
     ...runs.flatMap((run) => run.steps.map(({ id, name, task }) => ({ task, inRun: { run, id, name } }))),
-    ...[...others, pendingTask].flatMap((task) => (task ? [{ task }] : [])),
+    ...[...others, pendingTask].flatMap((task) =>
+      task ? [{ task, isProposed: proposed.some((one) => isSameTask(one, task)) }] : [],
+    ),
   ].map((one, place): WaitingTask => ({ ...one, waitingId: String(place + 1) }));
   // Of an automation the first step is meant before the others.
   const last = newest(asked)[0];

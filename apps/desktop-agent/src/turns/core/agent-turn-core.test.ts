@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonRecord } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
 import { type PlannedTask, parsePlannedTask } from '#shared/turns/plan.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
@@ -910,6 +911,29 @@ test('a task that ends at a failed step tells what it has found out, and names w
   expect(assistantMessage).toMatch(
     /^Nobody knows\.\n\nAn earlier .*\n\nThe rest of this task was not done either: Create local file “list.txt”\./,
   );
+});
+
+test('a step that waited for an answer and is done since is not told as waiting', async () => {
+  const invite: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Invited.' });
+  const { say, plan, told, service } = await openTestCore({ executors: { send_calendar_invite: invite } });
+  const pendingTask = parsePlannedTask({
+    action: 'task_plan',
+    pendingStep: { id: 'invite', task: { action: 'send_calendar_invite', title: 'Tea' } },
+  }) as PendingTask;
+  const { details, ...planned } = taskPlan(
+    step('invite', 'send_calendar_invite', { title: 'Tea' }),
+    step('tell', 'direct_answer', { description: 'Say who comes' }, ['invite']),
+  );
+  plan({ ...planned, details: { ...details, relationship: 'continue_pending' } });
+  service.reply('answerWithOpenAI', answer('Ana comes.'));
+  const note = { action: 'create_workspace_file', path: 'rosa.txt', content: 'Dear Rosa' } as const;
+  const waiting = [
+    { waitingId: '1', task: note, isProposed: true },
+    { waitingId: '2', task: pendingTask },
+  ];
+  await say('At 9', { pendingTask, waiting });
+  const [facts] = told('answerWithOpenAI');
+  expect(JSON.stringify(facts)).toMatch(/has not been done(?!.*Tea).*Dear Rosa.*Invited/);
 });
 
 test.each([

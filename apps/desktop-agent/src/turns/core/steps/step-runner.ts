@@ -32,7 +32,8 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
         planned: { requires_current_data: isOfToday === true },
         hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
         ...(isInformed && { taskEvidence: taskEvidenceContext(evidence) }),
-        turn,
+        // What waited for a sign-in or an answer may have been done by the steps before this one.
+        turn: { ...turn, waiting: (turn.waiting ?? []).filter((one) => one.isProposed || one.inRun) },
       });
     }
     const task = { ...parsePlannedTask(input), ...wordsForOthers(capability, input), action: capability };
