@@ -502,7 +502,7 @@ test.for(ENDS)(
     if (way !== 'the runtime ends') await approved;
     const message = await lastMessage();
     expect(message).toContain('The action may have completed');
-    expect(message).toContain('The rest of this task was not done either: Create local file “list.txt”.');
+    expect(message).toContain('The rest of this task was not done: Create local file “list.txt”.');
     expect(await runtime.approve(proposed)).toMatchObject({ proposal: { state: 'unknown' } });
     response.destroy();
     await approved;

@@ -210,7 +210,7 @@ test('who refuses one step of several is told what else was not done', async () 
   const { approvalToken } = membersOf(membersOf((await say('Do it all')).execution).permission);
   const { body } = await post('/api/permissions/refuse', { approvalToken });
   expect(membersOf(body.proposal).note).toBe(
-    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done either: Create local file “b.txt”, Send email “Lunch” (dan@example.com), “Name the capital of Peru”, Post “Write to Kim (…)”. Ask again for what you still want.',
+    'Proposal discarded. No changes were made.\n\nThe rest of this task was not done: Create local file “b.txt”, Send email “Lunch” (dan@example.com), “Name the capital of Peru”, Post “Write to Kim (…)”. Ask again for what you still want.',
   );
 });
 

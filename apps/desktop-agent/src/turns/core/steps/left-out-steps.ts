@@ -25,7 +25,7 @@ export function leftOutNote(
   const names = left.map(nameOf).join(', ');
   return isStepDone
     ? `The rest of this task may not have been done: ${names}. Check before you ask for it again.`
-    : `The rest of this task was not done either: ${names}. Ask again for what you still want.`;
+    : `The rest of this task was not done: ${names}. Ask again for what you still want.`;
 }
 
 function nameOf({ capability, input }: TaskPlanStep): string {
