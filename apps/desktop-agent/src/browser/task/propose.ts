@@ -12,6 +12,7 @@ import { validateBrowserFormPlan } from '../forms/form-plan.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
 import { unpackBrowserActionBatch } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
+import { withOptionsAsListed } from '../targets/options.ts';
 import { settleCache } from './action-cache.ts';
 import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
@@ -39,7 +40,11 @@ export async function nextProposal(run: BrowserRun, isExhausted: boolean): Promi
   run.batch = null;
   const context = decisionContext(run);
   const tools = context.tools.filter(({ name }) => !isExhausted || name !== BATCH_TOOL);
-  const proposal = await askForStep(run, { ...context, tools });
+  const asked = await askForStep(run, { ...context, tools });
+  const proposal = {
+    ...asked,
+    arguments: withOptionsAsListed(asked.arguments, run.observation.fieldState),
+  };
   if (proposal.tool !== BATCH_TOOL) return proposal;
 
   const isOffered = tools.some(({ name }) => name === BATCH_TOOL);
