@@ -43,6 +43,17 @@ test.each<[JsonRecord, string]>([
   expect(() => decision('step', context).answer({ reason: 'r', message: 'm', ...step })).toThrow(fault);
 });
 
+test('a proof may be called evidence, as the application does when it refuses one', () => {
+  const context = { snapshot: '- cell "10:00" [ref=e7]', completionEvidenceContract: { required: true } };
+  const complete = { status: 'complete', reason: 'r', message: 'm' };
+  const given = { ...complete, evidence: [{ criterion: 'The hours', target: 'e7' }] };
+  expect(decision('step', context).answer(given)).toMatchObject({
+    arguments: JSON.stringify({ evidence: [{ criterion: 'The hours', target: 'e7' }] }),
+  });
+  const told = { ...complete, evidence: 'The page says so.' };
+  expect(decision('step', { snapshot: context.snapshot }).answer(told)).toMatchObject({ status: 'complete' });
+});
+
 test.each<[JsonRecord, JsonRecord, object]>([
   [
     { status: 'action', effect: 'commit' },

@@ -198,7 +198,8 @@ const stepForm = alsoCalled(
     ),
     'asks?': told(flag, 'For blocked: message is a question that only the person can answer.'),
   }),
-  ANSWER_NAMES,
+  // The application's own words for a proof that it refuses call it evidence.
+  { ...ANSWER_NAMES, proof: ['evidence'] },
 );
 
 const nextStep = guide({
