@@ -29,6 +29,8 @@ const REMINDS_ELSEWHERE = [
 ];
 const CLAIMED = [
   ...REMINDS,
+  // "I’ve updated the text in the box"
+  `I(?:['’]ve| have)?${SUCCESSFULLY} (?:${CHANGED}|put|written|wrote|rewritten|rewrote|edited|replaced|filled) [^!?\\n]*\\b(?:in|into|on|out) (?:the|your) (?:[\\w-]+ )?(?:box|field|form|page)`,
   // "I’ve added milk to your shopping list"
   `I(?:['’]ve| have)?${SUCCESSFULLY} (?:added|put) [^!?\\n]* (?:to|on) your (?:[\\w-]+ ){0,2}(?:list|to-?dos?)`,
   // "I saved it", "I have written and saved the list", "I’ve placed your order"

@@ -313,6 +313,18 @@ test('the zone of an invitation is UTC only for those who say so', () => {
   expect(zoneFor('Call Bob at 10 UTC')).toMatchObject({ task: input });
 });
 
+test.each([
+  ['local', 'Europe/Vienna'],
+  ['Berlin', 'Europe/Berlin'],
+  ['New York, USA', 'America/New_York'],
+  // It has several meanings, and the person is asked which.
+  ['BST', 'BST'],
+])('an invitation for the time of "%s" has the zone %s', (timeZone, zone) => {
+  const here: JsonRecord = { schedulingContext: { timeZone: 'Europe/Vienna' } };
+  const steps = [{ action: 'send_calendar_invite', input: { startsAt: '2027-01-05T12:30', timeZone } }];
+  expect(plan({ steps }, { ...everything, ...here })).toMatchObject({ task: { timeZone: zone } });
+});
+
 test('the place of an invitation stands in its description, and a new one takes its place', () => {
   const steps = [{ action: 'send_calendar_invite', input: { location: 'Mario’s', description: 'Lunch!' } }];
   const { task } = membersOf(plan({ steps }));
@@ -422,6 +434,19 @@ test('a file that lacks its text gets that of the step which it needs', () => {
   expect(plan({ steps: [poem, step] })).toMatchObject({ task_plan: { steps: [{}, { input }] } });
 });
 
+test.each(['$steps.file.output.message', '{{file}}'])('a mail with "%s" holds what the file does', (body) => {
+  const file = { ...save('$steps.poem.output.message'), id: 'file' };
+  const letter = {
+    action: 'send_email',
+    input: { recipient: 'bob@a.test', subject: 'Rain', body },
+    needs: ['file'],
+  };
+  const input = { body: '$steps.step1.output.message' };
+  expect(plan({ steps: [poem, file, letter] })).toMatchObject({
+    task_plan: { steps: [{}, {}, { input, dependsOn: ['step2', 'step1'] }] },
+  });
+});
+
 test('a file may be called like a step', () => {
   const input = { path: 'poem.txt', content: '$steps.step1.output.message' };
   const step = {
@@ -491,6 +516,7 @@ test.each<[object, string]>([
   [{ answer: 'Okay! I’ve set a reminder for tomorrow at 9:00.' }, 'nothing was'],
   [{ answer: 'Sure! I’ll remind you on Friday at 8:00.' }, 'nothing was'],
   [{ answer: 'Timer set for 6 minutes.' }, 'nothing was'],
+  [{ answer: 'I’ve updated the text in the box: "Dear neighbours"' }, 'nothing was'],
   [{ answer: 'I’ve added milk and bread to your shopping list!' }, 'nothing was'],
   [{ answer: 'Klar, ich erinnere dich morgen um 9.' }, 'nothing was'],
 ])('%j is refused as a whole', (reply, fault) => {

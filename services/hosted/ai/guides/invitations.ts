@@ -4,12 +4,14 @@ import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { mostlyIn } from '../model/bare-text.ts';
+import { isHere, zoneOfCity } from './step-inputs.ts';
 
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
 /** Many models end every time with a Z, or call every zone UTC. Ten o'clock in Vienna would become eleven. */
-export function withTimeAsTold<Input extends Times>(input: Input, facts: AnyFacts): Input {
+export function withTimeAsTold<Input extends Times>(written: Input, facts: AnyFacts): Input {
   const { message, request, originalRequest, schedulingContext } = facts;
+  const input = withZoneName(written, textOf(membersOf(schedulingContext).timeZone));
   const start = textOf(input.startsAt).trim();
   const isUTC = /^UTC$/i.test(textOf(input.timeZone));
   const [, local, day, hour, z] =
@@ -28,6 +30,14 @@ export function withTimeAsTold<Input extends Times>(input: Input, facts: AnyFact
   // Some do convert it, and then the person has named the hour that it is here.
   if (isSaid(clock.format(instant)) && !isSaid(hour)) return input;
   return { ...input, startsAt: local, timeZone };
+}
+
+/** "local" and "Berlin" are no names of zones, and the person would be asked for a city that they have told. */
+function withZoneName<Input extends Times>(input: Input, zoneHere: string): Input {
+  const place = textOf(input.timeZone).trim();
+  if (!place || isTimeZoneName(place)) return input;
+  const timeZone = isHere(place) ? zoneHere : zoneOfCity(place);
+  return timeZone === undefined ? input : { ...input, timeZone };
 }
 
 /** The guests read the place in the description: an invitation has no other member for it. */

@@ -66,7 +66,7 @@ const ADVICE: Readonly<Record<string, string>> = {
   premature_block: 'Try these reading tools before you give up.',
   read_batch_limit: 'No more reads. Complete now with what you have.',
   unverified_completion:
-    'Your answer was not accepted, for this reason. Mend it; with needsNewRead, read what is missing first.',
+    'Your answer was not accepted, for this reason. Mend it, or make the call that is missing; with needsNewRead, read what is missing first.',
   duplicate_call:
     'That call was made already. Use its result. Only when the person wants the same change more than once, give it again.',
   invalid_evidence_selection: `${PROVIDER_EVIDENCE_TOOL} needs reference, path, offset and limit.`,

@@ -177,19 +177,26 @@ function daysAfter(today: string, day: string): number {
   throw new UnfitReply(`dayOffset must be the number of days after today (${today}), not "${day}".`);
 }
 
+/** "local", "the user's time zone" */
+export const isHere = (place: string): boolean => /^\W*(?:the )?(?:local|current|here|my|user)/i.test(place);
+
+/** The zone that is called after a city: "Berlin", "New York, USA". */
+export function zoneOfCity(place: string): string | undefined {
+  const city = fold(place.split(',')[0] ?? '');
+  return Intl.supportedValuesOf('timeZone').find((zone) => fold(zone.split('/').at(-1) ?? '') === city);
+}
+
 /** Without a zone that it knows, the application tells the time of this place as if it had been asked for. */
 function timeZoneOf(place: string): string | undefined {
   if (isTimeZoneName(place)) return place;
-  if (/^(?:local|current|here|my|user)/i.test(place)) return undefined;
-  const city = fold(place.split(',')[0] ?? '');
-  const known = Intl.supportedValuesOf('timeZone').find(
-    (zone) => fold(zone.split('/').at(-1) ?? '') === city,
-  );
+  if (isHere(place)) return undefined;
+  const known = zoneOfCity(place);
   if (known) return known;
   throw new UnfitReply(`timeZone must be an IANA name such as "Europe/Oslo", not "${place}".`);
 }
 
 const WRITER = 'direct_answer' satisfies ActionId;
+const FILE = 'create_workspace_file' satisfies ActionId;
 
 /** Where the text goes that an earlier step has written. */
 const TEXT_OF: Readonly<Record<string, string>> = {
@@ -215,6 +222,8 @@ export function connectSteps(
   const places = placesOf(steps, finished);
   const known = new Set([...places.keys(), ...finished]);
   const isWriter = (place: number | undefined) => steps[place ?? -1]?.action === WRITER;
+  /** What the files hold that the steps before it create. */
+  const contents = new Map<number, string>();
 
   return steps.map(({ action, input: written = {}, needs = [] }, index) => {
     const given: JsonRecord = written;
@@ -230,6 +239,7 @@ export function connectSteps(
       return place === undefined ? [] : [stepId(count + place)];
     });
     const input = { ...own, ...informed(action, own, needs) };
+    if (action === FILE && typeof own.content === 'string') contents.set(index, own.content);
     return { input, dependsOn: [...new Set([...needed, ...referencedTaskPlanStepIds(input)])] };
   });
 
@@ -266,6 +276,9 @@ export function connectSteps(
 
     const refer = (_: string, name: string, path: string) => {
       const place = places.get(name);
+      // "Created pancakes.txt" is what the step says to the person, and no mail.
+      const content = HOLDS_TEXT.has(member) && /^(?:\.message)?$/.test(path) && contents.get(place ?? -1);
+      if (content) return content;
       // Only a source may be a record. A file or a mail would hold its JSON.
       const part = isWriter(place) || (!path && member !== SOURCE) ? '.message' : path;
       return place === undefined

@@ -53,7 +53,7 @@ export const TIME_INVALID = askAgain(
 /** What to ask before an invitation's time can be relied on; null when it is clear. */
 export function questionAboutTime({ timeZone, startsAt }: CalendarInviteTiming) {
   if (!isTimeZoneName(timeZone)) {
-    const message = `I can’t tell which time zone “${timeZone}” is. In which city is that the time? Nothing was saved or sent.`;
+    const message = `I can’t tell which time zone “${timeZone}” is. Which big city has the same time, such as London or New York? Nothing was saved or sent.`;
     return askAgain('calendar_time_invalid', 'timeZone', message);
   }
   return Number.isNaN(startsAt) ? TIME_INVALID : null;
