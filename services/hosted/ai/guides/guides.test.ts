@@ -718,7 +718,7 @@ const meet = (attendees: string, day: number) => ({
 test.each<[string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }]>([
   [
     'new_task',
-    'and tell tom@a.test his car is ready',
+    'and tell tom@a.test his car is ready today instead',
     rent,
     mail('tom@a.test', 'Car', 'Hi Tom, it is ready'),
   ],
@@ -1191,6 +1191,9 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
   expect(guide?.finish(call, facts).result).toMatchObject({
     tool: { name: 'add' },
     arguments: { amount: 12.5, kind: 'food', id: '007', paid: false, tags: ['tea'] },
+  });
+  expect(guide?.finish({ ...call, tool: 'Ledger.add' }, facts).result).toMatchObject({
+    tool: { name: 'add' },
   });
 });
 
