@@ -1235,6 +1235,7 @@ test('an id that nobody has named is looked up before its record is changed', ()
 
 const PLAN = '# Beds\n| 1 | Carrots | March |\n| 2 | Beans | May |\n| 3 | Kale | July |\n| 4 | Leek | June |';
 const GARLIC = PLAN.replace('Kale', 'Garlic');
+const PIECES = GARLIC.split(/(?<=March)/).map((result) => ({ tool: 'read', result }));
 const MEMBER = { id: 4, name: 'Sara', address: { street: 'Hamngatan 6', zip: '111 47' }, boats: ['Linnea'] };
 
 test.each<[string, string, JsonRecord, JsonRecord, boolean]>([
@@ -1243,6 +1244,7 @@ test.each<[string, string, JsonRecord, JsonRecord, boolean]>([
   ['a new page', 'add_note', { content: GARLIC }, {}, false],
   ['a member of the record', 'update', { id: 4, name: 'Sara', boats: ['Linnea', 'Ro'] }, {}, false],
   ['what has just been read', 'save', { content: GARLIC }, { transcript: [{ result: GARLIC }] }, false],
+  ['what was read in pieces', 'save', { content: GARLIC }, { transcript: PIECES }, false],
   ['what waits', 'save', { content: GARLIC }, { context: { proposedCall: { content: GARLIC } } }, false],
   ['what the person wrote', 'save', { content: GARLIC }, { request: `Make it so: ${GARLIC}` }, false],
 ])('only what an app may hold otherwise by now has to be read anew: %s', (_, name, args, told, isOld) => {

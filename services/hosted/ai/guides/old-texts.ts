@@ -3,9 +3,12 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { partsOf } from '#shared/ai/told-words.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 
-/** So many words in a row, and so many such rows, no other text shares by chance, or because a line was taken out again. */
 const WORDS_IN_ROW = 4;
-const MOST_ROWS = 8;
+/**
+ * So many successive rows no new text shares by chance. Where a line was taken out again, or where one piece of a page ends
+ * and the next was read, there are fewer.
+ */
+const MOST_ROWS = 6;
 
 /** Such a tool replaces nothing. */
 const ADDS = /(?:^|[._-])(?:add|append|create|insert|new|post|reply|send)(?![a-z])/;
@@ -27,15 +30,19 @@ export function repeatsOldText({ tool, arguments: args }: Call, facts: AnyFacts)
     const { role, text, content } = membersOf(message);
     return { isPersons: role === 'user', ...partsOf(textOf(text || content)) };
   });
-  const shown = rowsIn(messages.map((message) => message.shown));
+  const shown = new Set(rowsIn(messages.map((message) => message.shown)));
   if (shown.size === 0) return false;
-  const known = rowsIn([asked, told, messages.filter(({ isPersons }) => isPersons)]);
-  return [...rowsIn(args)].filter((row) => shown.has(row) && !known.has(row)).length >= MOST_ROWS;
+  const known = new Set(rowsIn([asked, told, messages.filter(({ isPersons }) => isPersons)]));
+  let successive = 0;
+  return rowsIn(args).some((row) => {
+    successive = shown.has(row) && !known.has(row) ? successive + 1 : 0;
+    return successive === MOST_ROWS;
+  });
 }
 
 /** In texts and in JSON within them alike. */
-function rowsIn(value: unknown): ReadonlySet<string> {
+function rowsIn(value: unknown): string[] {
   const text = JSON.stringify(value ?? '').replace(/\\+[nrt]/g, ' ');
   const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  return new Set(words.slice(WORDS_IN_ROW - 1).map((_, at) => words.slice(at, at + WORDS_IN_ROW).join(' ')));
+  return words.slice(WORDS_IN_ROW - 1).map((_, at) => words.slice(at, at + WORDS_IN_ROW).join(' '));
 }

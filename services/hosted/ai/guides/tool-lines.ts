@@ -42,7 +42,7 @@ const COMPLEX = [
   ...['oneOf', 'anyOf', 'allOf', 'not', 'if', 'const'],
   ...['$ref', '$defs', 'definitions', 'patternProperties'],
 ];
-const isComplex = (rules: JsonRecord) => COMPLEX.some((rule) => Boolean(rules[rule]));
+const isComplex = (rules: JsonRecord) => COMPLEX.some((rule) => Object.hasOwn(rules, rule));
 const MOST_CHOICES = 20;
 
 /** The keys of a keyboard need not be named one by one. */
