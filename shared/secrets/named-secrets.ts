@@ -1,6 +1,6 @@
 // Secrets that stand right where a text says what they are: "door code: 4711", "the password for the house is kettle25",
 // "4711 is my PIN". Any text is searched for them, also an answer or a page, where nothing else may be taken for one.
-import { ANY_LOCK, IS, ON_PAGE, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from './secret-names.ts';
+import { ANY_LOCK, IS, NAMES, ON_PAGE, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from './secret-names.ts';
 import { looksSecret } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
@@ -23,7 +23,8 @@ const WORD = new RegExp(
     String.raw`\[[^\]\n]*\]`,
     SPELLED,
     String.raw`(?<![^\s"'„“(#])(?:[A-Z]-)?\d{1,7}(?:(?:-\d{2,7}|(?:-\d{1,7}){2,})|(?: \d{1,7})+)(?![\p{L}\d€$%]|[.,:/-]\d)`,
-    String.raw`(?<=["“„«\x60])[^\s"“”„«»\x60,;:)][^"“”„«»\x60\n]{2,60}(?=["“”»\x60])`,
+    // Between quotes may be a sentence, too.
+    String.raw`(?<=["“„«\x60])(?![^"”»\x60\n]*(?<!\p{L})(?:is|ist|code|pin|password|passwort|wi-?fi|wlan) )[^\s"“”„«»\x60,;:)][^"“”„«»\x60\n]{2,60}(?=["“”»\x60])`,
     String.raw`(?:[^\s"“”„«»()[\]|\x60\\\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]|\\(?!"))+`,
   ].join('|'),
   'giu',
@@ -101,6 +102,7 @@ const TOLD_BEHIND = new RegExp(
 const TOLD_BEFORE = new RegExp(
   [
     String.raw`^["'”“*\x60]*(?:,?[ \t]+(?:thats|(?:that|it)['’]s)[ \t]+|[ \t]+(?:${IS}|=|as|als|for|in|into)[ \t]+|[ \t]+(?=(?:an?|eine?)[ \t]))(?:(?:the|an?|eine?|my|your|our|der|die|das|mein|dein|mon)[ \t]+)?(?:[\p{L}-]+[ \t]+){0,2}[\p{L}-]*?${NAME}`,
+    String.raw`^[ \t]+(?:still )?opens? (?:\p{L}+ )?${ANY_LOCK}`,
     String.raw`^[ \t]+to (?:verify|confirm|authenticate|(?:log|sign) ?in)(?!\p{L})`,
   ].join('|'),
   'iu',
@@ -114,11 +116,18 @@ const GOES_ON = new RegExp(
   String.raw`^["'”“*\x60#).!]*(?:(?:[ \t,;/(]|(?<!\p{L})(?:and|or|not|but|then|now|maybe|it|is|was|instead|of|to|und|oder|nicht|sondern|dann|jetzt|statt|auf)(?!\p{L})|['’]s|->|→|${ANY_LOCK})+|[^\n\d]{0,30}(?<!\p{L})(?:change|make|set|ändere?|setze?) (?:it|that|es|sie|das) (?:to|auf|in|zu) )["'„“(]?$`,
   'iu',
 );
+/** A line of somebody's notes: "Gate 7719#", "PIN bank 4486" */
+const NOTED = new RegExp(
+  String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy)|${NAMES.digits})(?: \p{L}+)? $`,
+  'iu',
+);
+const ENDS_LINE = /^#?[ \t]*(?:\n|$)/;
 export const PHONE_NUMBER = /^0\d{8,}$/;
 
 export const isTold = ({ word, before, after, between }: Candidate) =>
   TOLD_BEHIND.test(before) ||
   TOLD_BEFORE.test(after) ||
+  (ENDS_LINE.test(after) && NOTED.test(before)) ||
   (LISTED.test(before) && !YEAR.test(word)) ||
   (GOES_ON.test(between) && !PHONE_NUMBER.test(word));
 

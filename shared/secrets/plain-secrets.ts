@@ -54,7 +54,7 @@ const FROM_TO = new RegExp(
 );
 /** "Wifi password sunflower, breakfast at 8", "login is admin admin" */
 const IN_PASSING = new RegExp(
-  String.raw`((?:^|[.,;:\n][ \t]*)(?:(?:set|use|my|the|our|mein|das)[ \t]+){0,2}(?:\p{L}+[ -])?${PASSWORD}[ \t]+|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{L}{4,})(?=[.,;!]|\s*(?:$|\n)|[ \t]+(?:and|und|doesn|isn|does not|no longer|geht|funktioniert))`,
+  String.raw`((?:^|[.,;:\n][ \t]*)(?:(?:set|use|my|the|our|mein|das)[ \t]+){0,2}(?:\p{L}+[ -])?${PASSWORD}[ \t]+|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{L}{4,})(?=[.,;!]*(?:$|\n)|[.,;!]+\s|[ \t]+(?:and|und|doesn|isn|does not|no longer|geht|funktioniert))`,
   'giu',
 );
 

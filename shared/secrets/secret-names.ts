@@ -83,8 +83,8 @@ export const OTHER_CODES =
 export const OTHER_NOUNS =
   '(?:pages?|screens?|managers?|generators?|lists?|resets?|polic(?:y|ies)|counts?|lines?|reviews?|expiry|problems?|issues?|protection|strength|recovery|security|hints?|help|history|length|checks?|prompts?)(?![a-z])';
 
-/** Any code but those. */
-export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?![a-z]| review)`;
+/** Any code but those, and that of an error. */
+export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review)`;
 /** How people speak of a secret. */
 const SPOKEN_OF = [
   SECRET_NAMES,
@@ -99,7 +99,7 @@ export const IN_MESSAGE = [
   ...SPOKEN_OF,
   SECRET_CODE,
   String.raw`(?<![a-z])(?:sign \w+ in|router|admin|root|username|benutzername|connecte[rz]?|iniciar? sesión|entrar? con)(?![a-z])`,
-  String.raw`(?<![a-z])(?:passwords|pins)(?=[)?.!]|\s*$)|(?<![a-z])gets? in(?:side)?(?=[,:]? (?:with|using|use) )|^\s*[\w.@+-]+ \/ (?=\S+\s*$)`,
+  String.raw`(?<![a-z])(?:create|open|make) (?:me )?an? (?:new )?account(?![a-z])|(?<![a-z])(?:passwords|pins)(?=[)?.!]|\s*$)|(?<![a-z])gets? in(?:side)?(?=[,:]? (?:with|using|use) )|^\s*[\w.@+-]+ \/ (?=\S+\s*$)`,
   '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
   String.raw`(?<![a-z])(?:key|schlüssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]*$)`,
 ].join('|');

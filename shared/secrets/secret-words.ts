@@ -6,7 +6,7 @@ const REMARK = whole(
   '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
   'weak|strong|secure|safe|empty|lost|stolen|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
-  'hold|press|open|click|tap|select|never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
+  'name|hold|press|open|click|tap|select|never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
   'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',

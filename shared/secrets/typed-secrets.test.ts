@@ -79,6 +79,7 @@ test.each([
   'Is the door code still {4471}? Why doesn’t my password {Kettle24} work?',
   'Can you change my pin? old one {4471} new one {5582}',
   'Change my password on shop.example. Use {Kettle24}.',
+  'Does {4471} still open the gate?',
 ])('asking tells a secret only where it is named: %j', (text) => findsTheMarked(text));
 
 test.each([
@@ -89,6 +90,8 @@ test.each([
   'wifi password {sunflowergarden}, breakfast at 8',
   'user root, password {toor}',
   'login is admin {admin}',
+  'Text Ben "the key is under the pot, code {4471}"',
+  'create an account for me, password {Moos!44}',
   'The bike lock is {884}',
   'my alarm is {4711} and the safe {0815}',
   // Of a long message each short line counts.
@@ -102,6 +105,8 @@ test.each([
   'print(price(1204, "DE")) prints the net price 1204, since the code for Germany is DE.',
   '| Product | Code | Price |\n|---|---|---|\n| Tea | 4711 | 1299 |',
   'The note says: wifi {Kettle24}, door code {4471}, alarm code {5582}. He comes at 1830 and gets 4500 yen.',
+  'House notes\n\nGate {7719}#\nKey safe {5127}\nPIN Handy {4485}\nKundennummer 20391',
+  'Login failed for user lea44 (code 4004) at line 1204.',
   '- Key box: {8120}\n- Wifi password: {Kettle24}\n- Arrival: 1615',
   'The code for the house is {4471}. {593017} is the code that you need to sign in.',
 ])('an answer or a page tells only what it names: %j', (text) => {
