@@ -32,3 +32,24 @@ test('the service judges a banner by its labels without a model, and a failure i
   expect(await call('POST', '/api/cookies/instruction', long)).toMatchObject({ body: { result: null } });
   expect(await call('POST', '/api/cookies/cookie-roles', long)).toMatchObject({ status: 413 });
 });
+
+test('an instruction that the person stops is not waited for', async () => {
+  const { service, call } = await startTestRuntime();
+  const { promise: asked, resolve: begin } = Promise.withResolvers<void>();
+  service.reply('interpretCookieInstruction', () => {
+    begin();
+    return new Promise(() => {});
+  });
+  const current = {
+    enabled: true,
+    answer: 'off',
+    blockCookies: true,
+    policy: '',
+    siteRules: {},
+    allowedSites: [],
+  };
+  const answer = call('POST', '/api/cookies/instruction', { message: 'Reject them', current });
+  await asked;
+  answer.abandon();
+  expect(await answer).toMatchObject({ body: { result: null } });
+});

@@ -1,6 +1,7 @@
 // What the Cookie Agent asks the hosted AI, and whether it may.
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { failureFacts } from '#shared/coded-error.ts';
+import { withRequestCancellation } from '../execution/request-cancellation.ts';
 import { ensureHostedAccess } from '../hosted/access/ensure-hosted-access.ts';
 import type { Credentials } from '../hosted/credentials/credentials.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
@@ -68,7 +69,10 @@ export function createCookieRouteHandler({
     async 'POST /api/cookies/instruction'(request, reply) {
       const { message, current } = readJsonRequest(request, INSTRUCTION_BODY_LIMIT_BYTES);
       const facts = { message, current } as AIOperationFacts<'interpretCookieInstruction'>;
-      sendJson(reply, 200, await ask(() => ai.interpretCookieInstruction(facts), { interactive: true }));
+      // The person may stop it.
+      const interpret = () =>
+        withRequestCancellation(request.signal, () => ai.interpretCookieInstruction(facts));
+      sendJson(reply, 200, await ask(interpret, { interactive: true }));
     },
   });
 }

@@ -141,7 +141,7 @@ What merely closes a first notice dismisses it; what leaves a view of settings w
     purpose: `Change the cookie settings as the person says. Give only the members that change, and tell in reply what you did.
 protection is how much blockCookies blocks: strict also takes every third-party cookie and social tracking.
 answer is for all sites. To leave the banners of one site open say so in policy, a text, beside what current holds there.
-When you are not sure what they want, set understood to false and ask.`,
+When you are not sure what they want, set understood to false and ask. You see only this one message, neither what was said before nor what was changed: never ask for a yes or a single word, but have them say the whole wish again in one sentence, and give them one to use.`,
     form: record({
       understood: flag,
       'enabled?': flag,

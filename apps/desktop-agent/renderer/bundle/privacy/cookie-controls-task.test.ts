@@ -12,7 +12,7 @@ const SETTINGS: CookieControlsSettings = {
   blockCookies: { enabled: false, keepNecessary: true, allowedSites: ['bank.example'] },
 };
 
-function instruct(result: object, signal = new AbortController().signal) {
+function instruct(result: object | null, signal = new AbortController().signal) {
   const updateCookieControls = vi.fn(async () => SETTINGS);
   const turn = cookieControlsTask.createTurn({
     bridge: { getCookieControls: async () => SETTINGS, updateCookieControls },
@@ -80,8 +80,11 @@ test('a policy that was saved while the agent thought about another change stays
   expect(updateCookieControls.mock.calls).toEqual([[both]]);
 });
 
-test('a stopped turn changes nothing', async () => {
-  const { answer, updateCookieControls } = instruct({ ...understood, enabled: false }, AbortSignal.abort());
-  await expect(answer).rejects.toMatchObject({ name: 'AbortError' });
-  expect(updateCookieControls).not.toHaveBeenCalled();
-});
+test.each([{ ...understood, enabled: false }, null])(
+  'a stopped turn changes nothing, whatever the answer %j',
+  async (result) => {
+    const { answer, updateCookieControls } = instruct(result, AbortSignal.abort());
+    await expect(answer).rejects.toMatchObject({ name: 'AbortError' });
+    expect(updateCookieControls).not.toHaveBeenCalled();
+  },
+);

@@ -70,13 +70,14 @@ async function followInstruction(
     signal,
   });
   const answer = await response.json();
+  // The user may have used the controls meanwhile.
+  const current = await bridge.getCookieControls();
+  signal.throwIfAborted();
   const said: WrittenCookieSettings = membersOf(response.ok && answer.ok && answer.result);
   if (!isFilledText(said.reply)) return null;
   if (said.understood !== true) return said.reply;
 
-  // The user may have used the controls meanwhile.
-  const patch = cookieSettingsPatch(told, await bridge.getCookieControls(), said);
-  signal.throwIfAborted();
+  const patch = cookieSettingsPatch(told, current, said);
   const unknown = unknownCookieSites(said);
   const reply = unknown.length > 0 ? `${said.reply}\n\n${notKept(unknown)}` : said.reply;
   if (Object.keys(patch).length === 0) return reply;
