@@ -87,6 +87,41 @@ it('keeps the answer to a task that the user has left, and lets it join the view
   expect(page.history.restoreTaskHistory).not.toHaveBeenCalled();
 });
 
+it('asks for what an automation needs when the user has come back before the answer', async () => {
+  let answer = (_result: object) => {};
+  const continueWorkflowRun = vi.fn();
+  const { engine, session, page, saved, tabs } = openTestEngine(
+    () => new Promise((reply) => (answer = reply)),
+    { continueWorkflowRun },
+  );
+  const turn = engine.runAgentTurn('One');
+  await vi.waitFor(() => expect(saved).toHaveLength(1));
+  await new Promise(requestAnimationFrame);
+  session.patch({ sessionEpoch: session.snapshot().sessionEpoch + 1 });
+  const currentBrowserUrl = tabs.documentUrl(session.snapshot().currentTaskId ?? '');
+  page.browserSessionState.patch({ currentBrowserUrl });
+  answer(done('Late'));
+  await turn;
+  expect(page.history.restoreTaskHistory).toHaveBeenCalledOnce();
+  expect(continueWorkflowRun).toHaveBeenCalledOnce();
+});
+
+it('asks for that also in a task that began in a tab behind the one on screen', async () => {
+  const continueWorkflowRun = vi.fn();
+  const { engine } = openTestEngine(() => done('One more thing'), {
+    continueWorkflowRun,
+    taskLifecycle: {
+      captureTaskOutput: () => ({ isProjected: () => true }),
+      clearTaskInteractions: () => undefined,
+      taskPresentationContract: () => undefined,
+      drainQueuedFollowUps: () => false,
+    },
+    browserNavigationActions: { renderOpenBrowserPages: () => undefined, selectedTaskStays: () => true },
+  } as never);
+  await engine.runAgentTurn('One', { startsUnseen: true });
+  expect(continueWorkflowRun).toHaveBeenCalledOnce();
+});
+
 it('keeps an answer that the user turned away from while its page was opened', async () => {
   const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
   const { engine, session, tabs, saved, page } = openTestEngine(() => ({ ...done('Found'), execution }), {

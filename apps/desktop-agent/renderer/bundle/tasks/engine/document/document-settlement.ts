@@ -36,7 +36,9 @@ export function createDocumentSettlement(
       phase = 'saving';
       await storage.store(turn, settled);
       phase = 'projecting';
-      await storage.project(turn);
+      const isShown = await storage.project(turn);
+      // The turn has not let go of its task yet, so that the restore left this to it.
+      if (isShown && !turn.options.execute) page.continueWorkflowRun?.(result, turn.taskId);
     } catch (failure) {
       report(turn, phase, failure);
       await keepAnyway(turn, result, phase);

@@ -22,8 +22,8 @@ export function createDocumentStorage({
     /** Draws the task anew from what its tab keeps, if it is the one on screen, and nothing covers it or is about to. */
     async project({ taskId, options, tab, isDocumentOpen }: DocumentTurn) {
       const isProjected = taskLifecycle.captureTaskOutput(taskId)?.isProjected();
-      if (!isDocumentOpen() || !isProjected || !browserNavigationActions.selectedTaskStays()) return;
-      await history.restoreTaskHistory(taskId, {
+      if (!isDocumentOpen() || !isProjected || !browserNavigationActions.selectedTaskStays()) return false;
+      return history.restoreTaskHistory(taskId, {
         taskTab: true,
         givesWay: true,
         instantTabSwitch: true,

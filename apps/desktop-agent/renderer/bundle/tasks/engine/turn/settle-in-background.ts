@@ -20,7 +20,9 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     const safe = { ...settled, result: history.historySafeResult(result) };
     await history.saveTaskHistory(safe).catch(() => null);
     if (isLatest(turn) && isProjectedAgain(turn)) {
-      await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
+      const isShown = await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
+      // The turn has not let go of its task yet, so that the restore left this to it.
+      if (isShown && !options.execute) page.continueWorkflowRun?.(result, taskId);
     }
     if (options.execute) await page.todos.taskEnded(taskId, result).catch(() => null);
     await history.refreshTaskSwitcher();
