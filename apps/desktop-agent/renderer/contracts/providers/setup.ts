@@ -6,6 +6,7 @@ import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiRequest } from '../globals/api.ts';
 import type { TaskInteractions } from '../tasks/conversation/task-interaction.ts';
 import type { TaskOutputs } from '../tasks/conversation/task-output.ts';
+import type { TaskSessionSnapshot } from '../tasks/task-session.ts';
 import type { TaskResult } from '../tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../workflows/operations.ts';
 
@@ -50,10 +51,12 @@ export interface InlineJiraSources {
   readonly interactions: Pick<TaskInteractions, 'captureTaskInteraction' | 'isTaskInteractionCurrent'>;
   readonly outputs: TaskOutputs;
   readonly workflows: Pick<WorkflowRunOperations, 'handleWorkflowRun' | 'workflowRunTaskResult'>;
-  currentTask(): { readonly currentTaskId: string | null };
+  currentTask(): Pick<TaskSessionSnapshot, 'currentTaskId' | 'currentExecution'>;
   resumeRun(runId: string): Promise<WorkflowRun>;
   /** Says in the task's header that it waits for the form. */
   showWaiting(): void;
+  /** Brings the latest answer into view, with the form below it. */
+  showEnd(): void;
   taskEnded(taskId: string, result: TaskResult): Promise<unknown>;
   /** Tells other windows that the task waits no more. */
   withdrawInteraction(taskId: string): void;

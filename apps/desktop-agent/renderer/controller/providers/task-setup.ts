@@ -62,6 +62,9 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
       page.taskView.setTaskState('Jira setup needed', 'is-needs-input');
       view.statusEl.textContent = 'Jira setup needed to continue';
     },
+    // The answer itself scrolls into view with the next frame.
+    showEnd: () =>
+      void requestAnimationFrame(() => page.conversation.settleCompletedConversationViewport(true)),
     taskEnded: (taskId, result) => page.todos.taskEnded(taskId, result).catch(() => null),
     withdrawInteraction: (taskId) => void host?.publishTaskInteraction?.(taskId, null).catch(() => null),
     sendToOwner: async (taskId, values) =>

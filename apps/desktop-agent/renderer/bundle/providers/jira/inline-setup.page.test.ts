@@ -7,6 +7,8 @@ test('the form keeps what was typed while its task is shown again, and is new wh
   document.body.innerHTML = '<div id="task-inline-jira-setup"></div>';
   const owner = { taskId: 'task', epoch: 0 };
   let currentTaskId = 'task';
+  let workflowRunId = 'run';
+  const showEnd = vi.fn();
   const resumeRun = vi.fn(async () => ({}));
   const setup = createInlineJiraSetup(
     {
@@ -17,7 +19,8 @@ test('the form keeps what was typed while its task is shown again, and is new wh
       },
       outputs: { capture: () => ({}), commitResult: vi.fn() },
       workflows: { handleWorkflowRun: async () => ask(), workflowRunTaskResult: () => ({}) },
-      currentTask: () => ({ currentTaskId }),
+      currentTask: () => ({ currentTaskId, currentExecution: { workflowRunId } }),
+      showEnd,
       resumeRun,
       showWaiting() {},
       withdrawInteraction() {},
@@ -43,10 +46,12 @@ test('the form keeps what was typed while its task is shown again, and is new wh
   }
   expect(field('siteUrl')?.value).toBe('https://acme.atlassian.net');
   fill('apiToken', 'half a token');
-  // Something else is asked in between.
+  // Something else is asked in between, whose answer stays in view.
   setup.closeInlineJiraSetup('task');
   expect(field('siteUrl')).toBeNull();
+  workflowRunId = '';
   ask();
+  expect(showEnd).toHaveBeenCalledOnce();
   expect([field('siteUrl')?.value, field('apiToken')?.value]).toEqual([
     'https://acme.atlassian.net',
     'half a token',

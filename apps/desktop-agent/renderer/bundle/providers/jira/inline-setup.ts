@@ -57,7 +57,8 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
       isTransferred,
     };
     const known = waitingByTask.get(taskId);
-    if (known?.runId === runId && !known.hasResumed) {
+    const isKept = known?.runId === runId && !known.hasResumed;
+    if (isKept) {
       // The form stays, with whatever the user has typed in it.
       known.asking = asking;
       if (known === shown) sources.showWaiting();
@@ -66,6 +67,8 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
       waitingByTask.set(taskId, { taskId, runId, workflowName: name, asking });
     }
     followCurrentTask();
+    // The latest answer points to the form. Below any other one it only goes on waiting.
+    if (!isKept && currentTask().currentExecution?.workflowRunId === runId) sources.showEnd();
   }
 
   function closeInlineJiraSetup(taskId: string): void {

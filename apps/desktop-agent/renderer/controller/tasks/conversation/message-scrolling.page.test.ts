@@ -126,6 +126,19 @@ test('at the end of a turn the approval that waits comes into view, not the mess
   expect(shown).toEqual([approval]);
 });
 
+test.each([
+  ['comes into view', 900, 112],
+  ['comes into view as far as the answer stays there', 1800, 588],
+  ['moves nothing when it is there', 750, 0],
+])('the form below an answer %s', (_name, end, scrollTop) => {
+  document.body.innerHTML = '<main><p></p><div id="task-inline-jira-setup"><form></form></div></main>';
+  const scroller = place(document.querySelector('main'), 0, 800);
+  place(document.querySelector('form'), 710, end);
+  const answer = place(document.querySelector('p'), 600, 700);
+  scrollingIn(scroller, answer).settleCompletedConversationViewport(false);
+  expect(scroller.scrollTop).toBe(scrollTop);
+});
+
 test('the answers to a review in the first message come into view, also in a small window', () => {
   document.body.innerHTML = '<main><article><section class="action-review"></section></article></main>';
   const scroller = place(document.querySelector('main'), 0, 400);

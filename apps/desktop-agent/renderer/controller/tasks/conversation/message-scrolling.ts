@@ -49,6 +49,15 @@ export function createMessageScrolling({
     );
   }
 
+  /** As much of what stands below a message as there is room for. */
+  function scrollTogetherIntoView(message: Element | null | undefined, below: Element): void {
+    scrollTo(
+      message,
+      (shown, scroller) => Math.min(startOffset(shown, scroller), Math.max(0, missingPart(below, scroller))),
+      true,
+    );
+  }
+
   return Object.freeze({
     scrollConversationMessageStartIntoView,
     scrollConversationMessageIntoView,
@@ -139,7 +148,9 @@ export function createMessageScrolling({
       if (!isFollowUp && !isRead) resetViewportPosition();
       const latest = conversation.lastMessageElement();
       const review = latest?.querySelector('.action-review');
+      const form = document.querySelector('#task-inline-jira-setup > form');
       if (review) scrollConversationMessageIntoView(review);
+      else if (form && !isRead) scrollTogetherIntoView(latest, form);
       else if (!isFollowUp || isRead) return;
       else if (alignLatestMessageStart) scrollConversationMessageStartIntoView(latest);
       else if (!latest?.matches('.is-progressively-revealing')) scrollConversationMessageIntoView(latest);
