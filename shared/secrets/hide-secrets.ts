@@ -4,8 +4,9 @@ import { partsOf, withShown } from '../ai/told-words.ts';
 import { isRecord, textOf } from '../checks.ts';
 import { codedError } from '../coded-error.ts';
 import { parseJson, withTextsOf } from '../parse-json.ts';
+import { isOwnWords } from './secret-members.ts';
 import { SECRET_NAMES } from './secret-names.ts';
-import { MASK, secretsIn } from './typed-secrets.ts';
+import { MASK, secretsInMessage, secretsInText } from './typed-secrets.ts';
 
 /** Models write one as their sentence wants it: "Hidden-secret-1 is …", "HIDDEN SECRET 1". */
 const STAND_IN = /(?<![a-z\d])hidden[\s_\\\p{Pd}]{1,2}secret[\s_\\\p{Pd}]{1,2}(\d{1,4})(?!\d)/giu;
@@ -40,7 +41,7 @@ export function hideSecrets<Question>(
     hidden.add(secret);
     return `hidden-secret-${spokenOf + secrets.indexOf(secret) + 1}`;
   };
-  const hide = (text: string, name?: string) => replace(text, standInFor, name);
+  const hide = (text: string, name?: string, isOwn?: boolean) => replace(text, standInFor, name, isOwn);
   const show = (text: string) =>
     text.replace(STAND_IN, (standIn, number) => {
       const meant = secrets[Number(number) - spokenOf - 1] ?? '';
@@ -74,20 +75,25 @@ export function refuseSecretsInAddresses(answer: unknown, question: unknown): vo
   });
 }
 
-/** A copy of any data with something else in place of each secret that one of its texts tells. */
+/** A copy of what the person wrote with something else in place of each secret that one of its texts tells. */
 export function replaceToldSecrets<Value>(value: Value, standIn: (secret: string) => string): Value {
-  const replace = createReplacer([...toldIn(value)], () => true);
-  return mapTexts(value, (text, name) => replace(text, standIn, name)) as Value;
+  const replace = createReplacer([...toldIn(value, true)], () => true);
+  return mapTexts(value, (text, name) => replace(text, standIn, name, true)) as Value;
 }
 
-function toldIn(value: unknown): Set<string> {
+/** What a member is called tells of its text as the words before it do. */
+const secretsOf = (text: string, name: string, isOwn: boolean): readonly string[] => [
+  ...secretsInText(`${name}: ${text}`),
+  ...(isOwn ? secretsInMessage(text) : []),
+];
+
+function toldIn(value: unknown, isAllOwn = false): Set<string> {
   const told = new Set<string>();
-  mapTexts(value, (text, name) => {
-    // What a member is called tells of its text as the words before it do.
-    for (const secret of secretsIn(`${name}: ${text}`)) told.add(secret);
+  mapTexts(value, (text, name = '', isOwn = false) => {
+    for (const secret of secretsOf(text, name, isOwn || isAllOwn)) told.add(secret);
     return text;
   });
-  for (const table of tablesIn(value)) for (const secret of secretsIn(table)) told.add(secret);
+  for (const table of tablesIn(value)) for (const secret of secretsInText(table)) told.add(secret);
   return told;
 }
 
@@ -108,7 +114,7 @@ const isText = (value: unknown) => typeof value === 'string';
 export function keepsSecrets(before: string, after: string): boolean {
   const spelled = (one: string) => one.replace(STAND_IN, 'hidden-secret-$1');
   const [source, text] = [spelled(before), spelled(after)] as const;
-  const secrets = new Set([...secretsIn(source), ...(source.match(STAND_IN) ?? [])]);
+  const secrets = new Set([...secretsInText(source), ...(source.match(STAND_IN) ?? [])]);
   return [...secrets].every((secret) => {
     const count = text.split(secret).length - 1;
     return count > 0 && count <= source.split(secret).length - 1;
@@ -124,7 +130,7 @@ export function createSecretMask(
   return (text) => replace(text, () => MASK);
 }
 
-type Replace = (text: string, standIn: (secret: string) => string, name?: string) => string;
+type Replace = (text: string, standIn: (secret: string) => string, name?: string, isOwn?: boolean) => string;
 
 /**
  * Replaces secrets wherever they stand. A plain word, a year or a small number is taken for the secret only where it stands
@@ -137,9 +143,9 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
     `(?:(?<!\\w)|(?<=\\s-p))(?:${longestFirst.map(RegExp.escape).join('|')})(?!\\w)`,
     'g',
   );
-  return (text, standIn, name = '') => {
+  return (text, standIn, name = '', isOwn = false) => {
     if (text.search(anywhere) < 0) return text;
-    const told = secretsIn(`${name}: ${text}`);
+    const told = secretsOf(text, name, isOwn);
     return text.replace(anywhere, (secret, at: number) => {
       const isMeant =
         isUnlikeOthers(secret) ||
@@ -168,11 +174,15 @@ const isAlone = (text: string, start: number, end: number) =>
   (start === 0 || /(?:["'`]|\]: )$/.test(text.slice(Math.max(0, start - 3), start))) &&
   (end === text.length || /["'`\n]/.test(text.charAt(end)));
 
-/** A copy of any data with its texts changed. `name` says what a text is called where it stands. */
+/**
+ * A copy of any data with its texts changed. `name` says what a text is called where it stands, `isOwn` that the person
+ * wrote it to the agent.
+ */
 export function mapTexts(
   value: unknown,
-  change: (text: string, name?: string) => string,
+  change: (text: string, name?: string, isOwn?: boolean) => string,
   name = '',
+  isOwn = false,
 ): unknown {
   if (Array.isArray(value)) return value.map((item) => mapTexts(item, change, name));
   if (isRecord(value)) {
@@ -180,16 +190,16 @@ export function mapTexts(
       Object.entries(value).map(([member, its]) => {
         if (isTerm(member, its)) return [member, its];
         const field = member === 'value' ? textOf(value.label ?? value.name) : '';
-        return [member, mapTexts(its, change, field || member)];
+        return [member, mapTexts(its, change, field || member, isOwnWords(value, member))];
       }),
     );
   }
   if (typeof value !== 'string' || PICTURE.test(value)) return value;
   // In the text of a record quotes and line breaks are spelled otherwise. What was shown for approval travels as one, …
   const { said, shown } = partsOf(value);
-  if (shown !== undefined) return withShown(change(said, name), mapTexts(shown, change));
+  if (shown !== undefined) return withShown(change(said, name, isOwn), mapTexts(shown, change));
   // … and so does what a step is to do. It may as well be a file, which stays as its person has written it.
   const members = value.startsWith('{') ? parseJson(value) : null;
-  if (!isRecord(members)) return change(value, name);
+  if (!isRecord(members)) return change(value, name, isOwn);
   return withTextsOf(mapTexts(members, change), value);
 }

@@ -1,5 +1,5 @@
 // Passwords that are plain words. Only right behind what calls them a password can they be told from any other word.
-import { IS, IS_MINE, NAMES } from './secret-names.ts';
+import { IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
 import { isCode, isRemark, phraseIn } from './secret-words.ts';
 
 const NAME = `(?:${NAMES.password}|${NAMES.phrase}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
@@ -44,6 +44,26 @@ export function maskPlainWords(text: string, mask: (secret: string) => string): 
     done = at + secret.length;
   }
   return result + masked.slice(done);
+}
+
+const PASSWORD = `(?:${NAMES.password})(?![ -]${OTHER_NOUNS})`;
+/** "Change my Netflix password from bluewhale to redpanda" */
+const FROM_TO = new RegExp(
+  String.raw`((?:chang|updat|reset|switch|replac|änder)[^.!?\n]{0,60}${PASSWORD}[^.!?\n]{0,40}? (?:from|von) ["'“„]?)([^\s"'“”]+)(["'“”]? (?:to|auf|in|zu) ["'“„]?)([^\s"'“”.,;!?]+)(?=["'“”.,;!?]*(?:\s|$))`,
+  'giu',
+);
+/** "Wifi password sunflower, breakfast at 8", "login is admin admin" */
+const IN_PASSING = new RegExp(
+  String.raw`((?:^|[.,;:\n][ \t]*)(?:(?:set|use|my|the|our|mein|das)[ \t]+){0,2}(?:\p{L}+[ -])?${PASSWORD}[ \t]+|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{L}{4,})(?=[.,;!]*(?:$|\n)|[.,;!]+\s|[ \t]+(?:and|und|doesn|isn|does not|no longer|geht|funktioniert))`,
+  'giu',
+);
+
+/** What only a person's own message tells like this. Other texts speak of passwords in the same words. */
+export function maskToldInPassing(text: string, mask: (secret: string) => string): string {
+  const take = (word: string) => (/^\p{L}+$/u.test(word) && !isRemark(word) ? mask(word) : word);
+  return text
+    .replace(FROM_TO, (_whole, lead, old, to, next) => lead + take(old) + to + take(next))
+    .replace(IN_PASSING, (_whole, lead, word) => lead + take(word));
 }
 
 /** The words with which the text begins, as far as they are the password. */

@@ -2,7 +2,7 @@
 
 import { isSecretFieldName } from '../browser/sensitive-fields.ts';
 import { isRecord, type JsonRecord, textOf } from '../checks.ts';
-import { MASK, maskTypedSecrets } from './typed-secrets.ts';
+import { MASK, maskMessage, maskText } from './typed-secrets.ts';
 
 const SECRET_MEMBER =
   /^(?:\w*pass(?:word|code|phrase)|passwd|pwd|api_?key|(?:access|refresh|id|auth|api)_?token|client_?secret|cvc|cvv|pin|otp|iban|authorization|cookie)$/i;
@@ -20,16 +20,29 @@ export function isSecretMember(record: JsonRecord, member: string): boolean {
   );
 }
 
+/**
+ * Whether this member of a record has what the person wrote to the agent themselves. A result has its answer in `message`.
+ */
+export function isOwnWords(record: JsonRecord, member: string): boolean {
+  if (record.role === 'user') return member === 'text' || member === 'content';
+  if (member === 'message') return !('ok' in record);
+  // A task is called what it was asked for, a to-do what it is to bring.
+  if (member === 'title') return 'command' in record || 'notes' in record;
+  return /^(?:facts|notes|command|(?:user|original)?request|(?:original)?query|goal|instructions?|boundaries)$/i.test(
+    member,
+  );
+}
+
 /** A copy of any data without the secrets in it, for logs, exports and whoever else needs none. */
-export function withoutSecrets<Value>(value: Value): Value;
-export function withoutSecrets(value: unknown): unknown {
-  if (typeof value === 'string') return maskTypedSecrets(value);
+export function withoutSecrets<Value>(value: Value, isOwn?: boolean): Value;
+export function withoutSecrets(value: unknown, isOwn = false): unknown {
+  if (typeof value === 'string') return isOwn ? maskMessage(value) : maskText(value);
   if (Array.isArray(value)) return value.map((item) => withoutSecrets(item));
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => [
       name,
-      isSecretMember(value, name) ? MASK : withoutSecrets(member),
+      isSecretMember(value, name) ? MASK : withoutSecrets(member, isOwnWords(value, name)),
     ]),
   );
 }

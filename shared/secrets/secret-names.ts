@@ -5,7 +5,7 @@ const PASSWORD = [
   'pa?s+a?s*(?:w[or]{0,3}|o[wr]{1,3})[dt](?:et)?|pass[ -]word|passcode',
   'ken+w[or]{1,3}t|wachtwoord(?!en)|adgangskoden?|kodeord(?:et)?|l[öo]senord(?:et)?|salasana(?:ni)?',
   "mots? de passe|(?<![a-z])mdp(?![a-z])|contrase[ñn]a|palavra-passe|(?<![a-z])senha|parola d[’']ordine|parol[ăa] mea",
-  '(?<![a-z])has[łl](?:o|em)(?![a-z])|(?<![a-z])heslo|jelsz(?:ó|avam)|şifre(?:m|si)?|парол(?:ь|ем)|κωδικός|パスワード|密码|密碼|비밀번호|סיסמה|كلمة (?:المرور|السر)',
+  '(?<![a-z])has[łl](?:o|em)(?![a-z])|(?<![a-z])heslo|jelsz(?:ó|avam)|şifre(?:m|si)?|парол(?:ь|ем)|κωδικός|パスワード|密码|密碼|비밀번호|סיסמ[הת]|كلمة (?:ال)?(?:مرور|سر)',
 ].join('|');
 
 /** "The password … is": what leads from a name to its secret, or back. */
@@ -17,7 +17,7 @@ export const IS_MINE = new RegExp(String.raw`(?<![\p{L}\d])(?:${MINE})[ \t]+(?:[
 /** What a code may open. */
 const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
-  '(?:haus|wohnungs|keller|hinter|vorder)?t(?:ü|ue)r|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|[a-z]{0,12}tresor|handy';
+  '(?:haus|wohnungs|keller|hinter|vorder)?t(?:ü|ue)r|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|schl(?:ü|ue)ssel(?:kasten|box|safe)|[a-z]{0,12}tresor|handy';
 /** Where one gets in with a code, too. Alone, such a word says nothing of a lock. */
 const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
 const MORE_PLACES =
@@ -44,7 +44,7 @@ const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 /** Words by which people call their secrets. */
 export const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
-  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])pwd?(?![a-z\d])`,
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])p\/?wd?(?![a-z\d])`,
   /** Often digits alone, in groups as the router has them on its back. */
   network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
@@ -54,10 +54,10 @@ export const NAMES = {
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:${OPENING}|confirmation|authentication)(?:['’]s)?[ -]?code`,
+    String.raw`\b(?:${OPENING}|(?<!(?:flight|booking|order|reservation) )confirmation|authentication)(?:['’]s)?[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl|暗証番号`,
     String.raw`\b(?:code|código|codice) (?:de (?:la |l['’])?|del |di |della )(?:porte|puerta|porta|alarme?|alarma|immeuble|sécurité|seguridad|segurança|sicurezza)`,
-    `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|combination ${FOR_LOCK}|zahlenkombination`,
+    `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|(?<=\\b(?:the|my|our) )comb(?:o|ination)(?= is |:)|combination ${FOR_LOCK}|zahlenkombination`,
     String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort|code)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
     `(?:${CODE}) (?:secret|segreto|secreto|to get in(?:side)?|${FOR_LOCK})`,
     String.raw`(?<![a-z\d])2fa(?=:? \d{3} ?\d{3}(?!\d))`,
@@ -77,23 +77,29 @@ export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)
 
 /** Codes that everybody may read. */
 export const OTHER_CODES =
-  '(?:(?:zip|postal|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source)[ -]?codes?|(?:gutschein|rabatt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|uni|bar|post|qr-?)code[ds]?)';
+  '(?:(?:zip|postal|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ -]?codes?|(?:gutschein|rabatt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar|post|byte|qr-?)code[ds]?)';
 
-const ANY_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?![a-z]| review)`;
+/** "Password resets", "the login page": something about secrets. */
+export const OTHER_NOUNS =
+  '(?:pages?|screens?|managers?|generators?|lists?|resets?|polic(?:y|ies)|counts?|lines?|reviews?|expiry|problems?|issues?|protection|strength|recovery|security|hints?|help|history|length|checks?|prompts?)(?![a-z])';
+
+/** Any code but those, and that of an error. */
+export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review)`;
 /** How people speak of a secret. */
 const SPOKEN_OF = [
   SECRET_NAMES,
-  String.raw`${ANY_CODE}(?:(?=[^.!?\n]{0,30}\s[^\s\w]{0,3}\d{3})|(?<=(?<![\w.-])\d{3}[ \d]{0,5}[^.!?\n\d]{0,25}))`,
+  String.raw`${SECRET_CODE}(?:(?=[^.!?\n]{0,30}\s[^\s\w]{0,3}\d{3})|(?<=(?<![\w.-])\d{3}[ \d]{0,5}[^.!?\n\d]{0,25}))`,
   '(?<![a-z])(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?= ?:| (?:are|were|sind) )',
-  '(?<![a-z])(?:credentials|zugang(?:sdaten)?|anmeldedaten|(?:log|sign)[ -]?(?:me )?in(?:to| data| details|s(?= ?:))?|(?:melde|log(?:ge)?) (?:mich|dich)|(?:wi-?fi|wlan)(?=:| [^ ]+ / ))(?![a-z])',
+  '(?<![a-z])(?:cred(?:ential)?s|zugang(?:sdaten)?|anmeldedaten|(?:log|sign)[ -]?(?:me )?in(?:to| data| details|s(?= ?:))?|(?:melde|log(?:ge)?) (?:mich|dich)|(?:wi-?fi|wlan)(?=:| [^ ]+ / ))(?![a-z])',
   String.raw`(?<![a-z])(?:pass|key|schlüssel|router|root|username)(?=:? \S*\d|: |[ \w]* \/ )`,
 ];
 export const ON_PAGE = SPOKEN_OF.join('|');
 /** On a page these words are everywhere, for other things. */
 export const IN_MESSAGE = [
   ...SPOKEN_OF,
-  ANY_CODE,
+  SECRET_CODE,
   String.raw`(?<![a-z])(?:sign \w+ in|router|admin|root|username|benutzername|connecte[rz]?|iniciar? sesión|entrar? con)(?![a-z])`,
+  String.raw`(?<![a-z])(?:create|open|make) (?:me )?an? (?:new )?account(?![a-z])|(?<![a-z])(?:passwords|pins)(?=[)?.!]|\s*$)|(?<![a-z])gets? in(?:side)?(?=[,:]? (?:with|using|use) )|^\s*[\w.@+-]+ \/ (?=\S+\s*$)`,
   '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
   String.raw`(?<![a-z])(?:key|schlüssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]*$)`,
 ].join('|');

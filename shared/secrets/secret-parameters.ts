@@ -2,7 +2,7 @@
 import { isRecord, type JsonRecord } from '../checks.ts';
 import { parseJson, withTextsOf } from '../parse-json.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
-import { secretsIn } from './typed-secrets.ts';
+import { secretsInMessage } from './typed-secrets.ts';
 
 /** Whoever has one of these is signed in, or can make up a new password. */
 const SIGN_IN_TOKENS = [
@@ -138,7 +138,7 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
 function leaveOutSecrets(url: URL): void {
   removeSecretParameters(url);
   for (const [key, value] of [...url.searchParams])
-    if (value.includes(' ') && secretsIn(value).length > 0) url.searchParams.delete(key);
+    if (value.includes(' ') && secretsInMessage(value).length > 0) url.searchParams.delete(key);
 }
 
 /** Changes the addresses that have secrets. `tell` gets each as it was, and what is left of it. */

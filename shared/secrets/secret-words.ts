@@ -6,7 +6,7 @@ const REMARK = whole(
   '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
   'weak|strong|secure|safe|empty|lost|stolen|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
-  'never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
+  'name|hold|press|open|click|tap|select|never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
   'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
@@ -32,7 +32,7 @@ const CODE = whole(
 const OTHER_THINGS = [
   /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/iu,
   /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|k?hz|[kmgt]b|[ckm]m|kg|k?wh?|am|pm|€|%|-[a-z]+)$/i,
-  /^(?:(?:sha|aes|rsa|pbkdf|office|microsoft|windows|rfc|es|ipv)-?\d+|md5|0x[\da-f]+|u\+[\da-f]+|utf[-_]?\d+\w*|base\d+\w*|u?int\d+\w*|o?auth\d|[23]fa|html5|\d?password)$/i,
+  /^(?:(?:sha|aes|rsa|wpa|pbkdf|office|microsoft|windows|android|i(?:pad)?os|macos|ubuntu|rfc|es|ipv)-?\d+|md5|0x[\da-f]+|u\+[\da-f]+|utf[-_]?\d+\w*|base\d+\w*|u?int\d+\w*|o?auth\d|[23]fa|wi-?fi-?\d|html5|\d?password)$/i,
 ];
 
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));

@@ -1,16 +1,24 @@
-// People say in countless ways what their password or code is. So wherever a text speaks of one, whatever could be it
-// counts as it, unless it is known to be something else.
-import { ANY_LOCK, IN_MESSAGE, IS, ON_PAGE, OTHER_CODES, SECRET_NAMES } from './secret-names.ts';
-import { looksSecret } from './secret-words.ts';
+// People say in countless ways what their password or code is. So wherever their own message speaks of one, whatever
+// could be it counts as it, unless it is known to be something else. A question about passwords tells none.
+import { type Candidate, isTold, maskCandidates, maskNamed, PHONE_NUMBER, YEAR } from './named-secrets.ts';
+import { maskToldInPassing } from './plain-secrets.ts';
+import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
 
-/** A longer text is a page rather than a message: it has words like "key" and "log in" for many things. */
+type Mask = (secret: string) => string;
+
+/** What is longer was pasted: it has words like "key" and "log in" for many things. */
 const LONGEST_MESSAGE = 800;
+/** Of a long text, such lines are written as a message is. */
+const LONGEST_LINE = 200;
+/** A table, or a program */
+const IS_PASTED =
+  /\t.*\n.*\t|^[ \t]*(?:def|function|const|let|var|import|return|class|#include)\b.*[(=;:{]|[{;][ \t]*$/m;
 
 /** What has numbers and names that are no secrets. A clause about one speaks of no secret any more. */
 const OTHER_THINGS = [
   OTHER_CODES,
   'orders?|invoices?|bills?|tickets?|bookings?|reservations?|flights?|trains?|boarding[ _-]?pass|parcels?|tracking|issues?|prs?|commit|version|release|build|errors?',
-  'rooms?|house|street|road|floor|seats?|page|line|chapter|photos?|files?|articles?|products?|count|conference|konferenz|section|contact|address|isbn|phone number|tel',
+  'rooms?|house|street|road|floor|seats?|page|line|chapter|photos?|files?|articles?|products?|count|conference|konferenz|section|contact|address|isbn|phone number|tel|reference',
   'meetings?|calls?|appointments?|party|lunch|dinner|arriv(?:al|es?)|comes?|kommt|departure|price|rent|deposit|amount|total|budget|costs?|pays?|payment|book|buy',
   'bestell(?:ung|nummer)|rechnung|auftrag|sendung|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
   'pedido|factura|habitación|vuelo|tren|calle|precio|commande|facture|chambre|vol|rue|prix|bestelling',
@@ -22,27 +30,11 @@ const NAMED = new RegExp(
   'iu',
 );
 
-/** Right behind its name, or that of its user, a secret may look like a year or a name, too. */
-const TOLD = new RegExp(
-  String.raw`(?:(?:${SECRET_NAMES}|code|wi-?fi|wlan)(?:[ \t]*-|(?:[ \t]+[^\s.,:;]+){0,5}?(?:[ \t]*[:=]|[ \t]+(?:${IS})))?| /)[ \t"'„“(#]*$`,
-  'iu',
-);
-
-const SHORT_CODE = 'cvv2?|cvc2?|csc|cvn|code|código|codice|ziffer|comb(?:o|ination)|kombination';
-const BEFORE_SHORT = new RegExp(
-  String.raw`(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s)))?[\s"'„“(#]*$`,
-  'iu',
-);
-const BEHIND_SHORT = new RegExp(`^ (?:${IS}) (?:the |my |der |die |mein )?(?:${SHORT_CODE})`, 'iu');
-
-const UNIT =
-  /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|kg|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes)(?![\p{L}\d]))/iu;
-const CURRENCY = /(?:[€$£]|(?<!\p{L})(?:eur|usd|gbp|chf))[ \t]?$/iu;
 const TIME = /^(?:[01]\d|2[0-3])[0-5]\d$/;
-const BEFORE_TIME = /(?<!\p{L})(?:at|um|by|until|till|bis|around|before|after|gegen|à|las)[ \t]+$/iu;
+const BEFORE_TIME =
+  /(?<!\p{L})(?:(?:at|um|by|since|seit|until|till|bis|around|before|after|gegen|à|las)|(?:[01]\d|2[0-3])[0-5]\d[ \t]*(?:to|bis|-|–))[ \t]+$/iu;
 const BEHIND_TIME =
-  /^[ \t]+(?:on )?(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|\p{L}+tag|heute|morgen)(?!\p{L})/iu;
-const YEAR = /^(?:19|20)\d\d$/;
+  /^[ \t]+(?:(?:on )?(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|\p{L}+tag|heute|morgen)(?!\p{L})|(?:to|until|till|bis|-|–)[ \t]+(?:[01]\d|2[0-3])[0-5]\d(?!\d))/iu;
 const BEFORE_YEAR =
   /(?<!\p{L})(?:in|since|from|until|of|for|by|year|seit|von|ab|bis|jahr|en|desde|depuis|jan\p{L}*|feb\p{L}*|mar\p{L}*|märz|apr\p{L}*|ma[yi]|jun\p{L}*|jul\p{L}*|aug\p{L}*|sep\p{L}*|o[ck]t\p{L}*|nov\p{L}*|de[cz]\p{L}*),?[ \t]+$/iu;
 /** "It's 2019", "alarm 2019" */
@@ -50,140 +42,104 @@ const SAID = new RegExp(
   String.raw`(?:[:=]|['’]s|${ANY_LOCK}|(?<!\p{L})(?:${IS}|now|jetzt|to|with|mit|auf|use|enter|type))[ \t]*$`,
   'iu',
 );
-const DATE = /^(?:(?:19|20)\d\d[ -]\d\d?[ -]\d\d?|\d\d?[ -]\d\d?[ -](?:19|20)\d\d)$/;
-const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
 /** "localhost:8080", "PORT=5432", "near 80331 Munich" */
 const BEFORE_PLACE = /(?:localhost|\.\w+|\d):$|\w=$|(?<!\p{L})near $/iu;
-const PHONE_NUMBER = /^0\d{8,}$/;
 /** "Log in to shop24", and in the title of a page "Sign in | Shop24" */
 const BEFORE_SITE = /(?<!\p{L})(?:log|sign)[ -]?(?:in|on)?[ -]?(?:to|at)[ \t]+(?:(?:the|my)[ \t]+)?$/iu;
 const IN_TITLE = /[|·–—-] $/;
 
-const DIGIT =
-  'zero|oh|one|two|three|four|five|six|seven|eight|nine|null|eins|zwei|zwo|drei|vier|fünf|sechs|sieben|acht|neun|cero|uno|dos|tres|cuatro|cinco|seis|siete|ocho|nueve|zéro|un|deux|trois|quatre|cinq|sept|huit|neuf';
-const SPELLED = String.raw`(?<!\p{L})(?:${DIGIT})(?:[ ,-]+(?:${DIGIT})){3,}(?!\p{L})`;
-const CANDIDATE = new RegExp(
-  [
-    String.raw`\[[^\]\n]*\]`,
-    SPELLED,
-    String.raw`(?<![^\s"'„“(#])(?:[A-Z]-)?\d{1,7}(?:(?:-\d{2,7}|(?:-\d{1,7}){2,})|(?: \d{1,7})+)(?![\p{L}\d€$%]|[.,:/-]\d)`,
-    String.raw`(?<=["“„«\x60])[^\s"“”„«»\x60][^"“”„«»\x60\n]{2,60}(?=["“”»\x60])`,
-    String.raw`(?:[^\s"“”„«»()[\]|\x60\\\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]|\\(?!"))+`,
-  ].join('|'),
-  'giu',
-);
-const IS_SPELLED = new RegExp(`^${SPELLED}$`, 'iu');
+const IS_NAME = new RegExp(`^(?:${SECRET_NAMES}|(?:${OTHER_THINGS})[_-]?\\d+[a-z]?)$`, 'iu');
+/** "R7000", "HL-L2350DW" */
+const MODEL = /^(?:[A-Z]{1,5}-)?[A-Z]{1,5}-?\d{2,5}[A-Z]{0,3}$/;
+/** Paths and rows of a table */
+const IS_PLACE = /^[/.\\]|\/.*\/|^@|[,;]\S/;
 
-/** What names a secret, and with it what one opens. */
-interface Names {
-  secrets: RegExp;
-  all: RegExp;
-}
-const namesFrom = (pattern: string): Names => ({
-  secrets: new RegExp(pattern, 'iu'),
-  all: new RegExp(`${pattern}|${ANY_LOCK}`, 'iu'),
-});
-const PAGE = namesFrom(ON_PAGE);
-const MESSAGE = namesFrom(IN_MESSAGE);
+const SECRETS = new RegExp(`(?:${IN_MESSAGE})(?![ -]${OTHER_NOUNS})`, 'iu');
+const LOCKS = new RegExp(ANY_LOCK, 'iu');
+const isNaming = (text: string) => SECRETS.test(text) || LOCKS.test(text);
 
 /** One thing that is said. */
 const CLAUSE = /[\s\S]+?(?:[,;.!?](?=\s)|\n|(?<=\s)(?:and|und|but|aber|y|et)(?=\s)|$)/giu;
+const SENTENCE = /^\s*.*?(?:[.!?](?=\s)|\n|$)/;
+const ENDS_SENTENCE = /[.!?\n]$/;
+const ASKED = String.raw`^\W*(?:(?:and|so|hey|hi|please|und|bitte|(?:can|could|would) you(?: please)?) )*`;
+/** "How do I reset the password of …": such a question tells a secret only where it names it. */
+const ASKS = new RegExp(
+  String.raw`${ASKED}(?:(?:how|what|which|why|where|who|is|are|does|do|did|should|explain|compare|wie|was|welche[rs]?|warum|wo|ist|sind|erkläre?|vergleiche?)(?!\p{L})|(?:when|wann) (?:is|are|was|do|does|did|will|can|should|ist|war|muss|kann))|(?:setzen|ändern|finden)[.!?\s]*$`,
+  'iu',
+);
+/** "Change the password on …, use …": what follows such a request may tell the new one in any words. */
+const REQUESTS = new RegExp(
+  String.raw`${ASKED}(?:reset|change|update|recover|find|look up|summari[sz]e|translate|convert|finde?|ändere?)(?!\p{L})`,
+  'iu',
+);
 
-/** Masks what could be a secret. In a message one line may name what another tells, on a page each speaks for itself. */
-export function maskSpoken(text: string, mask: (secret: string) => string): string {
-  if (text.length <= LONGEST_MESSAGE) return maskClauses(text, MESSAGE, mask);
-  let label = { text: '', end: 0 };
-  return text.replace(PARAGRAPH, (lines, at: number) => {
-    const isValue = at - label.end < REACH && VALUE_ALONE.test(lines);
-    const masked = maskClauses(lines, PAGE, mask, isValue ? label.text : '');
-    if (isValue && masked !== lines) label.end = at + lines.length;
-    else if (PAGE.all.test(lines)) label = { text: `${lines.trim().slice(-40)}: `, end: at + lines.length };
-    return masked;
-  });
+/** Masks what could be a secret in a person's own message. */
+export function maskSpoken(text: string, mask: Mask): string {
+  const isPasted = IS_PASTED.test(text);
+  if (text.length <= LONGEST_MESSAGE && !isPasted) return maskClauses(text, mask);
+  // Of what was pasted, a line that tells one secret may tell others in other words.
+  const lines = text.split('\n');
+  return maskNamed(text, mask)
+    .split('\n')
+    .map((line, at) => {
+      const isSpoken = isPasted ? line !== lines[at] : line.length <= LONGEST_LINE;
+      return isSpoken && line.length <= LONGEST_MESSAGE ? maskClauses(line, mask) : line;
+    })
+    .join('\n');
 }
 
-/** A line, or a list with the line that introduces it */
-const PARAGRAPH = /^(?![ \t]*- ).{2,40}:[ \t]*\n(?:.+(?:\n|$))+|.+/gm;
-/** How far below its name a secret may stand. */
-const REACH = 200;
-/** Also in the text of a page: `- code [ref=e5]: 4821-9930` */
-const VALUE_ALONE =
-  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?=\D*\d)(?:[^\s:]{3,64}|[\w-]{1,5} \d{3})["']?(?: \[[^\]]{1,40}\])*\s*$/;
-
 /** What a clause is about, those behind it are about as well, until one names another thing. */
-function maskClauses(
-  text: string,
-  { secrets, all }: Names,
-  mask: (secret: string) => string,
-  label = '',
-): string {
-  if (!label && !all.test(text)) return text;
+function maskClauses(message: string, mask: Mask): string {
+  if (!isNaming(message)) return message;
+  const text = maskToldInPassing(message, mask);
   // Who speaks of a door alone may name a product, too: its code has digits.
-  const isLock = !label && !secrets.test(text);
+  const isLock = !SECRETS.test(text);
+  let end = 0;
+  let isAsking = false;
+  let startsSentence = true;
   const clauses = (text.match(CLAUSE) ?? []).map((clause) => {
-    const isNamed = all.test(clause);
-    return { clause, isNamed, isAboutSecret: isNamed || (OTHER_THING.test(clause) ? false : undefined) };
+    const start = end;
+    end += clause.length;
+    const isNamed = isNaming(clause);
+    const sentence = startsSentence ? (SENTENCE.exec(text.slice(start))?.[0] ?? '') : '';
+    // What follows a question belongs to it, until a secret is named again.
+    if (isNaming(sentence)) isAsking = ASKS.test(sentence);
+    const isRequest = startsSentence && REQUESTS.test(clause);
+    startsSentence = ENDS_SENTENCE.test(clause);
+    const isAboutSecret = isNamed || (OTHER_THING.test(clause) ? false : undefined);
+    return { end, isNamed, isAsking: isAsking || isRequest, isAboutSecret };
   });
   // "Use 4711, that's the code"
   let isMeant = clauses.find(({ isAboutSecret }) => isAboutSecret !== undefined)?.isAboutSecret ?? true;
-  const whole = label + text;
-  let end = label.length;
-  return clauses
-    .map(({ clause, isNamed, isAboutSecret }) => {
-      const start = end;
-      end += clause.length;
-      isMeant = isAboutSecret ?? isMeant;
-      if (!isMeant) return clause;
-      return clause.replace(CANDIDATE, (found, at: number) =>
-        isLock && /\p{L}/u.test(found) ? found : maskWord(found, whole, start + at, isNamed && !isLock, mask),
-      );
-    })
-    .join('');
+  const meant = clauses.map((clause) => {
+    isMeant = clause.isAboutSecret ?? isMeant;
+    return { ...clause, isMeant: isMeant && !clause.isAsking };
+  });
+  return maskCandidates(text, mask, (one, at) => {
+    const clause = meant.find((its) => at < its.end);
+    if (isLock && /\p{L}/u.test(one.word)) return false;
+    return isTold(one) || (clause?.isMeant === true && !isOther(one, clause.isNamed && !isLock));
+  });
 }
 
-function maskWord(
-  found: string,
-  text: string,
-  at: number,
-  isNamed: boolean,
-  mask: (secret: string) => string,
-): string {
-  const [, lead = '', word = '', end = ''] =
-    /^((?:['‘’*]|#(?=\d)|[\w.@+?&-]+[/:=](?=[^\s/:=]+$))*)(.*?)((?:(?<=^\P{L}*)!|[.,;:?'’*#)])*)$/su.exec(
-      found,
-    ) ?? [];
-  const from = at + lead.length;
-  const to = from + word.length;
-  const isSecret = couldBeSecret(
-    word,
-    text.slice(Math.max(0, from - 60), from),
-    text.slice(to, to + 30),
-    isNamed,
-  );
-  return isSecret ? lead + mask(word) + end : found;
-}
+/** "My FritzBox7590", "an Archer AX55", but a number only as in "a FritzBox 7590" */
+const BEFORE_THING =
+  /(?<!\p{L})(?:[Aa]n?|[Mm]y|[Oo]ur|[Tt]his|[Ee]ine?n?|[Mm]eine?[nmrs]?|[Uu]nsere?[nmrs]?)[ \t]+(?:\p{Lu}[\p{L}-]+[ \t]+)?$/u;
+const BEFORE_ITS_NUMBER = /(?<!\p{L})(?:an?|eine?n?)[ \t]+\p{Lu}[\p{L}-]+[ \t]+$/u;
 
-function couldBeSecret(word: string, before: string, after: string, isNamed: boolean): boolean {
-  if (IS_SPELLED.test(word)) return true;
-  const digits = word.replace(/[ -]/g, '');
-  const isShort = /^\d{3}$/.test(word) && (BEFORE_SHORT.test(before) || BEHIND_SHORT.test(after));
-  const isNumber = isShort || /^[A-Z]?\d{4,}$/.test(digits);
-  if (!isNumber && !looksSecret(word)) return false;
-  if (isNumber && (UNIT.test(after) || CURRENCY.test(before) || DATE.test(word))) return false;
-  if (NAMED.test(before)) return false;
-  if (/^\d{6}$/.test(digits) && POSTAL_IN_INDIA.test(before)) return false;
-  if (isShort || TOLD.test(before)) return true;
-  return !(
+/** Whether it is known to be something else than a secret. */
+function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean): boolean {
+  return (
+    NAMED.test(before) ||
+    (isNumber ? BEFORE_ITS_NUMBER : BEFORE_THING).test(before) ||
     IS_NAME.test(word) ||
     IS_PLACE.test(word) ||
-    PHONE_NUMBER.test(digits) ||
+    MODEL.test(word) ||
+    PHONE_NUMBER.test(word.replace(/[ -]/g, '')) ||
     BEFORE_PLACE.test(before) ||
     (TIME.test(word) && (BEFORE_TIME.test(before) || BEHIND_TIME.test(after))) ||
     (YEAR.test(word) && (BEFORE_YEAR.test(before) || !(isNamed || SAID.test(before)))) ||
     (!isNumber && (BEFORE_SITE.test(before) || (after === '' && IN_TITLE.test(before))))
   );
 }
-
-const IS_NAME = new RegExp(`^(?:${SECRET_NAMES}|(?:${OTHER_THINGS})[_-]?\\d+[a-z]?)$`, 'iu');
-/** Paths, rows of a table and "SHOP-1234" */
-const IS_PLACE = /^[/.\\]|\/.*\/|^@|[,;]\S|^[A-Z]{2,10}-\d{1,5}$/;

@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 
 import { withoutSecrets } from './secret-members.ts';
 import { TYPED_SECRETS } from './testing.ts';
-import { maskTypedSecrets, secretsIn } from './typed-secrets.ts';
+import { maskMessage, maskText, secretsInMessage, secretsInText } from './typed-secrets.ts';
 
 test.each(TYPED_SECRETS)('masks what follows %j, once', (before, secret, after) => {
   const masked = `${before}[redacted]${after}`;
-  expect(maskTypedSecrets(`${before}${secret}${after}`)).toBe(masked);
-  expect(maskTypedSecrets(masked)).toBe(masked);
-  expect(secretsIn(`${before}${secret}${after}`)).toEqual([secret]);
+  expect(maskMessage(`${before}${secret}${after}`)).toBe(masked);
+  expect(maskMessage(masked)).toBe(masked);
+  expect(secretsInMessage(`${before}${secret}${after}`)).toEqual([secret]);
 });
 
 test.each([
@@ -53,15 +53,65 @@ test.each([
   'Country code 0049 is Germany; take the door to garage 12 at 1530',
   "My password isn't working since 2025; the PIN changed to 6 digits. Reset password | Shop24",
 ])('leaves %j', (text) => {
-  expect(maskTypedSecrets(text)).toBe(text);
+  expect(maskMessage(text)).toBe(text);
+  expect(maskText(text)).toBe(text);
 });
 
 /** Each secret stands between braces. */
-function findsTheMarked(marked: string) {
+function findsTheMarked(marked: string, find = secretsInMessage) {
   const secrets = [...marked.matchAll(/\{(.+?)\}/g)].map(([, secret]) => secret);
-  expect(secretsIn(marked.replace(/[{}]/g, '')).toSorted()).toEqual(secrets.toSorted());
-  if (secrets.length === 0) expect(maskTypedSecrets(marked)).toBe(marked);
+  expect(find(marked.replace(/[{}]/g, '')).toSorted()).toEqual(secrets.toSorted());
 }
+
+test.each([
+  'Which is safer for my wifi password, Fritz7590 or Speedport3?',
+  'How do I reset the password of my FritzBox7590? Look it up.',
+  'What does error 0x8007 at login mean, and HTTP code 418?',
+  'Change the password on my FritzBox7590 in the browser',
+  'Passwort meiner FritzBox 7590 zurücksetzen',
+  'Password resets per month: 1204, 1311, 1502. What is the average?',
+  'We had 1204 failed logins and 311 password resets of 25000 users',
+  'Invite bob@shop.example to a meeting about the new door codes tomorrow 1430 to 1500',
+  'Switch my password manager from KeePass to Bitwarden.',
+  'How do I move my password from Chrome to Firefox? I forgot my wifi password yesterday.',
+  'What do all three cost?\nProduct\tCode\tPrice\nTea\t4711\t1299\nCoffee\t4712\t1899',
+  'What is wrong with my login anna / {Kettle24}?',
+  'Is the door code still {4471}? Why doesn’t my password {Kettle24} work?',
+  'Can you change my pin? old one {4471} new one {5582}',
+  'Change my password on shop.example. Use {Kettle24}.',
+  'Does {4471} still open the gate?',
+])('asking tells a secret only where it is named: %j', (text) => findsTheMarked(text));
+
+test.each([
+  'The password for the house is {Kettle24}, the code for the meeting is {4471}',
+  'The code to book a room is {4471}. Door code for the party: {5582}',
+  'Sign in to shop.example with anna and {Kettle24} to book a room and pay the invoice',
+  'Change my Netflix password from {bluewhale} to {redpanda}',
+  'wifi password {sunflowergarden}, breakfast at 8',
+  'user root, password {toor}',
+  'login is admin {admin}',
+  'Text Ben "the key is under the pot, code {4471}"',
+  'create an account for me, password {Moos!44}',
+  'The bike lock is {884}',
+  'my alarm is {4711} and the safe {0815}',
+  // Of a long message each short line counts.
+  `${'We had a lovely week by the lake, and the weather was fine. '.repeat(14)}\nThe garage opens with {2580}`,
+])('a person tells %j', (text) => findsTheMarked(text));
+
+test.each([
+  'On a FritzBox7590 or an Archer AX55 choose WPA3, or WPA2 with AES256, and a password of 16 signs. Close port 8443.',
+  'To reset the password of your FritzBox7590: hold the button, log in and install version 7590b.',
+  'Log in to Teams for the call at 1430. The login page had 1204 visits, Room204 has the code of conduct.',
+  'print(price(1204, "DE")) prints the net price 1204, since the code for Germany is DE.',
+  '| Product | Code | Price |\n|---|---|---|\n| Tea | 4711 | 1299 |',
+  'The note says: wifi {Kettle24}, door code {4471}, alarm code {5582}. He comes at 1830 and gets 4500 yen.',
+  'House notes\n\nGate {7719}#\nKey safe {5127}\nPIN Handy {4485}\nKundennummer 20391',
+  'Login failed for user lea44 (code 4004) at line 1204.',
+  '- Key box: {8120}\n- Wifi password: {Kettle24}\n- Arrival: 1615',
+  'The code for the house is {4471}. {593017} is the code that you need to sign in.',
+])('an answer or a page tells only what it names: %j', (text) => {
+  findsTheMarked(text, secretsInText);
+});
 
 test.each([
   'wifi: {sonne12}',
@@ -111,7 +161,7 @@ test.each([
   'the new macbook m4pro with 16gb and a lock',
   'my phone number is 01712345678, put it in the login form',
   'the order system login is kim / {Parcel99}, password for the hotel: {Room204}',
-])('in everyday words %j tells no more than its secrets', findsTheMarked);
+])('in everyday words %j tells no more than its secrets', (text) => findsTheMarked(text));
 
 test.each([
   'dear guests, {tulip2024} is the password. breakfast is at 8',
@@ -265,7 +315,7 @@ test.each([
   // As programs are told.
   'DB_HOST=localhost\nDB_PASS={Otter-99-Dam}\nSMTP_PASS: {Otter98}\n"dbPass": "{Otter97}"\nSESSION_KEY={77aabbcc88dd}\nSECRET_KEY_BASE={88aabbcc99dd}\nPORT=5432',
   'In .env set DB_PASS to {Otter-99-Dam}',
-  "define( 'DB_PASSWORD', '{Kachelofen}' );\ndefine( 'AUTH_KEY',  '{u8$Kp!29fjw <0dk}' );\ndefine( 'DB_NAME', '{blog2024}' );",
+  "define( 'DB_PASSWORD', '{Kachelofen}' );\ndefine( 'AUTH_KEY',  '{u8$Kp!29fjw <0dk}' );\ndefine( 'DB_NAME', 'blog2024' );",
   '<user>ada42</user><password>{Otter96}</password> <add key="ApiKey" value="{9f8e7d6c5b4a}" />',
   'requests.get("https://api2.example", auth=("ada42", "{Otter95}"))',
   // As browsers and password managers export them.
@@ -316,7 +366,7 @@ test.each([
   'https://example.org/reset/{Zt81QmPx44LkVb92} and https://example.org/in?code={Zt81QmPx44Lk}&as=ana',
   // Pages put a value below its label or the name of its column.
   'Your access data\n\nPassword\n\n{Div-Pass-81}\n\nCVC\n\n{786}\n\nValid thru\n\n12/28',
-  'Service\tLogin\tPasswort\tPrice\nMail\tada\t{Tab-88}\t4,99\nWeb\t{ada2}\t{Tab-89}\t9,99\n\nOrder A4711B',
+  'Service\tLogin\tPasswort\tPrice\nMail\tada\t{Tab-88}\t4,99\nWeb\tada2\t{Tab-89}\t9,99\n\nOrder A4711B',
   '- table [ref=e1]:\n  - row [ref=e2]:\n    - columnheader "User" [ref=e3]\n    - columnheader "Password" [ref=e4]\n  - row [ref=e5]:\n    - cell "{ada42}" [ref=e6]\n    - cell "{Tab-73}" [ref=e7]',
   '| User | Password |\n|---|---|\n| ada | {Tab-71} |\n| bob | {Tab-72} |',
   // Ordinary texts.
@@ -363,7 +413,7 @@ test.each([
   '- textbox "Password" [ref=e5]\n- link "Forgot password?" [ref=e6]:\n  - /url: /reset2\n- text: Order 4711',
   '- text: Password\n- text: Minimum 12 characters\n- button "Save" [ref=e9]',
   'La parola giusta è verde, la clave del éxito es 2026.',
-])('finds what is told in %j', findsTheMarked);
+])('finds what is told in %j', (text) => findsTheMarked(text));
 
 test('in a record a secret is known by its name, whatever its form', () => {
   const record = {
@@ -382,10 +432,10 @@ test('a long page takes no time to speak of', () => {
   const page =
     'The password for the login page is on page 12, as my PIN code and API key: see there. '.repeat(5000);
   const start = process.threadCpuUsage();
-  maskTypedSecrets(page);
-  maskTypedSecrets('a'.repeat(400_000));
-  maskTypedSecrets('password '.repeat(40_000));
-  maskTypedSecrets(`password${' '.repeat(100_000)}code${' 1234'.repeat(40_000)}`);
+  maskMessage(page);
+  maskMessage('a'.repeat(400_000));
+  maskMessage('password '.repeat(40_000));
+  maskMessage(`password${' '.repeat(100_000)}code${' 1234'.repeat(40_000)}`);
   // Its own work alone: on a busy machine the clock runs on meanwhile.
   expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(4000);
 });

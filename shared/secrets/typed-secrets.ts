@@ -1,5 +1,6 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
+import { maskNamed } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksSecret } from './secret-words.ts';
@@ -8,23 +9,30 @@ import { maskTables } from './tabled-secrets.ts';
 
 export const MASK = '[redacted]';
 
-/**
- * Masks passwords, codes, keys, tokens, card and account numbers. Masking twice changes nothing more. The task itself
- * works with them unmasked: the person typed them for it to use.
- */
-export const maskTypedSecrets = (text: string): string => takeSecrets(text, () => {});
+type FindSecrets = (text: string, mask: (secret: string) => string) => string;
 
-/** The secrets themselves, as they stand in the text. */
-export function secretsIn(text: string): string[] {
+/**
+ * Masks passwords, codes, keys, tokens, card and account numbers in what the person typed to the agent. Masking twice
+ * changes nothing more. The task itself works with them unmasked: they were typed for it to use.
+ */
+export const maskMessage = (message: string): string => takeSecrets(message, maskSpoken, () => {});
+/** The same in any other text, such as an answer, a page or a file: nothing is hidden there on a guess. */
+export const maskText = (text: string): string => takeSecrets(text, maskNamed, () => {});
+
+/** The secrets themselves, as they stand in the person's own message. */
+export const secretsInMessage = (message: string): string[] => listSecrets(message, maskSpoken);
+export const secretsInText = (text: string): string[] => listSecrets(text, maskNamed);
+
+function listSecrets(text: string, findOthers: FindSecrets): string[] {
   const secrets: string[] = [];
-  takeSecrets(text, (secret) => secrets.push(secret));
+  takeSecrets(text, findOthers, (secret) => secrets.push(secret));
   // "Password: x" tells none. What was taken out may have an id in the mask.
   return secrets.filter(
     (secret) => /\S{3}|\d \d/.test(secret) && /[\p{L}\d]/u.test(secret) && !secret.includes('[redacted'),
   );
 }
 
-function takeSecrets(text: string, found: (secret: string) => void): string {
+function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: string) => void): string {
   const mask = (secret: string) => {
     found(secret);
     return MASK;
@@ -50,7 +58,7 @@ function takeSecrets(text: string, found: (secret: string) => void): string {
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     );
-  return [maskTables, maskPlainWords, maskSpoken].reduce((left, take) => take(left, mask), withoutShapes);
+  return [maskTables, maskPlainWords, findOthers].reduce((left, take) => take(left, mask), withoutShapes);
 }
 
 /** Letters and digits as no word has them: "Zt81QmPx44Lk", but not "button-2000-xl". */

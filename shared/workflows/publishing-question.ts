@@ -1,6 +1,6 @@
 // What the user is told before a recorded automation goes to others.
 import { BRAND_NAME } from '../brand-config.ts';
-import { maskTypedSecrets } from '../secrets/typed-secrets.ts';
+import { maskMessage } from '../secrets/typed-secrets.ts';
 import type { WorkflowRecording } from './recording.ts';
 
 /**
@@ -11,7 +11,7 @@ export function publishingQuestion({ startUrl, steps }: Partial<WorkflowRecordin
   const typed =
     steps
       ?.flatMap(({ value, values }) => values ?? value ?? [])
-      .filter((value) => value && maskTypedSecrets(value) === value) ?? [];
+      .filter((value) => value && maskMessage(value) === value) ?? [];
   return {
     detail: `${BRAND_NAME} replays it once more and then sends its steps to the ${BRAND_NAME} team. If they approve it, everyone can use it and read what is in it: the addresses of the pages, the names of the buttons and fields, and what you typed. Passwords and cookies are left out.`,
     reviewLabel: 'What is published',

@@ -1,4 +1,4 @@
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskText } from '#shared/secrets/typed-secrets.ts';
 
 const MINIMUM_SECRET_LENGTH = 6;
 const MAXIMUM_TEXT_LENGTH = 8000;
@@ -39,7 +39,7 @@ export function redactEnrollmentDebug(value: unknown, secrets: readonly string[]
   let text = String(value ?? '');
   for (const secret of known) text = text.replaceAll(secret, '[redacted]');
   for (const [pattern, replacement] of SECRET_LOOKS) text = text.replace(pattern, replacement);
-  return maskTypedSecrets(text.replace(ADDRESS, bareAddress)).slice(0, MAXIMUM_TEXT_LENGTH);
+  return maskText(text.replace(ADDRESS, bareAddress)).slice(0, MAXIMUM_TEXT_LENGTH);
 }
 
 function bareAddress(text: string): string {

@@ -1,4 +1,4 @@
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskText } from '#shared/secrets/typed-secrets.ts';
 import type { CrashEvent } from './optional-diagnostics.ts';
 
 const MAXIMUM_LENGTH = 500;
@@ -14,7 +14,7 @@ const PERSONAL: readonly (readonly [pattern: RegExp, replacement: string])[] = [
 export function scrubDiagnosticText(value: unknown): string {
   return PERSONAL.reduce(
     (text, [pattern, replacement]) => text.replace(pattern, replacement),
-    maskTypedSecrets(String(value ?? '')),
+    maskText(String(value ?? '')),
   ).slice(0, MAXIMUM_LENGTH);
 }
 

@@ -1,6 +1,6 @@
 // What the AI may learn of a page whose developer tools are open: recent errors and requests, without secrets.
 import type { DevToolsContext } from '#shared/processes/messages.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskText } from '#shared/secrets/typed-secrets.ts';
 import type { ConsoleLine, Off, PageView, Partitions, RequestInfo } from '#shell/types/index.ts';
 
 const MOST_LINES = 40;
@@ -115,7 +115,7 @@ export function createDevToolsContexts(partitions: Pick<Partitions, 'get'>): Dev
 export function cleanText(text: string, longest = LONGEST_TEXT): string {
   const withPlainUrls = text.replaceAll(/https?:\/\/[^\s"<>]+/gi, (url) => originAndPath(url) ?? '[URL]');
   const clean = REDACTIONS.reduce((left, [secret, mark]) => left.replaceAll(secret, mark), withPlainUrls);
-  return maskTypedSecrets(clean).slice(0, longest);
+  return maskText(clean).slice(0, longest);
 }
 
 function cleanUrl(url: string): string {

@@ -292,7 +292,7 @@ export function createTabNavigation(parts: {
         signal: left.signal,
         kind: 'question',
         message,
-        detail: [detail, losesText && 'What you typed into it will be lost.'].filter(Boolean).join(' '),
+        detail: [detail, losesText && 'What you typed into it may be lost.'].filter(Boolean).join(' '),
         buttons: [button, 'Cancel'],
         defaultButton: 1,
         cancelButton: 1,

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage, maskText } from '#shared/secrets/typed-secrets.ts';
 import type { TaskNotice, TaskNoticeResult } from '#shared/tasks/contract.ts';
 import { isThreadId } from '#shared/turns/thread-id.ts';
 import type { Notifications, ShownNotification } from '#shell/types/index.ts';
@@ -40,11 +40,8 @@ export function createTaskNotifier(
     const shown = await showNativeNotification(
       {
         // The system keeps notifications, and shows them while the screen is locked.
-        title: maskTypedSecrets(notice.title || `${BRAND_NAME} task update`).slice(0, LONGEST_TITLE),
-        body: maskTypedSecrets(notice.body || `Open ${BRAND_NAME} to review the task.`).slice(
-          0,
-          LONGEST_BODY,
-        ),
+        title: maskMessage(notice.title || `${BRAND_NAME} task update`).slice(0, LONGEST_TITLE),
+        body: maskText(notice.body || `Open ${BRAND_NAME} to review the task.`).slice(0, LONGEST_BODY),
         silent: true,
         onClick: () => openTask(taskId),
         onClose: () => asking.delete(announced),

@@ -7,7 +7,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import type { ProfileMember } from '../profile/local-profile.ts';
 import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
@@ -154,7 +154,7 @@ async function write(file: string, all: Promise<readonly Draft[]>, storage: Open
     .filter(({ fields }) => Object.keys(fields).length > 0)
     .map(({ secret: _, ...draft }) => draft);
   const masked = drafts.map((draft) => {
-    const texts = Object.entries(draft.fields).map(([name, text]) => [name, maskTypedSecrets(text)]);
+    const texts = Object.entries(draft.fields).map(([name, text]) => [name, maskMessage(text)]);
     return { ...draft, fields: Object.fromEntries(texts) };
   });
   const stored = await withSealedOriginal<Stored>({ drafts: masked }, { drafts }, storage);

@@ -11,7 +11,7 @@ import {
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
 import { isRandomUuid } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import {
   filesOf,
@@ -246,7 +246,7 @@ export function createUnsentTexts(parts: {
 
 async function write(file: string, all: Promise<readonly Kept[]>, storage: OpenStorage): Promise<void> {
   const texts = (await all).filter((unsent) => !isPrivate(unsent)).map(withoutQueue);
-  const masked = texts.map((unsent) => ({ ...unsent, text: maskTypedSecrets(unsent.text) }));
+  const masked = texts.map((unsent) => ({ ...unsent, text: maskMessage(unsent.text) }));
   await writeVersionedStore(file, await withSealedOriginal({ texts: masked }, { texts }, storage), STORE);
 }
 

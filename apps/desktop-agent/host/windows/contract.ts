@@ -13,6 +13,7 @@ export { type KeyOrigin, platformModifier, primary, type Shortcut } from './comm
 export { leaveFullscreen } from './commands/leave-fullscreen.in-page.ts';
 export { ensureMacOSDockVisibility } from './dock.ts';
 export { createLazyWindowLoader } from './lazy-window.ts';
+export { untilKeyboardLeaves } from './leaving-keyboard.ts';
 export { UI_PARTITION } from './shell-windows.ts';
 export { pointFrom, taskWindowBounds } from './tear-off/geometry.ts';
 export {

@@ -1,6 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { redactKeptText, redactTaskText } from '../turns/redaction/message.ts';
+import { redactMessage, redactTaskText } from '../turns/redaction/message.ts';
 
 /** A result may tell what it did itself or in the record of its execution. */
 export type LoggedResult = { [Name in Logged | 'ok' | 'status']?: unknown } & {
@@ -27,7 +27,7 @@ export function summarizeAction(command: string, result: LoggedResult, startedAt
   const now = Date.now();
   const started = Date.parse(startedAt);
   return {
-    command: redactKeptText(command),
+    command: redactMessage(command),
     action: field('action'),
     integration: inferIntegration(String(field('action') ?? '')),
     route: inferRoute(field),

@@ -81,7 +81,8 @@ and has only input, api.request({${request}}), which gives {ok, status, data}, a
 A status of failure is thrown. Paths start with one of pathPrefixes; make at most input.executionBudget.maxRequests
 requests, and await each. The program runs several times and must make the same requests each time: take the time from
 input.currentDateTime. It first runs as a preview, in which a write only gives {ok: true, preview: true}, so no request
-may depend on what a write answers. It returns {${answer('ok', 'message')}}, message in Markdown for the person, and each number that the
+may depend on what a write answers. What a write replaces as a whole it first reads: the conversation may have it as it
+was before. It returns {${answer('ok', 'message')}}, message in Markdown for the person, and each number that the
 goal asks for as a member; ${answer('noChangesNeeded')}: true when there is nothing to write; ${answer('needsUserInput')}: true with a question.
 With input.scoreWeights it also returns ${answer('scorecard')}: [{${membersNamed<ScoredEntry>('name', 'components')}}], a value from 0 to 1 for each weighted metric.
 toBase64(text) and fromBase64(text) are there for Gmail, where body.data and raw are UTF-8 in base64url:

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { AI_OPERATION_FIELDS, type AIOperation } from '#shared/ai/operations.ts';
+import { withShown } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { ACTION_DEFINITIONS } from '#shared/turns/action-definitions.ts';
 import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
@@ -717,7 +718,7 @@ const meet = (attendees: string, day: number) => ({
 test.each<[string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }]>([
   [
     'new_task',
-    'and tell tom@a.test his car is ready',
+    'and tell tom@a.test his car is ready today instead',
     rent,
     mail('tom@a.test', 'Car', 'Hi Tom, it is ready'),
   ],
@@ -1191,6 +1192,9 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
     tool: { name: 'add' },
     arguments: { amount: 12.5, kind: 'food', id: '007', paid: false, tags: ['tea'] },
   });
+  expect(guide?.finish({ ...call, tool: 'Ledger.add' }, facts).result).toMatchObject({
+    tool: { name: 'add' },
+  });
 });
 
 test('what an app does not find by the name that the person wrote is looked for once more', () => {
@@ -1227,6 +1231,36 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 'primary' }, asked)).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '…' }] })).not.toThrow();
+});
+
+const PLAN = '# Beds\n| 1 | Carrots | March |\n| 2 | Beans | May |\n| 3 | Kale | July |\n| 4 | Leek | June |';
+const GARLIC = PLAN.replace('Kale', 'Garlic');
+const PIECES = GARLIC.split(/(?<=March)/).map((result) => ({ tool: 'read', result }));
+const MEMBER = { id: 4, name: 'Sara', address: { street: 'Hamngatan 6', zip: '111 47' }, boats: ['Linnea'] };
+
+test.each<[string, string, JsonRecord, JsonRecord, boolean]>([
+  ['the page as it was', 'save', { id: 'a', content: `${GARLIC}\n| 5 | Peas | May |` }, {}, true],
+  ['the record as it was', 'put', { id: 4, body: { ...MEMBER, level: 'gold' } }, {}, true],
+  ['a new page', 'add_note', { content: GARLIC }, {}, false],
+  ['a member of the record', 'update', { id: 4, name: 'Sara', boats: ['Linnea', 'Ro'] }, {}, false],
+  ['what has just been read', 'save', { content: GARLIC }, { transcript: [{ result: GARLIC }] }, false],
+  ['what was read in pieces', 'save', { content: GARLIC }, { transcript: PIECES }, false],
+  ['what waits', 'save', { content: GARLIC }, { context: { proposedCall: { content: GARLIC } } }, false],
+  ['what the person wrote', 'save', { content: GARLIC }, { request: `Make it so: ${GARLIC}` }, false],
+])('only what an app may hold otherwise by now has to be read anew: %s', (_, name, args, told, isOld) => {
+  const before = [JSON.stringify({ id: 'a', content: PLAN }), JSON.stringify(MEMBER)];
+  const text = withShown('Review it.', [
+    { label: 'Content', value: GARLIC },
+    { label: 'Before this', before },
+  ]);
+  const context = { conversationMessages: [{ role: 'assistant', text }], ...membersOf(told.context) };
+  const facts = { tools: [{ name }], request: 'It goes into a and 4', ...told, context };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: name, arguments: args };
+  if (isOld) expect(() => guide?.finish(call, facts)).toThrow('first read that anew');
+  // A model that stands by it may have a reason.
+  const { result } = guide?.finish(isOld ? { ...call, isSure: true } : call, facts) ?? {};
+  expect(result).toMatchObject({ tool: { name }, arguments: args });
 });
 
 test('what was asked for is no proof that it was done', () => {

@@ -710,8 +710,12 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
  */
 function withoutOthers(plan: Plan, facts: Facts): Plan {
   const steps = stepsOf(plan, facts);
-  const isAnswer = isWords(steps) && !plan.question?.trim();
-  if (plan.refuses_pending || (isAnswer && !wantsOnlyWords(textOf(facts.message)))) return plan;
+  const isAsking = Boolean(plan.question?.trim());
+  // A question may follow from the one that waits already.
+  const mayBeAbout = isAsking
+    ? listOf(facts.pendingMissingFields).length > 0
+    : !wantsOnlyWords(textOf(facts.message));
+  if (plan.refuses_pending || (isWords(steps) && mayBeAbout)) return plan;
   const meant = tasksGoneOnWith(plan, facts);
   const left = meant.filter((task) => task.automation || !isBeside(steps, task, facts));
   if (left.length === meant.length) return plan;

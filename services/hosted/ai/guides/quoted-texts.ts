@@ -32,7 +32,7 @@ type Equals = readonly string[];
 /** Told only where there is a text to quote. */
 export function quotingRule(facts: JsonRecord): string {
   if (!textsIn(facts).flat().some(isLong)) return '';
-  return 'A long text that the person pasted, that was proposed before or that a tool gave is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly, stands for all of it: as the whole value of a member, or on a line of its own between what you add. "$quote First five words …" goes on to its end, also where you see it cut off.';
+  return 'A long text that the person pasted, that was proposed before or that a tool gave is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly, stands for all of it: as the whole value of a member, or on a line of its own between what you add. "$quote First five words …" goes on to its end, also where you see it cut off. Only texts can be quoted: a list or record is written out.';
 }
 
 const isLong = ({ length }: string) => length > LONG_TEXT;

@@ -16,14 +16,7 @@ interface Thing {
 export const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
 /** What tells one thing from another of its kind: the first of these that both have. */
-const TELLS_APART: readonly (keyof TaskInputs)[] = [
-  'startsAt',
-  'email',
-  'title',
-  'subject',
-  'summary',
-  'body',
-];
+const TELLS_APART: readonly (keyof TaskInputs)[] = ['startsAt', 'email', 'title', 'subject', 'body'];
 
 /**
  * Small models say of nearly every message that it goes on with what waits. "And tell Tom that his car is ready" would
@@ -68,14 +61,17 @@ const toldIn = (input: StepInput, name: keyof TaskInputs): string =>
 
 /** Whether a text is a new wording of another. Short words, such as "is" and "the", stand in every text. */
 function isAlike(now: string, before: string): boolean {
-  const isExact = /^\S+@\S+$|^\d{4}-\d\d-\d\dT/.test(now);
-  if (isExact) return now.slice(0, 16) === before.slice(0, 16);
+  // The seconds of a time, and its zone, say nothing.
+  const bare = (text: string) => text.replace(/(T\d\d:\d\d).*$/, '$1');
+  if (/^(?:\S+@\S+|\d{4}-\d\d-\d\dT.*)$/.test(now)) return bare(now) === bare(before);
   return now === before || mostlyIn(now.match(/[\p{L}\p{N}]{4,}/gu)?.join(' ') ?? now, before);
 }
 
 const CORRECTS =
-  /(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
+  /^\W*sorry(?!\p{L})|(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
+/** "And tell Tom that we meet at five instead" */
+const ADDS = /^\W*(?:and|also|und|auch|et|aussi|y|también|e|anche)(?!\p{L})/iu;
 
 /** "No, mail it to Eva", "Save it as a file instead", "eva@a.test" */
 export const isCorrection = (message: string): boolean =>
-  beginsWithNo(message) || CORRECTS.test(message) || ONLY_ADDRESS.test(message);
+  beginsWithNo(message) || ONLY_ADDRESS.test(message) || (CORRECTS.test(message) && !ADDS.test(message));

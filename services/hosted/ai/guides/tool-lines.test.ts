@@ -26,3 +26,8 @@ test.each<[object, string]>([
   const tool = { name: 'do', description: 'Does it.', inputSchema: { properties, required: ['id'] } };
   expect(toolLines([tool])).toBe(`- do {${told}}: Does it.`);
 });
+
+test('arguments that are alternatives are told as they are', () => {
+  const inputSchema = { type: 'object', oneOf: [{ properties: { day: {} } }, { properties: { shop: {} } }] };
+  expect(toolLines([{ name: 'redirect', inputSchema }])).toBe(`- redirect ${JSON.stringify(inputSchema)}`);
+});

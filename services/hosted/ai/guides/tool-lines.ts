@@ -1,5 +1,5 @@
 import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
-import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 
 /**
  * Tools as a model reads them best and shortest: a line each, with "?" behind the arguments that may be missing. Words
@@ -14,8 +14,8 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
   return lines.join('\n');
 
   function argumentsIn(schema: unknown): string {
-    const { properties, required, $defs, definitions } = membersOf(schema);
-    if ($defs || definitions) return JSON.stringify(schema);
+    const { properties, required } = membersOf(schema);
+    if (isComplex(membersOf(schema))) return JSON.stringify(schema);
     const members = Object.entries(membersOf(properties)).map(([name, member]) => {
       const told = words ? '' : inOneLine(membersOf(member).description);
       const about = [kindOf(member), told && `(${told})`].filter(Boolean).join(' ');
@@ -27,7 +27,7 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
   /** Nothing for a text, and the schema itself where it says more than fits into a line. */
   function kindOf(schema: unknown): string {
     const { type, enum: choices, items, properties, description: _, ...rules } = membersOf(schema);
-    if (Object.keys(rules).some((rule) => COMPLEX.includes(rule))) return JSON.stringify(schema);
+    if (isComplex(rules)) return JSON.stringify(schema);
     if (Array.isArray(choices)) return choicesIn(choices);
     if (isRecord(properties)) return argumentsIn(schema);
     if (items) return `[${kindOf(items) || 'text'}, …]`;
@@ -38,7 +38,11 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
   }
 }
 
-const COMPLEX = ['oneOf', 'anyOf', 'allOf', 'not', 'if', '$ref', 'patternProperties', 'const'];
+const COMPLEX = [
+  ...['oneOf', 'anyOf', 'allOf', 'not', 'if', 'const'],
+  ...['$ref', '$defs', 'definitions', 'patternProperties'],
+];
+const isComplex = (rules: JsonRecord) => COMPLEX.some((rule) => Object.hasOwn(rules, rule));
 const MOST_CHOICES = 20;
 
 /** The keys of a keyboard need not be named one by one. */

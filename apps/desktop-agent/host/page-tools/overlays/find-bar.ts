@@ -5,7 +5,7 @@ import type { Bounds, Off, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
-import type { AppWindows } from '../../windows/contract.ts';
+import { type AppWindows, untilKeyboardLeaves } from '../../windows/contract.ts';
 import { iconButton } from '../tool-pages.ts';
 import { type FindBarChannel, type FindRequest, runFindBar } from './find-bar.in-page.ts';
 import { createOverlayViews, type OverlayParts } from './overlay-views.ts';
@@ -32,8 +32,6 @@ ${iconButton('close', 'close', 'Close find in page', 'Close find in page (Escape
 };
 
 const LOOK_AGAIN_MS = 250;
-const HAND_OVER_LIMIT_MS = 300;
-const HAND_OVER_STEP_MS = 5;
 const CONVERSATION = '#messages';
 
 /** A tab, or the window's own page with the task that stands in it. */
@@ -131,16 +129,15 @@ export function connectFindBar(
     bar = undefined;
     // Keys would go on to a bar that nobody sees.
     const keyboard = toPage ? page?.receiveTyping() : closing?.state.focused && closing.window.page.focus();
-    await Promise.allSettled([page?.stopFind(), closing && hide(closing), keyboard]);
+    await Promise.allSettled([
+      page?.stopFind(),
+      closing && hide(closing, Promise.resolve(keyboard)),
+      keyboard,
+    ]);
   }
 
-  /**
-   * Takes the bar away once the keyboard has left it. Hidden before, it would leave that to the window's page for a
-   * moment, in the midst of a word.
-   */
-  async function hide(closing: PageView): Promise<void> {
-    const end = performance.now() + HAND_OVER_LIMIT_MS;
-    while (closing.state.focused && performance.now() < end) await sleep(HAND_OVER_STEP_MS);
+  async function hide(closing: PageView, handOver: Promise<unknown>): Promise<void> {
+    await untilKeyboardLeaves(closing, handOver);
     if (bar !== closing) await closing.setVisible(false);
   }
 

@@ -1,5 +1,4 @@
 // The panel's view in the host. It is a page of our own over the website, which can neither draw over it nor change it.
-import { pause } from '#common/schedule.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import {
   WRITING_PANEL_NOTICES,
@@ -11,7 +10,7 @@ import type { Bounds, PageScript, PageView, Sender, ShellWindow, Views } from '#
 import { hostLog } from '../../app/host-log.ts';
 import { ownsIpcSender } from '../../bridge/sender-checks.ts';
 import type { Tabs } from '../../tabs/contract.ts';
-import { UI_PARTITION } from '../../windows/contract.ts';
+import { UI_PARTITION, untilKeyboardLeaves } from '../../windows/contract.ts';
 import { offerPanelApi } from './panel-api.in-page.ts';
 import type { WritingPanelHost } from './session.ts';
 
@@ -21,9 +20,6 @@ const PANEL_API: PageScript = {
   channels: [...Object.values(WRITING_PANEL_REQUESTS), ...Object.values(WRITING_PANEL_NOTICES)],
   source: `(connection) => (${offerPanelApi})(connection, ${JSON.stringify(WRITING_PANEL_REQUESTS)}, ${JSON.stringify(WRITING_PANEL_NOTICES)})`,
 };
-
-const HAND_OVER_LIMIT_MS = 300;
-const HAND_OVER_STEP_MS = 5;
 
 export function createWritingPanelHost(parts: {
   readonly views: Pick<Views, 'create'>;
@@ -40,6 +36,8 @@ export function createWritingPanelHost(parts: {
   /** Where the panel is to be now. */
   let place: { readonly window: ShellWindow; readonly bounds: Bounds } | undefined;
   let view: PageView | undefined;
+  /** Who gets the keyboard from the panel, unless that is opened anew. */
+  let receiver: PageView | undefined;
   /** What the panel's page is told waits until it is the right window's. */
   let chosen: Promise<unknown> = Promise.resolve();
   const loads = new WeakMap<PageView, Promise<void>>();
@@ -102,12 +100,26 @@ export function createWritingPanelHost(parts: {
   }
 
   /**
-   * Hides the panel once the keyboard has left it. Hidden before, it would leave that to the window's page for a
-   * moment, in the midst of a word.
+   * Gives the keyboard to a page that a text is still going into, once that is over: before, the page may be too busy to
+   * hear keys, or send them past its editor. Until then the panel keeps them.
    */
-  async function hide(panel: PageView): Promise<void> {
-    for (const end = performance.now() + HAND_OVER_LIMIT_MS; panel.state.focused && performance.now() < end; )
-      await pause(HAND_OVER_STEP_MS);
+  async function giveAfter(work: Promise<unknown>, panel: PageView, to: PageView): Promise<void> {
+    const { window } = panel;
+    receiver = to;
+    const given = Promise.withResolvers<void>();
+    const kept = panel.receiveTyping(undefined, given.promise);
+    // Nothing is drawn there any more, and it must not be in the way of a click.
+    panel.setBounds({ ...panel.state.bounds, width: 1, height: 1 }).catch(() => {});
+    await untilKeyboardLeaves(panel, work);
+    // Whoever has gone elsewhere meanwhile stays there.
+    const goneTo = [window.page, selectedIn(window)?.view].find((one) => one?.state.focused);
+    if (receiver === to) await (goneTo ?? to).receiveTyping().catch(report);
+    given.resolve();
+    await kept;
+  }
+
+  async function hide(panel: PageView, handOver: Promise<unknown>): Promise<void> {
+    await untilKeyboardLeaves(panel, handOver);
     if (!place || panel !== view) await panel.setVisible(false);
   }
 
@@ -140,14 +152,18 @@ export function createWritingPanelHost(parts: {
       place = { window, bounds };
       show(window).catch(report);
     },
-    hidePanel(keyboardTo) {
+    hidePanel(keyboardTo, work) {
       place = undefined;
       if (!view || view.state.closed) return;
       // Keys would go on to a panel that nobody sees.
-      const keyboard = keyboardTo?.receiveTyping() ?? (view.state.focused && view.window.page.focus());
-      void Promise.allSettled([hide(view), keyboard]);
+      const isAwaited = keyboardTo && work && view.state.focused;
+      const handOver = isAwaited
+        ? giveAfter(work, view, keyboardTo)
+        : (keyboardTo?.receiveTyping() ?? (view.state.focused && view.window.page.focus()));
+      hide(view, Promise.resolve(handOver)).catch(() => {});
     },
     async focusPanel(drawn) {
+      receiver = undefined;
       await chosen;
       const made = view;
       // A page that is only loading would lose what is typed.

@@ -24,6 +24,8 @@ export interface WritingPanelSession extends EditorSession {
   running: boolean;
   /** The editor's answer once the new text goes in. */
   applied?: Promise<JsonRecord> | undefined;
+  /** The same when it goes out again. */
+  undone?: Promise<JsonRecord> | undefined;
   /** The person has gone to another tab while it ran. What came of it is shown when they are back. */
   away: boolean;
   /** The one recording that was opened for a spoken instruction. */
@@ -43,8 +45,8 @@ export interface WritingPanelHost {
   /** Makes the view ahead of time, since the first one takes a moment. */
   prepare(): void;
   showPanel(bounds: Bounds): void;
-  /** `keyboardTo` gets the keyboard. Without it, it only leaves the panel. */
-  hidePanel(keyboardTo?: PageView): void;
+  /** `keyboardTo` gets the keyboard, after the `work` that it is at. Without it, the keyboard only leaves the panel. */
+  hidePanel(keyboardTo?: PageView, work?: Promise<unknown>): void;
   /** What is typed meanwhile waits until the card is `drawn`, and goes back to its own page when that fails. */
   focusPanel(drawn: Promise<void>): Promise<void>;
   /** From the panel, which stays. Whoever has taken the keyboard elsewhere keeps it. */

@@ -211,12 +211,12 @@ export function createWritingPanel(parts: PanelParts) {
     if (!ended) return;
     session = undefined;
     launcher = undefined;
-    const { view, adapter, running, applied } = ended;
+    const { view, adapter, running, applied, undone } = ended;
     ended.running = false;
     ended.drawn.reject(new Error('The panel was closed.'));
     rewrite.dropOwner(view.id);
     for (const each of adapters) each.release(view.id);
-    host.hidePanel(restoreFocus && !view.state.closed ? view : undefined);
+    host.hidePanel(restoreFocus && !view.state.closed ? view : undefined, applied ?? undone);
     host.tell('closed');
     if (!view.state.closed) adapter.announce(ended, false);
     if (running) void tellStopped(view, isPageGone ? undefined : applied);
@@ -310,7 +310,9 @@ export function createWritingPanel(parts: PanelParts) {
   async function undo(): Promise<ReturnType<WritingPanelRequests['undo']>> {
     const one = session;
     if (!one) return { ok: false };
-    const answer = await one.adapter.command(one, { type: 'undo' }, { current: () => isCurrent(one) });
+    one.undone = one.adapter.command(one, { type: 'undo' }, { current: () => isCurrent(one) });
+    const answer = await one.undone;
+    one.undone = undefined;
     if (answer.ok === true && isCurrent(one))
       return {
         ok: true,

@@ -1,5 +1,5 @@
 import { textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { TaskTabSnapshot } from '../../contracts/globals/task-tabs.ts';
 import type { TaskHistoryServices } from '../../contracts/tasks/conversation/operations.ts';
@@ -29,7 +29,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
   }
 
   // A title stands in tabs and on the taskbar, and is kept in many places.
-  const titleFromCommand = (command: unknown) => maskTypedSecrets(textOf(command)).trim() || 'New task';
+  const titleFromCommand = (command: unknown) => maskMessage(textOf(command)).trim() || 'New task';
   const historySafeResult = (result: TaskResult | null | undefined) =>
     result ? saved.historySafeResult(result) : null;
   const conversationSnapshotWithResult = (result: TaskResult) => conversationWithResult(page, result);

@@ -1,4 +1,4 @@
-import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { MASK, maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { withoutCredentials } from './typed-login.ts';
 import {
@@ -93,7 +93,7 @@ export function chatGptQuestionUrl(text: string): string {
 
 /** What of a typed text others may learn, with single blanks, as a row shows it. */
 export function withoutSecrets(text: string): string {
-  const told = maskTypedSecrets(withoutCredentials(text)).replaceAll(MASK, '');
+  const told = maskMessage(withoutCredentials(text)).replaceAll(MASK, '');
   // Whoever searches for nothing but an address wants just that.
   return (withoutLocalAddresses(told).trim() || told).replace(/\s+/g, ' ');
 }

@@ -3,7 +3,7 @@ import type { Frame, Page } from 'playwright-core';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
-import { secretsIn } from '#shared/secrets/typed-secrets.ts';
+import { secretsInText } from '#shared/secrets/typed-secrets.ts';
 import { notedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { withHelper } from '../targets/shown.in-page.ts';
@@ -17,7 +17,10 @@ export async function pictureForModel(
 ): Promise<Buffer> {
   const texts = await Promise.all(page.frames().map((frame) => ask(() => frame.evaluate(readShownText))));
   const secrets = [
-    ...new Set([...texts.flatMap((text) => secretsIn(text ?? '')), ...notedSecrets().filter(isUnlikeOthers)]),
+    ...new Set([
+      ...texts.flatMap((text) => secretsInText(text ?? '')),
+      ...notedSecrets().filter(isUnlikeOthers),
+    ]),
   ];
   // The page may move while its picture is taken.
   const before = await secretPlaces(page, secrets);

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
-import { secretsIn } from '#shared/secrets/typed-secrets.ts';
+import { secretsInText } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { type PageAfterRefusal, tellVoidApproval } from '../../turns/approvals/void-approvals.ts';
@@ -88,7 +88,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const before = run.lastInput?.seen.document === observation.document ? run.lastInput : null;
   const fields = reviewedContent(step, seen, step.seen ? '' : openedOn(step, seen, before));
   // The card tells a table of the page in one line, where no column calls them secrets any more.
-  for (const secret of secretsIn(seen.snapshot)) {
+  for (const secret of secretsInText(seen.snapshot)) {
     if (fields.some(({ value }) => value.includes(secret))) noteShownSecret(secret);
   }
   const sentBefore = task.sentBefore.filter(

@@ -11,7 +11,7 @@ import {
   type Unread,
   type UnreadMembers,
 } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskText } from '#shared/secrets/typed-secrets.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { OutputOf, SkillInputs } from '#shared/skills/skill-values.ts';
 import { resolveSocialImagePlan } from '#shared/text/social-image-plan.ts';
@@ -69,7 +69,7 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
     ask(inputs, { ai }) {
       const { target, maxResults, minimumResults, subjects } = inputs;
       runtimeLog.info('public-research:start', {
-        target: maskTypedSecrets(textOf(target)).slice(0, 120),
+        target: maskText(textOf(target)).slice(0, 120),
         maxResults: maxResults ?? minimumResults,
         subjects: listOf(subjects).length,
       });

@@ -1,6 +1,6 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { isOneOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -155,7 +155,7 @@ async function withQuestion(
   { taskHistory }: Pick<RuntimeServices, 'taskHistory'>,
 ): Promise<TaskExecution> {
   const { lastTurnId } = (await taskHistory.getTaskHistory(threadId).catch(() => null)) ?? {};
-  const question = maskTypedSecrets(command).replace(/\s+/g, ' ').trim();
+  const question = maskMessage(command).replace(/\s+/g, ' ').trim();
   if (!turnId || !lastTurnId || lastTurnId === turnId || !question || !execution.message) return execution;
   const shown = question.length > LONGEST_QUESTION ? `${question.slice(0, LONGEST_QUESTION)}…` : question;
   return { ...execution, message: `> ${shown}\n\n${execution.message}` };

@@ -1,6 +1,6 @@
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
-import { secretsIn } from '#shared/secrets/typed-secrets.ts';
+import { secretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
@@ -30,7 +30,7 @@ import type { TrustedLaunchContext } from '../core/types.ts';
 import { joinConversations } from '../history/join-messages.ts';
 import { extractInlineExecutionContext, type InlineExecutionContext } from '../redaction/inline-secrets.ts';
 import { extractInlineJiraCredential, type InlineJiraCredential } from '../redaction/jira-credential.ts';
-import { redactKeptText, redactTaskText } from '../redaction/message.ts';
+import { redactMessage, redactTaskText } from '../redaction/message.ts';
 import { noteTypedSecrets } from '../redaction/noted-secrets.ts';
 import { asTyped, withTyped } from '../redaction/typed-messages.ts';
 import type { Turn } from '../run/turn.ts';
@@ -184,7 +184,7 @@ function lastExchange(messages: unknown): string[] {
 
 /** Whether the message tells again what a task lost because it was secret. Then nothing has to be asked for. */
 const isToldAnew = ({ action }: PendingTask, message: string) =>
-  action === INCOMPLETE_TASK && secretsIn(message).length > 0;
+  action === INCOMPLETE_TASK && secretsInMessage(message).length > 0;
 
 const isJustUnconfirmed = (last: ProposalStanding | undefined) =>
   last?.state === 'unknown' && Date.now() - Date.parse(last.settledAt ?? '') < LONGEST_WAY_MS;
@@ -282,7 +282,7 @@ function isWebsiteChosen(
 function logRequest({ request, threadId, privateSession }: Turn): void {
   const { activeBrowserUrl, continuation, activePageContext, applicationFill, entrySurface } = request;
   runtimeLog.info('agent-turn:request', {
-    message: privateSession ? null : redactKeptText(request.message).trim().slice(0, 300),
+    message: privateSession ? null : redactMessage(request.message).trim().slice(0, 300),
     continuation,
     activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '') || null,
     activePageContext,

@@ -1,17 +1,22 @@
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage, maskText } from '#shared/secrets/typed-secrets.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactInlineExecutionSecrets } from './inline-secrets.ts';
 import { withoutNotedSecrets } from './noted-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';
 
-/** A text of the conversation as it may be logged and kept. */
-export function redactKeptText(value: unknown, threadId?: string): string {
-  const told = maskTypedSecrets(redactSensitiveText(redactInlineExecutionSecrets(value)));
-  return withoutNotedSecrets(told, threadId);
-}
+/** What the person typed to the agent, as it may be logged and kept. */
+export const redactMessage = (value: unknown, threadId?: string): string =>
+  withoutNotedSecrets(maskMessage(withoutCredentials(value)), threadId);
+
+/** An answer or any other text of the conversation as it may be logged and kept: nothing in it is hidden on a guess. */
+export const redactKeptText = (value: unknown, threadId?: string): string =>
+  withoutNotedSecrets(maskText(withoutCredentials(value)), threadId);
+
+const withoutCredentials = (value: unknown) => redactSensitiveText(redactInlineExecutionSecrets(value));
 
 /** Any text or address of a task as it may be logged and kept; undefined for a sign-in under way. */
-export function redactTaskText(text: string, threadId?: string): string | undefined {
-  return isAuthorizationAddress(text) ? undefined : redactKeptText(withoutHandoffCredential(text), threadId);
+export function redactTaskText(text: string, threadId?: string, isOwn = false): string | undefined {
+  const kept = isOwn ? redactMessage : redactKeptText;
+  return isAuthorizationAddress(text) ? undefined : kept(withoutHandoffCredential(text), threadId);
 }

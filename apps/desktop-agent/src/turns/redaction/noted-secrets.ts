@@ -1,6 +1,6 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { SECRET_NAMES } from '#shared/secrets/secret-names.ts';
-import { MASK, secretsIn } from '#shared/secrets/typed-secrets.ts';
+import { MASK, secretsInMessage } from '#shared/secrets/typed-secrets.ts';
 
 const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
@@ -35,14 +35,11 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const code = CODE_ALONE.exec(message)?.[1];
   if (code) return [code];
   const isAboutSecret = (text: string) =>
-    text.includes(MASK) || secretsIn(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
+    text.includes(MASK) || secretsInMessage(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
   const isFollowUp =
     ASKS_FOR_SECRET.test(said.at(-1) ?? '') || (CORRECTS.test(message) && said.some(isAboutSecret));
-  // Only what was said before calls it a secret. Of a long message each paragraph counts by itself, too.
-  const texts = [message, ...message.split(/\n\s*\n/)].map((text) =>
-    isFollowUp ? `The code ${text}` : text,
-  );
-  return [...new Set(texts.flatMap(secretsIn))];
+  // Only what was said before calls it a secret.
+  return [...new Set(secretsInMessage(isFollowUp ? `The code ${message}` : message))];
 }
 
 /** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */

@@ -34,6 +34,29 @@ test('no secret is left in any corner of a stored task', () => {
   expect(entry).toEqual(before);
 });
 
+test('an answer is kept as it was given, whatever looks like a secret in it', () => {
+  const answer = 'On a FritzBox7590 log in, choose WPA3 and a password of 16 signs, and close port 8443.';
+  const entry = {
+    id: 'thread-6',
+    title: 'alarm 4471 and the safe 0815',
+    command: 'alarm 4471 and the safe 0815',
+    messages: [
+      { role: 'user', text: 'hey open the garage for jo, its 2580 i think the code' },
+      { role: 'assistant', text: answer },
+    ],
+    result: { ok: true, assistantMessage: answer, execution: { ok: true, message: answer } },
+  };
+  expect(sanitizeTaskHistoryEntry(entry)).toEqual({
+    ...entry,
+    title: 'alarm [redacted] and the safe [redacted]',
+    command: 'alarm [redacted] and the safe [redacted]',
+    messages: [
+      { role: 'user', text: 'hey open the garage for jo, its [redacted] i think the code' },
+      { role: 'assistant', text: answer },
+    ],
+  });
+});
+
 test('what was typed as a secret is kept nowhere, also where nothing calls it one', () => {
   noteTypedSecrets('My password is rosebud, the PIN 4711, the API key k3y-for_the-shop', 'thread-1');
   const told = {

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { isTerm } from '#shared/secrets/hide-secrets.ts';
-import { isSecretMember } from '#shared/secrets/secret-members.ts';
-import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { isOwnWords, isSecretMember } from '#shared/secrets/secret-members.ts';
+import { MASK, maskText } from '#shared/secrets/typed-secrets.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isAuthorizationAddress } from './authorization-address.ts';
@@ -69,15 +69,15 @@ function redactMembers(record: JsonRecord, threadId?: string): JsonRecord {
   const kept = Object.entries(record)
     .filter(([name]) => !NEVER_STORED.has(name))
     .map(([name, value]) => {
-      if (isTerm(name, value)) return [name, maskTypedSecrets(String(value))];
-      return [name, isSecretMember(record, name) ? MASK : redact(value, threadId)];
+      if (isTerm(name, value)) return [name, maskText(String(value))];
+      return [name, isSecretMember(record, name) ? MASK : redact(value, threadId, isOwnWords(record, name))];
     });
   return Object.fromEntries(kept.filter(([, value]) => value !== undefined));
 }
 
 /** Undefined for what may not be stored. */
-function redact(value: unknown, threadId?: string): unknown {
-  if (typeof value === 'string') return redactTaskText(value, threadId);
+function redact(value: unknown, threadId?: string, isOwn = false): unknown {
+  if (typeof value === 'string') return redactTaskText(value, threadId, isOwn);
   // A list keeps its length.
   if (Array.isArray(value)) return value.map((item) => redact(item, threadId) ?? null);
   return isRecord(value) ? redactMembers(value, threadId) : value;

@@ -1,11 +1,11 @@
 // A conversation shows and keeps its messages without their secrets. While the application runs, a message that comes
 // back like that, to be tried again or as what was said before, is still known as it was typed.
 import { textOf } from '#shared/checks.ts';
-import { redactKeptText } from './message.ts';
+import { redactMessage } from './message.ts';
 
 const MOST = 20;
 
-const keptForm = (text: string) => redactKeptText(text).replace(/\s+/g, ' ').trim();
+const keptForm = (text: string) => redactMessage(text).replace(/\s+/g, ' ').trim();
 
 export function asTyped(text: unknown, typed: readonly string[]): string {
   const said = textOf(text);
@@ -16,6 +16,6 @@ export function asTyped(text: unknown, typed: readonly string[]): string {
 
 /** The messages with secrets, with this one if it has any. */
 export function withTyped(message: string, typed: readonly string[]): readonly string[] {
-  const isKnown = redactKeptText(message) === message || typed.at(-1) === message;
+  const isKnown = redactMessage(message) === message || typed.at(-1) === message;
   return isKnown ? typed : [...typed, message].slice(-MOST);
 }

@@ -15,7 +15,7 @@ import {
   stepsByRun,
   type WaitingTask,
 } from '../conversation/waiting-tasks.ts';
-import { redactKeptText } from '../redaction/message.ts';
+import { redactKeptText, redactMessage } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
@@ -151,13 +151,14 @@ function logExchange(
   { rootDir }: Pick<RuntimeServices, 'rootDir'>,
 ) {
   const { threadId, turnId: streamTurnId, privateSession } = turn;
-  const said = (text: unknown) => (privateSession ? null : redactKeptText(text, threadId).slice(0, 2000));
+  const said = (text: unknown, redact = redactKeptText) =>
+    privateSession ? null : redact(text, threadId).slice(0, 2000);
   return appendAIExchangeLog(rootDir, {
     event: 'desktop_ai_exchange',
     threadId,
     streamTurnId,
     privateSession,
-    userMessage: said(inputs.displayMessage),
+    userMessage: said(inputs.displayMessage, redactMessage),
     status,
     ok: ok === true,
     assistantMessage: said(assistantMessage || execution?.message),

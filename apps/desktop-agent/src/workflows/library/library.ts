@@ -4,7 +4,7 @@ import {
   publicWorkflowSlug,
 } from '#shared/catalog/public-workflow-presentation.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type {
   LibraryWorkflow,
   PromotedWorkflow,
@@ -128,7 +128,7 @@ export function createWorkflowLibrary(tools: LibraryTools) {
         candidates.length > 0 &&
         (await ai
           .matchEquivalentWorkflowWithAI({
-            command: maskTypedSecrets(originalQuery || command || ''),
+            command: maskMessage(originalQuery || command || ''),
             action,
             domain,
             candidates,

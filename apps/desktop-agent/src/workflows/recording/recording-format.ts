@@ -17,7 +17,7 @@ import {
 import { codedError } from '#shared/coded-error.ts';
 import type { RiskLevel } from '#shared/risk-levels.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
@@ -213,7 +213,7 @@ export function isSensitiveRecordedStep(step: GivenStep): boolean {
     /(^|\s)cc-/i.test(textOf(autocomplete)) ||
     [...allSelectors(step), step.label, purpose].some((name) => isSecretFieldName(textOf(name))) ||
     /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, '')) ||
-    maskTypedSecrets(textOf(step.value)) !== textOf(step.value)
+    maskMessage(textOf(step.value)) !== textOf(step.value)
   );
 }
 

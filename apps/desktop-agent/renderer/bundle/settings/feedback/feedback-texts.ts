@@ -1,7 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { isCode } from '#shared/secrets/secret-words.ts';
-import { MASK, maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { MASK, maskMessage, maskText } from '#shared/secrets/typed-secrets.ts';
 import type { FeedbackDialogFeature, FeedbackTask } from '../../../contracts/settings/feedback-dialog.ts';
 import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
 
@@ -32,7 +32,7 @@ const SECRET =
 
 /** What was said, as it was shown: a whole path would tell the person's name on their computer. */
 export function redactFeedbackSecrets(text: string): string {
-  return maskTypedSecrets(
+  return maskText(
     ownFilesInWords(text).replace(SECRET, (whole, name, value) =>
       isCode(value) ? whole : `${name}=${MASK}`,
     ),
@@ -41,8 +41,8 @@ export function redactFeedbackSecrets(text: string): string {
 
 /** The message as support reads it, without secrets also where the person typed one. Fails with what the person still has to enter. */
 export function feedbackMessage({ kind, quality, ...entries }: FeedbackEntries): string {
-  const description = maskTypedSecrets(entries.description.trim());
-  const comment = maskTypedSecrets(entries.comment.trim());
+  const description = maskMessage(entries.description.trim());
+  const comment = maskMessage(entries.comment.trim());
   if (kind === 'task') return `${description}\n\nTask outcome: ${QUALITIES[quality]}`.trim();
   if (kind === 'message') {
     if (!description) throw new Error('Write your message first.');

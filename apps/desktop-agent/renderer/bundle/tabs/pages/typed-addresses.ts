@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 
 const STORAGE_KEY = 'orvanta.typed-addresses';
@@ -42,7 +42,7 @@ export class TypedAddresses extends Map<string, string> {
   }
 
   #keep(tabId: string): void {
-    const lasting = [...this].filter(([id, text]) => !this.#isPrivate(id) && maskTypedSecrets(text) === text);
+    const lasting = [...this].filter(([id, text]) => !this.#isPrivate(id) && maskMessage(text) === text);
     this.#known.add(tabId);
     void window.orvanBrowser?.keepTypedAddress?.(tabId, new Map(lasting).get(tabId) ?? '');
     try {

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import type { EveryMember } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { RecentlyClosedEntry } from '#shared/tabs/history.ts';
@@ -156,7 +156,7 @@ export function createClosedTabs(page: PageParts) {
       const tab = { id, url, title, iconUrl, spaceId, internal, taskId, closedAt: Date.now(), place, ...app };
       keep([tab, ...closed]);
       if (isConversation) {
-        const { place: _, ...shared } = { ...tab, title: maskTypedSecrets(title) };
+        const { place: _, ...shared } = { ...tab, title: maskMessage(title) };
         changeConversations((all) => [shared, ...all.filter((one) => one.taskId !== taskId)]);
       }
       page.browser.renderOpenBrowserPages();

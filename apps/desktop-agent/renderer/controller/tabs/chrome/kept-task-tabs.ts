@@ -1,7 +1,7 @@
 // Task tabs live in the window's page. This keeps a list of them, so that they stand in the strip again after it is gone.
 
 import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { type KeptTask, type KeptTasks, readKeptTasks } from '#shared/tabs/kept-tasks.ts';
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
@@ -140,7 +140,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
                   before: places.slice(index + 1).find(({ taskId }) => !taskId)?.id,
                 };
           // It may be the task's own words.
-          const safeTitle = maskTypedSecrets(title).slice(0, LONGEST_TITLE);
+          const safeTitle = maskMessage(title).slice(0, LONGEST_TITLE);
           const isShownFirst = workspace.rememberedTab(spaceId ?? GENERAL_SPACE_KEY) === tabId;
           const isOnScreen = workspace.snapshot().selectedTabId === tabId;
           return {

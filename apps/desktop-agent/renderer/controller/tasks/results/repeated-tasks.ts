@@ -1,5 +1,5 @@
 import { isOneOf, isRecord, membersOf, textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 
@@ -72,7 +72,7 @@ function repetitionKey({ ok, execution, details }: TaskResult, command: string):
     !RISKY.includes(risk) &&
     normalized.length >= 4 &&
     !SECRETIVE.test(normalized) &&
-    maskTypedSecrets(command) === command;
+    maskMessage(command) === command;
   return isRepeatable ? [action, siteOf(execution), repeatableTaskHash(normalized)].join('|') : '';
 }
 

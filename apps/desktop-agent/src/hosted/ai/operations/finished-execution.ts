@@ -1,7 +1,7 @@
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { completedExecutionMessage } from '#shared/tasks/completed-message.ts';
 import { executionSummaryDocument } from '#shared/tasks/summary-document.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
@@ -43,7 +43,7 @@ export function createFinishedExecutionOperations(
       if (ownWords || !execution.ok) return ownWords;
       const facts = executionFacts(execution, controlsCurrentPlayer(action));
       return askForText('summarizeCompletedExecution', {
-        message: maskTypedSecrets(message),
+        message: maskMessage(message),
         fallback,
         execution: facts,
       });
@@ -55,7 +55,7 @@ export function createFinishedExecutionOperations(
       );
       const { extraction, meetings, playback } = execution;
       return ask('suggestNextActions', {
-        command: maskTypedSecrets(textOf(command)),
+        command: maskMessage(textOf(command)),
         execution: {
           ok,
           action,

@@ -17,3 +17,11 @@ test('an id with more digits than a number holds is named, and its record is kno
     { id: body.id, title: 'Lunch 9', start: '13:30', guests: ['Jo'] },
   ]);
 });
+
+test('of a long record all but its longest members is known once it was changed', () => {
+  const record = { id: 7, name: 'Ola', notes: 'Paid. '.repeat(900), phone: '555 0101' };
+  const transcript = [{ tool: 'read', arguments: {}, result: JSON.stringify(record) }];
+  expect(recordsBefore({ id: 7 }, transcript)).toEqual([
+    '{"id":7,"name":"Ola","phone":"555 0101"} without its notes',
+  ]);
+});

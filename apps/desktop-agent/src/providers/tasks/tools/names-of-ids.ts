@@ -112,9 +112,22 @@ export function recordsBefore(body: unknown, transcript: Transcript = []): strin
       const [known] = recordsOf(id, OWN_IDS, told)
         .toReversed()
         .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
-      const record = known ? JSON.stringify(redactSensitiveFields(known)) : '';
-      return record && record.length <= LONGEST_RECORD ? record : [];
+      return known ? recordInShort(membersOf(redactSensitiveFields(known))) : [];
     });
+}
+
+/** Without its longest members where there is no room for all: half a text would be put back as if it were all of it. */
+function recordInShort(record: JsonRecord): string {
+  const lengths = Object.entries(record).map((member) => [member[0], JSON.stringify(member).length] as const);
+  let room = LONGEST_RECORD;
+  const missing = new Set<string>();
+  for (const [name, length] of lengths.toSorted(([, one], [, other]) => one - other)) {
+    room -= length;
+    if (room < 0) missing.add(name);
+  }
+  const told = Object.fromEntries(Object.entries(record).filter(([name]) => !missing.has(name)));
+  const without = missing.size > 0 ? ` without its ${cutWords([...missing].join(', '), LONGEST_NAME)}` : '';
+  return JSON.stringify(told) + without;
 }
 
 const isSame = (value: unknown, id: unknown) =>

@@ -1,5 +1,5 @@
 import { type JsonRecord, textOf } from '#shared/checks.ts';
-import { maskTypedSecrets } from '#shared/secrets/typed-secrets.ts';
+import { maskText } from '#shared/secrets/typed-secrets.ts';
 import type { TaskPlan, TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { withoutReferences } from '#shared/tasks/task-plan-references.ts';
 import { actionDefinition } from '../../../planner/action-catalog.ts';
@@ -30,7 +30,7 @@ export function leftOutNote(
 
 function nameOf({ capability, input }: TaskPlanStep): string {
   const { path, title, subject, description, service, recipient, email } = input;
-  const about = maskTypedSecrets(firstText(path, title, subject, description));
+  const about = maskText(firstText(path, title, subject, description));
   const action = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
   const shortened = about.length > LONGEST_NAME ? `${about.slice(0, LONGEST_NAME)}…` : about;
   // Of several mails with one subject it is the only difference.

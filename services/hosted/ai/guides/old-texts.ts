@@ -1,0 +1,48 @@
+// What the conversation has of a page or record of an app, where somebody may have written something since.
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { partsOf } from '#shared/ai/told-words.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+
+const WORDS_IN_ROW = 4;
+/**
+ * So many successive rows no new text shares by chance. Where a line was taken out again, or where one piece of a page ends
+ * and the next was read, there are fewer.
+ */
+const MOST_ROWS = 6;
+
+/** Such a tool replaces nothing. */
+const ADDS = /(?:^|[._-])(?:add|append|create|insert|new|post|reply|send)(?![a-z])/;
+
+interface Call {
+  readonly tool: { readonly name: string };
+  readonly arguments?: JsonRecord;
+}
+
+/**
+ * Whether a call writes what was once put before the person, and neither they nor the app have told since the request
+ * began. In place of a whole page it would take out what was written there meanwhile.
+ */
+export function repeatsOldText({ tool, arguments: args }: Call, facts: AnyFacts): boolean {
+  if (ADDS.test(tool.name)) return false;
+  const { context, tools: _, ...asked } = facts;
+  const { conversationMessages, ...told } = membersOf(context);
+  const messages = listOf(conversationMessages).map((message) => {
+    const { role, text, content } = membersOf(message);
+    return { isPersons: role === 'user', ...partsOf(textOf(text || content)) };
+  });
+  const shown = new Set(rowsIn(messages.map((message) => message.shown)));
+  if (shown.size === 0) return false;
+  const known = new Set(rowsIn([asked, told, messages.filter(({ isPersons }) => isPersons)]));
+  let successive = 0;
+  return rowsIn(args).some((row) => {
+    successive = shown.has(row) && !known.has(row) ? successive + 1 : 0;
+    return successive === MOST_ROWS;
+  });
+}
+
+/** In texts and in JSON within them alike. */
+function rowsIn(value: unknown): string[] {
+  const text = JSON.stringify(value ?? '').replace(/\\+[nrt]/g, ' ');
+  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  return words.slice(WORDS_IN_ROW - 1).map((_, at) => words.slice(at, at + WORDS_IN_ROW).join(' '));
+}

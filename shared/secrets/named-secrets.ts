@@ -1,0 +1,158 @@
+// Secrets that stand right where a text says what they are: "door code: 4711", "the password for the house is kettle25",
+// "4711 is my PIN". Any text is searched for them, also an answer or a page, where nothing else may be taken for one.
+import { ANY_LOCK, IS, NAMES, ON_PAGE, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from './secret-names.ts';
+import { looksSecret } from './secret-words.ts';
+
+type Mask = (secret: string) => string;
+
+/** A word or number that may be a secret, with what stands around it. */
+export interface Candidate {
+  word: string;
+  before: string;
+  after: string;
+  /** What stands between the last secret and this one. */
+  between: string;
+  isNumber: boolean;
+}
+
+const DIGIT =
+  'zero|oh|one|two|three|four|five|six|seven|eight|nine|null|eins|zwei|zwo|drei|vier|fünf|sechs|sieben|acht|neun|cero|uno|dos|tres|cuatro|cinco|seis|siete|ocho|nueve|zéro|un|deux|trois|quatre|cinq|sept|huit|neuf';
+const SPELLED = String.raw`(?<!\p{L})(?:${DIGIT})(?:[ ,-]+(?:${DIGIT})){3,}(?!\p{L})`;
+const WORD = new RegExp(
+  [
+    String.raw`\[[^\]\n]*\]`,
+    SPELLED,
+    String.raw`(?<![^\s"'„“(#])(?:[A-Z]-)?\d{1,7}(?:(?:-\d{2,7}|(?:-\d{1,7}){2,})|(?: \d{1,7})+)(?![\p{L}\d€$%]|[.,:/-]\d)`,
+    // Between quotes may be a sentence, too.
+    String.raw`(?<=["“„«\x60])(?![^"”»\x60\n]*(?<!\p{L})(?:is|ist|code|pin|password|passwort|wi-?fi|wlan) )[^\s"“”„«»\x60,;:)][^"“”„«»\x60\n]{2,60}(?=["“”»\x60])`,
+    String.raw`(?:[^\s"“”„«»()[\]|\x60\\\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]|\\(?!"))+`,
+  ].join('|'),
+  'giu',
+);
+const IS_SPELLED = new RegExp(`^${SPELLED}$`, 'iu');
+
+const UNIT =
+  /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|kg|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes|(?:failed )?(?:log-?ins|users|accounts|attempts|resets|requests|lines|items|customers|members|devices|codes|passwords)|nutzer|konten|zeilen)(?![\p{L}\d]))/iu;
+const CURRENCY = /(?:[€$£]|(?<!\p{L})(?:eur|usd|gbp|chf))[ \t]?$/iu;
+const DATE = /^(?:(?:19|20)\d\d[ -]\d\d?[ -]\d\d?|\d\d?[ -]\d\d?[ -](?:19|20)\d\d)$/;
+const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
+
+/** "SHOP-1234", "CVE-2024-3094" */
+const ISSUE = /^[A-Z]{2,10}-\d{1,5}(?:-\d{4,6})?$/;
+
+/** Three digits are a code only where one is spoken of. */
+const SHORT_CODE = `cvv2?|cvc2?|csc|cvn|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
+const BEFORE_SHORT = new RegExp(
+  String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s)))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#]*$`,
+  'iu',
+);
+const BEHIND_SHORT = new RegExp(`^ (?:${IS}) (?:the |my |der |die |mein )?(?:code|${SHORT_CODE})`, 'iu');
+
+/** Keys that are longer show by their shape what they are. */
+const LONGEST_SECRET = 300;
+
+/** Masks the words and numbers of which `isSecret` says so. Amounts and dates are none. */
+export function maskCandidates(
+  text: string,
+  mask: Mask,
+  isSecret: (one: Candidate, at: number) => boolean,
+  label = '',
+): string {
+  let last = text.length;
+  return text.replace(WORD, (found, at: number) => {
+    if (found.length > LONGEST_SECRET) return found;
+    const [, lead = '', word = '', end = ''] =
+      /^((?:['‘’*]|#(?=\d)|[\w.@+?&-]+[/:=](?=[^\s/:=]+$))*)(.*?)((?:(?<=^\P{L}*)!|[.,;:?'’*#)])*)$/su.exec(
+        found,
+      ) ?? [];
+    const start = at + lead.length;
+    const before = (label + text.slice(Math.max(0, start - 120), start)).slice(-120);
+    const after = text.slice(start + word.length, start + word.length + 60);
+    const isShort = /^\d{3}$/.test(word) && (BEFORE_SHORT.test(before) || BEHIND_SHORT.test(after));
+    const isNumber = isShort || /^[A-Z]?\d{4,}$/.test(word.replace(/[ -]/g, ''));
+    if (!isNumber && !looksSecret(word) && !IS_SPELLED.test(word)) return found;
+    if (isNumber && (UNIT.test(after) || CURRENCY.test(before) || DATE.test(word))) return found;
+    if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word)) return found;
+    const between = text.slice(last, start);
+    if (!isSecret({ word, before, after, between, isNumber }, start)) return found;
+    last = start + word.length;
+    return lead + mask(word) + end;
+  });
+}
+
+const NAME = `(?:${SECRET_NAMES}|${SECRET_CODE}|(?<!\\p{L})(?:wi-?fi|wlan|2fa)(?!\\p{L}))(?![ -](?:${OTHER_NOUNS}))`;
+/** "The password for the house", "the code they sent me": not where something else is said of it. */
+const SAID_OF = String.raw`(?:[ \t]+(?!(?:and|but|or|so|then|und|aber|because|when|if|which|where)[ \t])[^\s,;!?]*[^\s.,:;!?]){0,7}?`;
+const NOW = String.raw`(?:[ \t]+(?:now|still|always|currently|previously|not|jetzt|noch|immer|bisher|früher|nicht))?`;
+const SIGN = String.raw`[*"'\x60]{0,3}[ \t]*(?:[:=?：「]|->)\s*`;
+const TOLD_BEHIND = new RegExp(
+  `(?:${[
+    String.raw`${NAME}(?:${SAID_OF}(?:${SIGN}|[ \t]+-|['’]s|[ \t]+(?:${IS}|(?:isn|wasn)['’]t|be|reads|still|now|(?:changed|set|geändert) (?:to|auf|in|zu))${NOW}|[.,;] (?:it|es) (?:${IS}))|は|是)?`,
+    // "Change the PIN of my card from 4711 to 4712"
+    String.raw`(?:chang|set|updat|switch|replac|fill|änder|setz|stell)[^!?;\n]{0,60}?${NAME}${SAID_OF}[ \t]+(?:to|from|with|by|auf|von|in|zu|durch)`,
+    // "Sign in with ada and kettle25", "admin / kettle25"
+    String.raw`(?:(?:log|sign)[^.!?;\n]{0,20} in(?:to)?|login|credentials|zugang\p{L}*|melde)(?!\p{L})[^!?;\n]{0,80}?(?:[:?]|[ \t](?:with|as|using|mit|als))[ \t]+[^\s,;]+(?:[ \t]*[/,]|[ \t]+(?:and|und|using|mit))`,
+    String.raw`(?<!\p{L})(?:(?:router|login)[ \t:]+(?:admin|root)/|(?:admin|root) /|(?:user(?:name)?|wi-?fi|wlan|logins?)(?: is|:)?\s+\S+ ?/)`,
+    String.raw`\|[ *]*(?:[^|\n]{1,30} )?${NAME}[ *]*\|`,
+    String.raw`(?<![\p{L}_]|\{[ \t]*["']?)(?:pass|key|schlüssel|${ANY_LOCK}(?<!phone|handy))${SIGN}`,
+    String.raw`(?:with|using|use|mit)[ \t]+(?:(?:the|my|dem)[ \t]+)?(?:key|schlüssel)`,
+  ].join('|')})[ \\t"'„“(#*\\x60]*$`,
+  'iu',
+);
+const TOLD_BEFORE = new RegExp(
+  [
+    String.raw`^["'”“*\x60]*(?:,?[ \t]+(?:thats|(?:that|it)['’]s)[ \t]+|[ \t]+(?:${IS}|=|as|als|for|in|into)[ \t]+|[ \t]+(?=(?:an?|eine?)[ \t]))(?:(?:the|an?|eine?|my|your|our|der|die|das|mein|dein|mon)[ \t]+)?(?:[\p{L}-]+[ \t]+){0,2}[\p{L}-]*?${NAME}`,
+    String.raw`^[ \t]+(?:still )?opens? (?:\p{L}+ )?${ANY_LOCK}`,
+    String.raw`^[ \t]+to (?:verify|confirm|authenticate|(?:log|sign) ?in)(?!\p{L})`,
+  ].join('|'),
+  'iu',
+);
+
+/** "Passwords: Netflix kettle25, bank kettle26" */
+const LISTED =
+  /(?<!\p{L})(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?::| are| sind)(?:(?!\.\s|\n\n)[\s\S])*[\s(]$/iu;
+/** "My PIN is 4711 or 4712", "…, change it to 4713" */
+const GOES_ON = new RegExp(
+  String.raw`^["'”“*\x60#).!]*(?:(?:[ \t,;/(]|(?<!\p{L})(?:and|or|not|but|then|now|maybe|it|is|was|instead|of|to|und|oder|nicht|sondern|dann|jetzt|statt|auf)(?!\p{L})|['’]s|->|→|${ANY_LOCK})+|[^\n\d]{0,30}(?<!\p{L})(?:change|make|set|ändere?|setze?) (?:it|that|es|sie|das) (?:to|auf|in|zu) )["'„“(]?$`,
+  'iu',
+);
+/** A line of somebody's notes: "Gate 7719#", "PIN bank 4486" */
+const NOTED = new RegExp(
+  String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy)|${NAMES.digits})(?: \p{L}+)? $`,
+  'iu',
+);
+const ENDS_LINE = /^#?[ \t]*(?:\n|$)/;
+export const PHONE_NUMBER = /^0\d{8,}$/;
+
+export const isTold = ({ word, before, after, between }: Candidate) =>
+  TOLD_BEHIND.test(before) ||
+  TOLD_BEFORE.test(after) ||
+  (ENDS_LINE.test(after) && NOTED.test(before)) ||
+  (LISTED.test(before) && !YEAR.test(word)) ||
+  (GOES_ON.test(between) && !PHONE_NUMBER.test(word));
+
+export function maskNamed(text: string, mask: Mask): string {
+  let label = { text: '', end: -REACH };
+  return text.replace(PARAGRAPH, (lines, at: number) => {
+    const isValue = at - label.end < REACH && VALUE_ALONE.test(lines);
+    const masked = maskCandidates(
+      lines,
+      mask,
+      (one) => (isValue ? !YEAR.test(one.word) : isTold(one)),
+      isValue ? label.text : '',
+    );
+    if (isValue && masked !== lines) label.end = at + lines.length;
+    else if (IS_NAMED.test(lines)) label = { text: `${lines.trim().slice(-40)}: `, end: at + lines.length };
+    return masked;
+  });
+}
+
+export const YEAR = /^(?:19|20)\d\d$/;
+const IS_NAMED = new RegExp(ON_PAGE, 'iu');
+/** A line, or a list with the line that introduces it */
+const PARAGRAPH = /^(?![ \t]*- ).{2,40}:[ \t]*\n(?:.+(?:\n|$))+|.+/gm;
+/** How far below its name a secret may stand. */
+const REACH = 200;
+/** Also in the text of a page: `- code [ref=e5]: 4821-9930` */
+const VALUE_ALONE =
+  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?=\D*\d)(?:[^\s:=,;]{3,64}={0,2}|[\w-]{1,5} \d{3})["']?(?: \[[^\]]{1,40}\])*\s*$/;
