@@ -259,6 +259,7 @@ export type Reason =
   | 'workflow_partly_done'
   | 'workflow_recording_required'
   | 'workspace_file_exists'
+  | 'workspace_file_not_text'
   | 'workspace_file_not_utf8'
   | 'workspace_file_too_large'
   | 'workspace_goal_required'

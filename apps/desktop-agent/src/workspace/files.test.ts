@@ -86,6 +86,7 @@ test('nothing is written outside the folders that the user opened', async () => 
     [join(opened, 'link.txt')]: 'workspace_symlink_not_allowed',
     'a\0.txt': 'workspace_path_invalid',
     [opened]: 'workspace_target_is_directory',
+    'letter.DOCX': 'workspace_file_not_text',
     [join(opened, '..data')]: 'permission_required',
   };
   for (const [path, reason] of Object.entries(reasons)) {

@@ -27,6 +27,10 @@ import { isWithin, refuseGitMetadata, resolveOperationPath, type WorkspacePath }
 const changes = createFileQueue();
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
+/** Programs refuse a file of these kinds that holds plain text. */
+const NO_TEXT =
+  /\.(?:docx?|xlsx?|pptx?|od[tsp]|pdf|epub|zip|gz|7z|png|jpe?g|gif|webp|heic|mp[34]|wav|sqlite|db|exe)$/i;
+
 /** The action `create_workspace_file`. */
 export async function createWorkspaceFile(workspace: Workspace, parameters: ToolInputs): Promise<ToolResult> {
   const action = 'create_workspace_file';
@@ -117,6 +121,11 @@ async function writeTextFile(
   return answering('workspace_path_invalid', async () => {
     const target = await resolveOperationPath(parameters, workspace);
     const { path } = target;
+    const [kind] = NO_TEXT.exec(path) ?? [];
+    if (kind) {
+      const message = `Only text can be written, and no program could open it as a ${kind} file. Save it as .txt, .md, .csv or .html instead.`;
+      return failed('workspace_file_not_text', message);
+    }
     const overwritten = await existsAsFile(path);
     if (overwritten && parameters.overwrite !== true) {
       return askToReplace(`The file already exists: ${path}`, { ...parameters, overwrite: true });

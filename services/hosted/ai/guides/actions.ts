@@ -88,7 +88,7 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   slack_user_invite: `Invite somebody to Slack. ${input('email')}.`,
   slack_user_remove: `Remove somebody from Slack. ${input('email')}.`,
   google_workspace_user_delete: `Remove somebody from Google Workspace. ${input('email')}.`,
-  create_workspace_file: `Create a local text file. ${input('path')}: relative, unless the person names a folder; ${input('content')}; ${input('overwrite')}: true only when the person says so.`,
+  create_workspace_file: `Create a local text file, never one of Word, Excel or PDF: a table is a .csv. ${input('path')}: relative, unless the person names a folder; ${input('content')}; ${input('overwrite')}: true only when the person says so.`,
   save_page_screenshot: 'Save a picture of the page that is open.',
   handoff_to_ask: `Ask about the page that is open. ${input('page_request')}: the question.`,
   dynamic_api: `Read or change something through a connected API, or one whose address and key are in the message. ${input('service')} and ${input('description')}.`,
