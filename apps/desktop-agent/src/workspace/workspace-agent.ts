@@ -168,8 +168,11 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
         ok && TOOLS.get(tool)?.effect === 'state_change' ? [basename(textOf(path))] : [],
       );
       const names = [...new Set(changed)].join(', ');
-      const hasNone = names === '' && parameters.enforcedRisk === 'state_change';
-      const fact = result.ok ? hasNone && 'No file was changed.' : names && `Saved before that: ${names}.`;
+      // What a command in the sandbox has changed is not known here.
+      const mayHaveMore =
+        hasSandbox(given) && transcript.some(({ tool, result: { ok } }) => ok && tool === 'run_command');
+      const hasNone = names === '' && !mayHaveMore && parameters.enforcedRisk === 'state_change';
+      const fact = hasNone ? 'No file was changed.' : !result.ok && names && `Saved before that: ${names}.`;
       return fact ? { ...result, message: `${result.message}\n\n${fact}` } : result;
     }
 

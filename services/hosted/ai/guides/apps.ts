@@ -36,7 +36,7 @@ const upload = membersNamed<DocumentUpload>;
 export const appGuides = {
   planWorkspaceToolStepWithAI: guide({
     purpose: `Choose the next tool for work on local files inside cwd, or end. transcript holds the steps so far. Read before
-you change something.`,
+you change something. What writes a file can't delete, move or rename one: say in the end what was not done.`,
     form: alsoCalled(
       record({
         status: status('tool_call', 'needs_input', 'blocked', 'completed'),
@@ -65,7 +65,7 @@ you change something.`,
       if (status === 'completed' && claimsChange(said, facts)) {
         throw new UnfitReply(
           'It says that something was changed, but transcript has no step that did it. Give the call that does it, or answer blocked and say why it cannot be done.',
-          { status: 'blocked', assistant_message: 'I couldn’t do this. No file was changed.' },
+          { status: 'blocked', assistant_message: 'I couldn’t do all of this.' },
         );
       }
       // Its arguments have the names that a step of a plan has, and models call them as there.

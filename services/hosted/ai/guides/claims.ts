@@ -1,5 +1,5 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import { mostlyIn } from '../model/bare-text.ts';
@@ -258,6 +258,13 @@ const READS =
 /** Whether work is plainly only to read something. */
 export const onlyReads = (work: string): boolean => READS.test(work);
 
+/** "Delete budget.txt", "Rename the old file": not "delete the first line of budget.txt". */
+const TAKES_AWAY =
+  /(?<!\p{L})(?:delete|remove|erase|rename|move|get rid of|lösche?|entferne?|benenne?|verschiebe?|supprime[rz]?|renomme[rz]?|déplace[rz]?|borra|elimina|renombra|mueve|rinomina|sposta) (?:(?:the|my|your|this|both|all|old|empty|die|den|das|alte|le|la|el|il) )*(?:files?|folders?|datei(?:en)?|ordner|fichiers?|archivos?|["'`“]?[\w./-]+\.[a-z]\w{0,4}["'`”]?)(?=\s*(?:[,.;:!?)]|$)|\s+(?:and|then|to|into|from|as|und|in|nach|et|en|dans|y|a|e)(?!\p{L}))/iu;
+const TAKEN_AWAY =
+  /(?<!\p{L})(?:deleted|removed|erased|renamed|moved|gone|gelöscht|entfernt|umbenannt|verschoben|(?:supprim|renomm|déplac)ée?s?|(?:borrad|eliminad|renombrad|movid|eliminat|rinominat|spostat)[oaie]s?)(?!\p{L})/iu;
+const NOT = /(?<!\p{L})(?:not|nicht|pas|no|non)(?!\p{L})|n['’]t(?!\p{L})/iu;
+
 /**
  * Whether the end of some work on local files tells of a change that no step has made. Of a long run the first steps may
  * be left out, and they may have made it.
@@ -265,11 +272,13 @@ export const onlyReads = (work: string): boolean => READS.test(work);
 export function claimsChange(said: string, { goal, transcript, tools }: AnyFacts): boolean {
   if (!Array.isArray(transcript)) return false;
   const steps = transcript.map(membersOf);
-  const readers = listOf(tools)
-    .map(membersOf)
-    .filter(({ effect }) => effect === 'read');
-  const isRead = ({ tool }: JsonRecord) => readers.some(({ name }) => name === tool);
-  const hasChanged = steps.some((step) => !isRead(step) && membersOf(step.result).ok !== false);
+  const effects = new Map(listOf(tools).map((tool) => [membersOf(tool).name, membersOf(tool).effect]));
   const isWhole = steps.length === 0 || steps[0]?.step === 1;
-  return isWhole && !hasChanged && claimsDeed(said, { message: goal });
+  const done = steps
+    .filter((step) => membersOf(step.result).ok !== false)
+    .map(({ tool }) => effects.get(tool));
+  if (!isWhole || done.includes('dynamic')) return false;
+  if (done.every((effect) => effect === 'read')) return claimsDeed(said, { message: goal });
+  // What only writes takes no file away.
+  return TAKES_AWAY.test(textOf(goal)) && TAKEN_AWAY.test(said) && !NOT.test(said) && !ADMITS.test(said);
 }

@@ -1165,9 +1165,20 @@ test.each<[string, string, object[], boolean]>([
   ['Make a list', 'I created list.txt.', [wrote(true)], true],
   ['Make a list', 'I created list.txt.', [{ ...wrote(false), step: 9 }], true],
   ['Make a list', 'list.txt is there already.', [wrote(false)], true],
+  ['Raise the rent and delete old.txt', 'I raised the rent and deleted it.', [wrote(true)], false],
+  ['Rename a.txt to b.txt', 'a.txt ist jetzt umbenannt.', [wrote(true)], false],
+  ['Rename a.txt to b.txt', 'I renamed it.', [wrote(true), { ...wrote(true), tool: 'run_command' }], true],
+  ['Rename a.txt to b.txt', 'b.txt says the same. a.txt could not be removed.', [wrote(true)], true],
+  ['Delete the first line of a.txt', 'I deleted the first line.', [wrote(true)], true],
+  ['Move a.txt content to b.txt', 'I moved it.', [wrote(true)], true],
   ['Which files were changed?', 'The file menu.txt was changed today.', [], true],
 ])('local work %j may end with %j after %j: %j', (goal, said, transcript, isTrue) => {
-  const facts = { goal, transcript, tools: [{ name: 'read_file', effect: 'read' }] };
+  const tools = [
+    { name: 'read_file', effect: 'read' },
+    { name: 'write_file', effect: 'state_change' },
+    { name: 'run_command', effect: 'dynamic' },
+  ];
+  const facts = { goal, transcript, tools };
   const guide = guideFor({ operation: 'planWorkspaceToolStepWithAI', facts, signal });
   const end = () => guide?.finish(readReply(guide, JSON.stringify({ message: said }), facts), facts).result;
   if (isTrue) expect(end()).toMatchObject({ status: 'completed', assistant_message: said });

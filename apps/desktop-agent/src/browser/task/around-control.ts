@@ -247,7 +247,7 @@ export function choicesBeside(
     // A calendar has a button for every day.
     const alike =
       part.above?.inside.filter(({ role, text }) => role === 'button' && /\d/.test(text ?? '')) ?? [];
-    return /\d/.test(part.text ?? '') && alike.length <= MOST_LISTS;
+    return showsValue(part.text ?? '', label) && alike.length <= MOST_LISTS;
   };
   for (const part of whole ? parts.slice(parts.indexOf(whole) + 1) : parts) {
     if (whole && part.depth <= whole.depth) break;
@@ -276,6 +276,39 @@ export function choicesBeside(
 }
 
 const MOST_LISTS = 3;
+
+/**
+ * Whether a button shows what is chosen, as those do that open a list: "15:00", "Fri 7 Nov" and, behind a label, "2 guests".
+ * Others with a number do something, and nobody has pressed them: "Book for 120 €", "Like 12", "Show 5 more".
+ */
+function showsValue(text: string, label: string): boolean {
+  if (!/\d/.test(text) || hasPrice(text)) return false;
+  if (/^\d{1,2}[:.]\d\d(?!\d)/.test(text)) return true;
+  const [first = '', second = ''] = text.toLowerCase().match(/\p{L}+|\d+/gu) ?? [];
+  if (dayNames().has(first) || (/^\d/.test(first) && dayNames().has(second))) return true;
+  return /^\d/.test(text) && label !== '' && !/[.!…。]\s*$/.test(label);
+}
+
+let names: ReadonlySet<string> | undefined;
+/** What days and months are called in the languages that are met most. */
+function dayNames(): ReadonlySet<string> {
+  names ??= new Set(
+    ['en', 'de', 'fr', 'es', 'it'].flatMap((language) =>
+      (['short', 'long'] as const).flatMap((style) =>
+        [{ weekday: style }, { month: style }].flatMap((part) => {
+          const { format } = new Intl.DateTimeFormat(language, part);
+          // 31 days apart, twelve days are in all months and on all days of the week.
+          return Array.from({ length: 12 }, (_, at) =>
+            format(new Date(2024, 0, 1 + 31 * at))
+              .replace('.', '')
+              .toLowerCase(),
+          );
+        }),
+      ),
+    ),
+  );
+  return names;
+}
 
 /** A number between the buttons that change it. Those of a table's rows or of a scale are nobody's choice. */
 function isCounter({ role, text, above }: Part): boolean {

@@ -402,6 +402,22 @@ test('the card of a booking shows what is chosen without any field, and its pric
   expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });
 
+test.each([
+  ['Breakfast', 'Book with breakfast for 138 €', ''],
+  ['Comments', 'Like 12', ''],
+  ['I have a small garden.', '12 likes', ''],
+  ['Comments', 'Show 5 more', ''],
+  ['Guests', '2 adults', 'Guests: 2 adults'],
+  ['Arrival', 'Fri, 7 Nov', 'Arrival: Fri, 7 Nov'],
+  ['Choose a day.', '7. November', 'Choose a day.: 7. November'],
+])('behind %j, a button %j beside the pressed one is told as %j', (before, button, shown) => {
+  const snapshot = `- main [ref=e1]:
+  - paragraph [ref=e2]: ${before}
+  - button "${button}" [ref=e3]
+  - button "Send" [ref=e4]`;
+  expect(choicesBeside(snapshot, 'e4')).toBe(shown);
+});
+
 const NOTES = `- list:
   - listitem:
     - text: Eggs
