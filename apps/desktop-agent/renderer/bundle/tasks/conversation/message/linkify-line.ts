@@ -1,5 +1,5 @@
 const ADDRESS = /https?:\/\/[^\s<>"']+/gi;
-const CLOSING_MARKS = /[),.;!?]+$/;
+const CLOSING_MARKS = /[),.:;!?]+$/;
 const LONGEST_LABEL = 52;
 
 export interface MessageLink {

@@ -8,6 +8,7 @@ const address = 'https://www.site.test/a/b?q=1';
 
 test.each([
   [`See ${address}.`, ['See ', { href: address, label: 'site.test/a/b' }, '.']],
+  [`${address}: two`, [{ href: address, label: 'site.test/a/b' }, ': two']],
   ['(HTTP://site.test/)', ['(', { href: 'HTTP://site.test/', label: 'site.test' }, ')']],
   ['https://', ['https://']],
   ['http://[ is none', ['http://[ is none']],
