@@ -49,7 +49,8 @@ export function createAskComposer(page: PageParts) {
   function show(draft: string, working: boolean): void {
     const hasText = draft.trim() !== '';
     const hasContent = hasText || attachments.hasAttachments();
-    const isStop = working && !hasContent;
+    // A change of settings is made alone; nothing waits behind it.
+    const isStop = working && (!hasContent || settingsAsk.isActive());
     const label = working
       ? isStop
         ? 'Stop generating'

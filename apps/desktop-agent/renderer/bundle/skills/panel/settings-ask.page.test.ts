@@ -72,10 +72,12 @@ test('it takes the keyboard, but not from a field of the settings', async () => 
   expect(page.input.focus).toHaveBeenCalledOnce();
 });
 
-test('a second Enter doesn’t stop the turn that the first one began; the button does', async () => {
+test('Enter, also with another wish, doesn’t stop the change under way; the button does', async () => {
   const { ask, page, state } = openAsk();
   ask.open(() => {});
   state.isWorking = true;
+  await ask.submit();
+  page.input.value = 'But accept on one';
   await ask.submit();
   expect(page.stop).not.toHaveBeenCalled();
   await ask.submit({ isPressed: true });
@@ -103,7 +105,7 @@ test.each([
   Object.assign(state, change);
   expect(await ask.submit()).toBe(true);
   expect(page.runTurn).toHaveBeenCalledTimes(turns);
-  expect(page.stop).toHaveBeenCalledTimes(state.isWorking ? 1 : 0);
+  expect(page.stop).not.toHaveBeenCalled();
   expect(page.attachments.setError).toHaveBeenCalledTimes(state.hasAttachments ? 1 : 0);
   expect(page.input.value).toBe(turns ? '' : ' Reject all ');
 });

@@ -96,8 +96,8 @@ export function createSettingsAsk(): SettingsAskFeature {
       if (!page || !active) return false;
       const { attachments, voiceInput, input } = page;
       if (page.isWorking()) {
-        // Whoever presses Enter twice means the same message.
-        if (isPressed || input?.value.trim()) page.stop();
+        // Enter sends: what was typed meanwhile waits in the field. The button says that it stops.
+        if (isPressed) page.stop();
         return true;
       }
       if (voiceInput.isBusyFor(input)) return true;
