@@ -75,6 +75,19 @@ export function refuseSecretsInAddresses(answer: unknown, question: unknown): vo
   });
 }
 
+/** Where a link in an answer leads. Nobody sees it in the words to press. */
+const BEHIND_LINK = /(?<=\]\(\s*<?|\]:\s*<?)[^\s<>()]+/g;
+
+/** The same answer, but no link takes a secret to its site that the address doesn't have in the question. */
+export function withoutSecretsInLinks(answer: unknown, question: unknown): unknown {
+  return mapTexts(answer, (text) =>
+    text.replace(BEHIND_LINK, (address) => {
+      const open = address.replace(STAND_IN, '');
+      return open === address || JSON.stringify(question).includes(address) ? address : open;
+    }),
+  );
+}
+
 /** A copy of what the person wrote with something else in place of each secret that one of its texts tells. */
 export function replaceToldSecrets<Value>(value: Value, standIn: (secret: string) => string): Value {
   const replace = createReplacer([...toldIn(value, true)], () => true);
@@ -87,7 +100,7 @@ const secretsOf = (text: string, name: string, isOwn: boolean): readonly string[
   ...(isOwn ? secretsInMessage(text) : []),
 ];
 
-function toldIn(value: unknown, isAllOwn = false): Set<string> {
+export function toldIn(value: unknown, isAllOwn = false): Set<string> {
   const told = new Set<string>();
   mapTexts(value, (text, name = '', isOwn = false) => {
     for (const secret of secretsOf(text, name, isOwn || isAllOwn)) told.add(secret);

@@ -32,7 +32,7 @@ const WORD = new RegExp(
 const IS_SPELLED = new RegExp(`^${SPELLED}$`, 'iu');
 
 const UNIT =
-  /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|kg|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes|(?:failed )?(?:log-?ins|users|accounts|attempts|resets|requests|lines|items|customers|members|devices|codes|passwords)|nutzer|konten|zeilen)(?![\p{L}\d]))/iu;
+  /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|kg|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes|(?:failed )?(?:log-?ins|users|accounts|attempts|resets|requests|lines|items|customers|members|devices|codes|passwords)|nutzer|konten|zeilen|watts?|[km]bits?|megabits|pieces|(?:an?|per|each|every|pro|im) (?:day|night|week|month|year|tag|woche|monat|jahr)|degrees|square|long|wide|high|tall|deep|lang|breit|hoch|tief)(?![\p{L}\d])|(?:x|by) \d)/iu;
 const CURRENCY = /(?:[€$£]|(?<!\p{L})(?:eur|usd|gbp|chf))[ \t]?$/iu;
 const DATE = /^(?:(?:19|20)\d\d[ -]\d\d?[ -]\d\d?|\d\d?[ -]\d\d?[ -](?:19|20)\d\d)$/;
 const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
@@ -91,7 +91,7 @@ const TOLD_BEHIND = new RegExp(
     // "Change the PIN of my card from 4711 to 4712"
     String.raw`(?:chang|set|updat|switch|replac|fill|änder|setz|stell)[^!?;\n]{0,60}?${NAME}${SAID_OF}[ \t]+(?:to|from|with|by|auf|von|in|zu|durch)`,
     // "Sign in with ada and kettle25", "admin / kettle25"
-    String.raw`(?:(?:log|sign)[^.!?;\n]{0,20} in(?:to)?|login|credentials|zugang\p{L}*|melde)(?!\p{L})[^!?;\n]{0,80}?(?:[:?]|[ \t](?:with|as|using|mit|als))[ \t]+[^\s,;]+(?:[ \t]*[/,]|[ \t]+(?:and|und|using|mit))`,
+    String.raw`(?:(?:log|sign)[^.!?;\n]{0,20} (?:in(?:to)?|up)|regist(?:er|rier\p{L}*)|login|credentials|zugang\p{L}*|melde)(?!\p{L})[^!?;\n]{0,80}?(?:[:?]|[ \t](?:with|as|using|mit|als))[ \t]+[^\s,;]+(?:[ \t]*[/,]|[ \t]+(?:and|und|using|mit))`,
     String.raw`(?<!\p{L})(?:(?:router|login)[ \t:]+(?:admin|root)/|(?:admin|root) /|(?:user(?:name)?|wi-?fi|wlan|logins?)(?: is|:)?\s+\S+ ?/)`,
     String.raw`\|[ *]*(?:[^|\n]{1,30} )?${NAME}[ *]*\|`,
     String.raw`(?<![\p{L}_]|\{[ \t]*["']?)(?:pass|key|schlüssel|${ANY_LOCK}(?<!phone|handy))${SIGN}`,
@@ -118,7 +118,7 @@ const GOES_ON = new RegExp(
 );
 /** A line of somebody's notes: "Gate 7719#", "PIN bank 4486" */
 const NOTED = new RegExp(
-  String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy)|${NAMES.digits})(?: \p{L}+)? $`,
+  String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy|set alarm)|${NAMES.digits})(?: \p{L}+)? $`,
   'iu',
 );
 const ENDS_LINE = /^#?[ \t]*(?:\n|$)/;

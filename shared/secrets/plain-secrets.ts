@@ -17,7 +17,7 @@ const NAMED = new RegExp(
 const SIGNS_IN =
   /(?:(?<!\p{L})(?:with|using|use|mit)(?: the| my| dem| meinem)?|(?<!\p{L})(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/iu;
 const ENDS =
-  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte)(?!\p{L}))/iu;
+  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) )|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte)(?!\p{L}))/iu;
 /** "Passwort: Tipps für Eltern" */
 const IN_TITLE = /^\p{Lu}\p{Ll}+ (?:für|for|von|of|zum|zur|gegen|über|about) \p{L}/u;
 /** "rosebud is my password" */
@@ -54,7 +54,7 @@ const FROM_TO = new RegExp(
 );
 /** "Wifi password sunflower, breakfast at 8", "login is admin admin" */
 const IN_PASSING = new RegExp(
-  String.raw`((?:^|[.,;:\n][ \t]*)(?:(?:set|use|my|the|our|mein|das)[ \t]+){0,2}(?:\p{L}+[ -])?${PASSWORD}[ \t]+|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{L}{4,})(?=[.,;!]*(?:$|\n)|[.,;!]+\s|[ \t]+(?:and|und|doesn|isn|does not|no longer|geht|funktioniert))`,
+  String.raw`((?:^|[.,;:\n][ \t]*)(?:(?:set|use|my|the|our|mein|das)[ \t]+){0,2}(?:\p{L}+[ -])?${PASSWORD}[ \t]+|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{L}{4,})(?=[.,;!]*(?:$|\n)|[.,;!]+\s|[ \t]+[(–—-]|[ \t]+(?:and|und|doesn|isn|does not|no longer|geht|funktioniert))`,
   'giu',
 );
 

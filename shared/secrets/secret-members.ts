@@ -1,7 +1,8 @@
 // What counts as a secret in a record: a member with a secret's name, and what is to stand in a field of such a name.
 
 import { isSecretFieldName } from '../browser/sensitive-fields.ts';
-import { isRecord, type JsonRecord, textOf } from '../checks.ts';
+import { isOneOf, isRecord, type JsonRecord, textOf } from '../checks.ts';
+import { WRITING_REWRITE_ACTIONS } from '../writing/rewrite-vocabulary.ts';
 import { MASK, maskMessage, maskText } from './typed-secrets.ts';
 
 const SECRET_MEMBER =
@@ -25,6 +26,9 @@ export function isSecretMember(record: JsonRecord, member: string): boolean {
  */
 export function isOwnWords(record: JsonRecord, member: string): boolean {
   if (record.role === 'user') return member === 'text' || member === 'content';
+  // What is to be rewritten, and what stands in a field of a page.
+  if (member === 'text') return isOneOf(record.action, WRITING_REWRITE_ACTIONS);
+  if (member === 'value') return isOneOf(record.role, ['input', 'textarea', 'textbox']);
   if (member === 'message') return !('ok' in record);
   // A task is called what it was asked for, a to-do what it is to bring.
   if (member === 'title') return 'command' in record || 'notes' in record;

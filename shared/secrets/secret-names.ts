@@ -36,7 +36,7 @@ const MAIDEN_NAME =
 
 /** "DB_PASS", "smtp_pwd": alone, "pass" may also be for the train or a filter. */
 const MACHINE_PASSWORD =
-  '(?<![a-z])(?:db|database|mysql|maria(?:db)?|pg|postgres|mongo|redis|rabbitmq|smtp|imap|mail|ldap|ftp|ssh|vpn|proxy|admin|root|user|login|auth|become)[_-]?(?:pass|pwd?)(?![a-z\\d])';
+  '(?<![a-z])(?:db|database|mysql|maria(?:db)?|pg|postgres|mongo|redis|rabbitmq|mqtt|smtp|imap|mail|ldap|ftp|ssh|vpn|proxy|admin|root|user|login|auth|become)[_-]?(?:pass|pwd?)(?![a-z\\d])';
 
 const KEY = 'key|schl(?:ü|ue)ssel|sleutel';
 const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
@@ -69,7 +69,7 @@ export const NAMES = {
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */
 export const SECRET_NAMES = [
   ...[NAMES.phrase, NAMES.password, NAMES.network, NAMES.codes, NAMES.key, NAMES.digits],
-  'iban|(?:credit|debit) ?card|card ?(?:number|no)(?![a-z])|kreditkarte|kartennummer',
+  'iban|(?:credit|debit|bank) ?card|card ?(?:number|no)(?![a-z])|(?<!limit der )kreditkarte(?!n)|kartennummer',
 ].join('|');
 
 /** How the parameters of addresses are called that sign somebody in: "reset_token", but not "next_page_token". */
@@ -81,10 +81,12 @@ export const OTHER_CODES =
 
 /** "Password resets", "the login page": something about secrets. */
 export const OTHER_NOUNS =
-  '(?:pages?|screens?|managers?|generators?|lists?|resets?|polic(?:y|ies)|counts?|lines?|reviews?|expiry|problems?|issues?|protection|strength|recovery|security|hints?|help|history|length|checks?|prompts?)(?![a-z])';
+  '(?:tips?|ideas?|requirements?|limits?|bills?|statements?|payments?|balance|pages?|screens?|managers?|generators?|lists?|resets?|polic(?:y|ies)|counts?|lines?|reviews?|expiry|problems?|issues?|protection|strength|recovery|security|hints?|help|history|length|checks?|prompts?)(?![a-z])';
 
+/** "My code returns 1034", "the code in line 12 prints …" */
+const OF_PROGRAM = String.raw`(?: (?:in|on) [^.!?\n]{1,15})? (?:should )?(?:(?:prints?|returns?|outputs?|gives?|liefert)(?= \S*\d)|says? \S+ instead|crash|has \S+ (?:lines|tests))`;
 /** Any code but those, and that of an error. */
-export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review)`;
+export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review|${OF_PROGRAM})`;
 /** How people speak of a secret. */
 const SPOKEN_OF = [
   SECRET_NAMES,
@@ -98,8 +100,9 @@ export const ON_PAGE = SPOKEN_OF.join('|');
 export const IN_MESSAGE = [
   ...SPOKEN_OF,
   SECRET_CODE,
+  '(?<![a-z])(?:combination(?=:? \\d)|locked out(?![a-z]))',
   String.raw`(?<![a-z])(?:sign \w+ in|router|admin|root|username|benutzername|connecte[rz]?|iniciar? sesión|entrar? con)(?![a-z])`,
   String.raw`(?<![a-z])(?:create|open|make) (?:me )?an? (?:new )?account(?![a-z])|(?<![a-z])(?:passwords|pins)(?=[)?.!]|\s*$)|(?<![a-z])gets? in(?:side)?(?=[,:]? (?:with|using|use) )|^\s*[\w.@+-]+ \/ (?=\S+\s*$)`,
   '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
-  String.raw`(?<![a-z])(?:key|schlüssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]*$)`,
+  String.raw`(?<![a-z])(?:key|schlüssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]+\S+ (?:with |mit )?(?=\S*\p{L})\S*\d|[ \t]*$)`,
 ].join('|');

@@ -1,5 +1,6 @@
 // People say in countless ways what their password or code is. So wherever their own message speaks of one, whatever
-// could be it counts as it, unless it is known to be something else. A question about passwords tells none.
+// could be it counts as it, unless it is known to be something else. A question about passwords tells none. Who names a
+// door or an alarm speaks of no secret yet: there only a number counts that is told of that very thing.
 import { type Candidate, isTold, maskCandidates, maskNamed, PHONE_NUMBER, YEAR } from './named-secrets.ts';
 import { maskToldInPassing } from './plain-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
@@ -19,7 +20,7 @@ const OTHER_THINGS = [
   OTHER_CODES,
   'orders?|invoices?|bills?|tickets?|bookings?|reservations?|flights?|trains?|boarding[ _-]?pass|parcels?|tracking|issues?|prs?|commit|version|release|build|errors?',
   'rooms?|house|street|road|floor|seats?|page|line|chapter|photos?|files?|articles?|products?|count|conference|konferenz|section|contact|address|isbn|phone number|tel|reference',
-  'meetings?|calls?|appointments?|party|lunch|dinner|arriv(?:al|es?)|comes?|kommt|departure|price|rent|deposit|amount|total|budget|costs?|pays?|payment|book|buy',
+  'meetings?|calls?|appointments?|party|lunch|dinner|arriv(?:al|es?)|comes?|kommt|departure|price|rent|deposit|amount|total|budget|costs?|pays?|paid|payment|spen[dt]|owe|took out|limit|book|buy',
   'bestell(?:ung|nummer)|rechnung|auftrag|sendung|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
   'pedido|factura|habitación|vuelo|tren|calle|precio|commande|facture|chambre|vol|rue|prix|bestelling',
 ].join('|');
@@ -32,14 +33,22 @@ const NAMED = new RegExp(
 
 const TIME = /^(?:[01]\d|2[0-3])[0-5]\d$/;
 const BEFORE_TIME =
-  /(?<!\p{L})(?:(?:at|um|by|since|seit|until|till|bis|around|before|after|gegen|à|las)|(?:[01]\d|2[0-3])[0-5]\d[ \t]*(?:to|bis|-|–))[ \t]+$/iu;
+  /(?<!\p{L})(?:(?:at|from|von|ab|um|by|since|seit|until|till|bis|around|before|after|gegen|à|las)|(?:[01]\d|2[0-3])[0-5]\d[ \t]*(?:to|bis|-|–)|(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|tonight|\p{L}+tag|mittwoch|heute|morgen|\d{1,2}\.? \p{L}{3,9}|check-?(?:in|out)(?: is)?|arrival|ankunft|(?:set|wake)[^.!?\n]* alarm(?: to)?),?)[ \t]+$/iu;
 const BEHIND_TIME =
   /^[ \t]+(?:(?:on )?(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|\p{L}+tag|heute|morgen)(?!\p{L})|(?:to|until|till|bis|-|–)[ \t]+(?:[01]\d|2[0-3])[0-5]\d(?!\d))/iu;
 const BEFORE_YEAR =
   /(?<!\p{L})(?:in|since|from|until|of|for|by|year|seit|von|ab|bis|jahr|en|desde|depuis|jan\p{L}*|feb\p{L}*|mar\p{L}*|märz|apr\p{L}*|ma[yi]|jun\p{L}*|jul\p{L}*|aug\p{L}*|sep\p{L}*|o[ck]t\p{L}*|nov\p{L}*|de[cz]\p{L}*),?[ \t]+$/iu;
+/** "Enter 4500 as the amount" */
+const BEHIND_OTHER = new RegExp(
+  String.raw`^[ \t]+(?:as|for|als)[ \t]+(?:the[ \t]+|an?[ \t]+)?(?:${OTHER_THINGS})(?!\p{L})`,
+  'iu',
+);
+/** "1240 windows" */
+const IS_COUNT =
+  /^[ \t]+(?!(?:gets|opens|works|always|thanks|this|plus|unless|alles|falls)(?!\p{L}))\p{Ll}{3,}s(?!\p{L})/u;
 /** "It's 2019", "alarm 2019" */
 const SAID = new RegExp(
-  String.raw`(?:[:=]|['’]s|${ANY_LOCK}|(?<!\p{L})(?:${IS}|now|jetzt|to|with|mit|auf|use|enter|type))[ \t]*$`,
+  String.raw`(?:[:=]|['’]s|${ANY_LOCK}|(?<!\p{L})(?:${IS}|be|now|still|then|jetzt|noch|dann|danach|one|want|to|with|mit|auf|use|enter|type))[ \t]*$`,
   'iu',
 );
 /** "localhost:8080", "PORT=5432", "near 80331 Munich" */
@@ -54,8 +63,36 @@ const MODEL = /^(?:[A-Z]{1,5}-)?[A-Z]{1,5}-?\d{2,5}[A-Z]{0,3}$/;
 /** Paths and rows of a table */
 const IS_PLACE = /^[/.\\]|\/.*\/|^@|[,;]\S/;
 
-const SECRETS = new RegExp(`(?:${IN_MESSAGE})(?![ -]${OTHER_NOUNS})`, 'iu');
-const LOCKS = new RegExp(ANY_LOCK, 'iu');
+const OPENS = '(?<!\\p{L})(?:opens|unlocks?|locked|disarm)(?!\\p{L})';
+/** "The gate is 7742", "alarm 4711", "the safe in the bedroom: 7742", "the garage opens with 7742" */
+const TOLD_OF_LOCK = new RegExp(
+  `(?:${[
+    String.raw`${ANY_LOCK}(?:[ \t]+(?:on|in|at|by|of|am|im|beim|vom)[ \t]+(?:(?:the|my)[ \t]+)?\p{L}+(?: \d+)?|[ \t]*\([^)\n]*\))?(?:[:=,]|[ \t]+(?:${IS}|has|hat|needs|wants)(?!\p{L}))?(?:[ \t]+(?:now|still|jetzt|noch))?`,
+    String.raw`(?:${ANY_LOCK}|${OPENS})[^.!?;\n\d]{0,40}[ \t](?:with|mit|set to)`,
+    String.raw`(?:chang|set|switch|updat|änder|stell)[^.!?;\n\d]{0,30}${ANY_LOCK}[^.!?;\n\d]{0,30}[ \t](?:from|to|von|auf)`,
+    String.raw`(?<!\p{L})(?:enter|type|press|dial|it(?:['’]s| is| was) (?:still|now)|it used to be)|(?:^|[.,;:!?\n])\s*use`,
+  ].join('|')})[ \t]+["'„“(#*\`]*$`,
+  'iu',
+);
+/** "4711#", "7742 gets her through the front door" */
+const TOLD_TO_LOCK = new RegExp(
+  String.raw`^#|^[ \t]+(?:(?:into|for|für)[ \t][^.,;!?\n\d]{0,8}(?:keypad|alarm)|(?:gets?|opens?)[ \t][^.,;!?\n\d]{0,25}${ANY_LOCK})`,
+  'iu',
+);
+/** "Bike: 4711, gym locker: 4712" */
+const LISTED_WITH_LOCK = new RegExp(String.raw`^[,;\n][ \t]*(?:\p{L}+[ \t]+)?${ANY_LOCK}: \d`, 'iu');
+/** Tells a number in a clause behind that about a secret: "…, 4712 from Friday", "…, now it's 4712" */
+const GOES_ON = new RegExp(String.raw`(?:^|[,;.!?\n])\s*$|${SAID.source}`, 'iu');
+/** "Visa PIN 4711, Mastercard 4712", "der Türcode ist 4711 und der fürs Rad 4712" */
+const LABELLED =
+  /(?:[,;\n]|(?<!\p{L})(?:and|und|y))\s+(?:(?:the one|der|die|das|el|la)(?: \p{L}+){1,3}|\p{Lu}\p{L}+) $/u;
+/** Has numbers of many kinds: its limit, what was paid with it. One of its own shows by its form what it is. */
+const CARD = '(?:credit|debit|bank) ?card|kreditkarte';
+const SECRETS = new RegExp(`(?!${CARD})(?:${IN_MESSAGE})(?![ -]${OTHER_NOUNS})`, 'iu');
+const LOCKS = new RegExp(
+  `${ANY_LOCK}|${OPENS}|${CARD}|(?<!\\p{L})(?:press(?= (?!20)\\d{4})|(?<=\\d )to open)`,
+  'iu',
+);
 const isNaming = (text: string) => SECRETS.test(text) || LOCKS.test(text);
 
 /** One thing that is said. */
@@ -75,25 +112,28 @@ const REQUESTS = new RegExp(
 );
 
 /** Masks what could be a secret in a person's own message. */
-export function maskSpoken(text: string, mask: Mask): string {
+export const maskSpoken = (text: string, mask: Mask): string => maskLines(text, mask, true);
+/** The same but for bare numbers that may be anything else as well. */
+export const maskSurelySpoken = (text: string, mask: Mask): string => maskLines(text, mask, false);
+
+function maskLines(text: string, mask: Mask, isGuessing: boolean): string {
   const isPasted = IS_PASTED.test(text);
-  if (text.length <= LONGEST_MESSAGE && !isPasted) return maskClauses(text, mask);
+  if (text.length <= LONGEST_MESSAGE && !isPasted) return maskClauses(text, mask, isGuessing);
   // Of what was pasted, a line that tells one secret may tell others in other words.
   const lines = text.split('\n');
   return maskNamed(text, mask)
     .split('\n')
     .map((line, at) => {
       const isSpoken = isPasted ? line !== lines[at] : line.length <= LONGEST_LINE;
-      return isSpoken && line.length <= LONGEST_MESSAGE ? maskClauses(line, mask) : line;
+      return isSpoken && line.length <= LONGEST_MESSAGE ? maskClauses(line, mask, isGuessing) : line;
     })
     .join('\n');
 }
 
 /** What a clause is about, those behind it are about as well, until one names another thing. */
-function maskClauses(message: string, mask: Mask): string {
-  if (!isNaming(message)) return message;
+function maskClauses(message: string, mask: Mask, isGuessing: boolean): string {
+  if (!isNaming(message)) return maskNamed(message, mask);
   const text = maskToldInPassing(message, mask);
-  // Who speaks of a door alone may name a product, too: its code has digits.
   const isLock = !SECRETS.test(text);
   let end = 0;
   let isAsking = false;
@@ -101,7 +141,7 @@ function maskClauses(message: string, mask: Mask): string {
   const clauses = (text.match(CLAUSE) ?? []).map((clause) => {
     const start = end;
     end += clause.length;
-    const isNamed = isNaming(clause);
+    const isNamed = SECRETS.test(clause);
     const sentence = startsSentence ? (SENTENCE.exec(text.slice(start))?.[0] ?? '') : '';
     // What follows a question belongs to it, until a secret is named again.
     if (isNaming(sentence)) isAsking = ASKS.test(sentence);
@@ -111,17 +151,34 @@ function maskClauses(message: string, mask: Mask): string {
     return { end, isNamed, isAsking: isAsking || isRequest, isAboutSecret };
   });
   // "Use 4711, that's the code"
-  let isMeant = clauses.find(({ isAboutSecret }) => isAboutSecret !== undefined)?.isAboutSecret ?? true;
+  let isMeant = clauses.find(({ isAboutSecret }) => isAboutSecret !== undefined)?.isAboutSecret ?? !isLock;
   const meant = clauses.map((clause) => {
     isMeant = clause.isAboutSecret ?? isMeant;
     return { ...clause, isMeant: isMeant && !clause.isAsking };
   });
   return maskCandidates(text, mask, (one, at) => {
+    if (isTold(one) || isToldOfLock(one)) return true;
+    if (one.isNumber && !isGuessing) return false;
     const clause = meant.find((its) => at < its.end);
-    if (isLock && /\p{L}/u.test(one.word)) return false;
-    return isTold(one) || (clause?.isMeant === true && !isOther(one, clause.isNamed && !isLock));
+    if (!clause?.isMeant || isOther(one, clause.isNamed)) return false;
+    return (
+      clause.isNamed ||
+      !one.isNumber ||
+      GOES_ON.test(one.before) ||
+      (!TIME.test(one.word) && LABELLED.test(one.before))
+    );
   });
 }
+
+const isToldOfLock = ({ word, before, after }: Candidate) =>
+  !/\p{L}/u.test(word) &&
+  !NAMED.test(before) &&
+  !BEHIND_OTHER.test(after) &&
+  !IS_COUNT.test(after) &&
+  !(TIME.test(word) && BEFORE_TIME.test(before)) &&
+  (TOLD_OF_LOCK.test(before) ||
+    TOLD_TO_LOCK.test(after) ||
+    (!TIME.test(word) && LISTED_WITH_LOCK.test(after) && /: $/.test(before)));
 
 /** "My FritzBox7590", "an Archer AX55", but a number only as in "a FritzBox 7590" */
 const BEFORE_THING =
@@ -140,6 +197,7 @@ function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean)
     BEFORE_PLACE.test(before) ||
     (TIME.test(word) && (BEFORE_TIME.test(before) || BEHIND_TIME.test(after))) ||
     (YEAR.test(word) && (BEFORE_YEAR.test(before) || !(isNamed || SAID.test(before)))) ||
+    (isNumber && IS_COUNT.test(after)) ||
     (!isNumber && (BEFORE_SITE.test(before) || (after === '' && IN_TITLE.test(before))))
   );
 }

@@ -99,6 +99,19 @@ test.each([
 ])('a person tells %j', (text) => findsTheMarked(text));
 
 test.each([
+  'My credit card limit is 5000, I spent 3200. What is left?',
+  'The garage is 5200 long, our car 4780. The gate closes 1725, boarding starts 1655.',
+  'My code returns 1034. Why not 2068?',
+  'Set an alarm for 0630 and another for 0645. The door is open from 0800 to 1800',
+  'We moved the garage sale to 2400 Main Street and took 1250 for the door',
+  'Invite bob@shop.example to coffee on Tuesday 1520, the entrance code is {5542}',
+  'Check-in 1500, key code {5512}, check-out 1100. My pin is {5513}, I spent 1200 and 1500.',
+  'Change the alarm from {4471} to {8812}. The shed opens with {4916} and rent is 1310 from May',
+  'Register me at forum.example with anna@mail.example and {Kettle24}',
+  'The wifi password is {sunflower} (no capitals)',
+])('of a thing with a code only the code is hidden: %j', (text) => findsTheMarked(text));
+
+test.each([
   'On a FritzBox7590 or an Archer AX55 choose WPA3, or WPA2 with AES256, and a password of 16 signs. Close port 8443.',
   'To reset the password of your FritzBox7590: hold the button, log in and install version 7590b.',
   'Log in to Teams for the call at 1430. The login page had 1204 visits, Room204 has the code of conduct.',
@@ -340,7 +353,7 @@ test.each([
   'I forgot the password. It was {Harbor!77}',
   'Netflix: lena@mail.de {Kuchenblech9}',
   'wifi: Harbour / {sunflower-attic-88}, SSID: Shed PSK: {TideWater!9}',
-  'WLAN Fritzbox {7590}, Schlüssel {5582 1193 7740 2265}',
+  'WLAN Fritzbox 7590, Schlüssel {5582 1193 7740 2265}',
   'Schließfach 12, Code {90417}. Haustür {3391}. Gate code #{4471}, the safe’s code is {118833}',
   'The combination for my locker is {24-8-31}',
   'Text Tom: you get in the door with code {6677}. The garage opens with the code {6678}.',

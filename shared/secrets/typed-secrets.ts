@@ -4,7 +4,7 @@ import { maskNamed } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksSecret } from './secret-words.ts';
-import { maskSpoken } from './spoken-secrets.ts';
+import { maskSpoken, maskSurelySpoken } from './spoken-secrets.ts';
 import { maskTables } from './tabled-secrets.ts';
 
 export const MASK = '[redacted]';
@@ -21,6 +21,8 @@ export const maskText = (text: string): string => takeSecrets(text, maskNamed, (
 
 /** The secrets themselves, as they stand in the person's own message. */
 export const secretsInMessage = (message: string): string[] => listSecrets(message, maskSpoken);
+/** Those of them that are secrets in any other text, too. Few digits may be anything there, unless they were told as one. */
+export const sureSecretsInMessage = (message: string): string[] => listSecrets(message, maskSurelySpoken);
 export const secretsInText = (text: string): string[] => listSecrets(text, maskNamed);
 
 function listSecrets(text: string, findOthers: FindSecrets): string[] {

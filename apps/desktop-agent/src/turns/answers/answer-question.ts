@@ -3,6 +3,7 @@ import { parseReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { PostFacts } from '#shared/publishing/contract.ts';
+import { createSecretMask, toldIn } from '#shared/secrets/hide-secrets.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
@@ -156,12 +157,10 @@ function postOf(evidence: EvidenceCache | null | undefined) {
 const UNUSABLE_ANSWERS = ['AI_RESPONSE_INVALID', 'SOURCE_VERIFICATION_FAILED'];
 
 /** What a follow-up needs of a page: neither the values of its fields nor a picture go into the history. */
-function worthKeeping({
-  sections: _sections,
-  imageDataUrl: _picture,
-  ...kept
-}: EvidenceCache): EvidenceCache {
-  return kept;
+function worthKeeping({ sections, imageDataUrl: _picture, ...kept }: EvidenceCache): EvidenceCache {
+  // Only the sections tell which words the person has written into a field.
+  const withoutWritten = createSecretMask([...toldIn(sections)]);
+  return { ...kept, ...(kept.visibleText && { visibleText: withoutWritten(kept.visibleText) }) };
 }
 
 function toExecution(reply: Answer): TaskExecution {

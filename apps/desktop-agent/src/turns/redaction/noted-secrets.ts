@@ -1,18 +1,24 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { SECRET_NAMES } from '#shared/secrets/secret-names.ts';
-import { MASK, secretsInMessage } from '#shared/secrets/typed-secrets.ts';
+import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
+import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
 const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
 const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
 const ASKS_FOR_SECRET = new RegExp(String.raw`(?:${SECRET_NAMES}|code)[^.!?\n]*\?\s*$`, 'i');
+/** "At what time should it begin?": a bare number answers that, and corrects nothing that was said before. */
+const ASKS_FOR_OTHER =
+  /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})[^.!?\n]*\?\s*$/iu;
 /** "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
 const CORRECTS =
   /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist)(?!\p{L})/iu;
 
 /** Each secret with the thread in which it was typed last, or null when it is from a page. */
 const noted = new Map<string, string | null>();
+/** Numbers that may be something else. They are hidden only in the thread in which they were typed. */
+let guessed: readonly { readonly secret: string; readonly threadId: string }[] = [];
 /** By thread. They are made when they are needed. */
 const masks = new Map<string, (text: string) => string>();
 
@@ -21,25 +27,30 @@ const masks = new Map<string, (text: string) => string>();
  * question or a log line, where nothing calls it one. `said` are the latest words of the person and the answer to them.
  */
 export function noteTypedSecrets(message: string, threadId: string, said: readonly string[] = []): void {
-  const secrets = typedSecrets(message, threadId, said);
-  if (secrets.length === 0) return;
-  for (const secret of secrets) {
+  const { sure, guesses } = typedSecrets(message, threadId, said);
+  if (sure.length + guesses.length === 0) return;
+  for (const secret of sure) {
     noted.delete(secret);
     noted.set(secret, threadId);
   }
   for (const secret of [...noted.keys()].slice(0, -MOST)) noted.delete(secret);
+  guessed = [...guessed, ...guesses.map((secret) => ({ secret, threadId }))].slice(-MOST);
   masks.clear();
 }
 
-function typedSecrets(message: string, threadId: string, said: readonly string[]): readonly string[] {
+function typedSecrets(message: string, threadId: string, said: readonly string[]) {
   const code = CODE_ALONE.exec(message)?.[1];
-  if (code) return [code];
+  if (code) return { sure: [code], guesses: [] };
   const isAboutSecret = (text: string) =>
     text.includes(MASK) || secretsInMessage(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
-  const isFollowUp =
-    ASKS_FOR_SECRET.test(said.at(-1) ?? '') || (CORRECTS.test(message) && said.some(isAboutSecret));
+  const answer = said.at(-1) ?? '';
+  const isAsked = ASKS_FOR_SECRET.test(answer);
+  const isOtherAnswer = ASKS_FOR_OTHER.test(answer) && !/\p{L}\d|\d\p{L}/u.test(message);
+  const isFollowUp = isAsked || (CORRECTS.test(message) && !isOtherAnswer && said.some(isAboutSecret));
   // Only what was said before calls it a secret.
-  return [...new Set(secretsInMessage(isFollowUp ? `The code ${message}` : message))];
+  const told = isFollowUp ? `The code ${message}` : message;
+  const sure = isAsked ? secretsInMessage(told) : sureSecretsInMessage(told);
+  return { sure, guesses: secretsInMessage(told).filter((secret) => !sure.includes(secret)) };
 }
 
 /** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
@@ -49,7 +60,11 @@ export function noteShownSecret(secret: string): void {
   masks.clear();
 }
 
-export const notedSecrets = (): readonly string[] => [...noted.keys()];
+/** Those that the work at hand has to hide. */
+export const notedSecrets = (threadId = currentBrowserExecutionOwner()?.taskId): readonly string[] => [
+  ...noted.keys(),
+  ...guessed.flatMap((guess) => (guess.threadId === threadId ? guess.secret : [])),
+];
 
 /**
  * Whether data have something that the person typed as a secret, and not in the request that the data are for. What a page
@@ -68,10 +83,12 @@ export function tellsOtherSecret(data: unknown, request: string): boolean {
  * elsewhere only where it is meant.
  */
 export function withoutNotedSecrets(text: string, threadId = ''): string {
-  if (noted.size === 0) return text;
-  const thread = [...noted.values()].includes(threadId) ? threadId : '';
+  if (noted.size + guessed.length === 0) return text;
+  const thread = [...noted.values(), ...guessed.map((guess) => guess.threadId)].includes(threadId)
+    ? threadId
+    : '';
   const mask =
-    masks.get(thread) ?? createSecretMask(notedSecrets(), (secret) => noted.get(secret) === thread);
+    masks.get(thread) ?? createSecretMask(notedSecrets(thread), (secret) => noted.get(secret) === thread);
   masks.set(thread, mask);
   return mask(text);
 }

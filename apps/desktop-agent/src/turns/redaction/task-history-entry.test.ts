@@ -118,6 +118,24 @@ test.each([
   expect(notedSecrets()).not.toContain('1900');
 });
 
+test('a number that is only taken for a secret is hidden in its own task alone', () => {
+  noteTypedSecrets('The PIN has changed, 3377 I think. The gate opens with 3388.', 'thread-7');
+  const told = 'Convert 3377 feet, and 3388';
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-7', told })).toMatchObject({
+    told: 'Convert [redacted] feet, and [redacted]',
+  });
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-8', told })).toMatchObject({
+    told: 'Convert 3377 feet, and [redacted]',
+  });
+  expect(notedSecrets('thread-8')).not.toContain('3377');
+});
+
+test('an answer to a question for a time is no other code', () => {
+  noteTypedSecrets('Invite Bob, the entrance code is 5542', 'thread-9');
+  noteTypedSecrets('1520', 'thread-9', ['Invite Bob, the entrance code is [redacted]', 'At what time?']);
+  expect(notedSecrets('thread-9')).not.toContain('1520');
+});
+
 test('a sign-in under way can only begin anew', () => {
   const recovery = createAuthorizationRecovery({ state: 'required', service: 'Shop', url: SIGN_IN });
   const execution = { needsLogin: true, loginService: ' Shop ', url: SIGN_IN, externalLogin: true, recovery };

@@ -2,7 +2,11 @@ import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import type { CapabilityReply, UnreadSnapshots } from '#shared/ai/replies/capability-reply.ts';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
 import { listOf, membersOf, type UnreadMembers } from '#shared/checks.ts';
-import { hideSecrets, refuseSecretsInAddresses } from '#shared/secrets/hide-secrets.ts';
+import {
+  hideSecrets,
+  refuseSecretsInAddresses,
+  withoutSecretsInLinks,
+} from '#shared/secrets/hide-secrets.ts';
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
@@ -50,7 +54,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const hidden = hideSecrets(asked, notedSecrets(), noteShownSecret);
     const restore = (answer: unknown) => {
       if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
-      const shown = addresses.restore(hidden.restore(answer));
+      const shown = addresses.restore(hidden.restore(withoutSecretsInLinks(answer, hidden.question)));
       return withWholeTexts(shown, (quoted) => restOfMessage(quoted, sent, given));
     };
     const broker = options?.broker ?? getAIClient();
