@@ -76,14 +76,15 @@ export function refuseSecretsInAddresses(answer: unknown, question: unknown): vo
 }
 
 /** Where a link in an answer leads. Nobody sees it in the words to press. */
-const BEHIND_LINK = /(?<=\]\(\s*<?|\]:\s*<?)[^\s<>()]+/g;
+const BEHIND_LINK = /(?<=\](?:\(|:)\s*)(?:<(?:https?:)?\/\/[^>\n]*|(?:https?:)?\/\/\S*)/gi;
 
 /** The same answer, but no link takes a secret to its site that the address doesn't have in the question. */
 export function withoutSecretsInLinks(answer: unknown, question: unknown): unknown {
   return mapTexts(answer, (text) =>
     text.replace(BEHIND_LINK, (address) => {
       const open = address.replace(STAND_IN, '');
-      return open === address || JSON.stringify(question).includes(address) ? address : open;
+      const [known = address] = /[^<][^>]*?(?=[)>.,;:!?]*$)/.exec(address) ?? [];
+      return open === address || JSON.stringify(question).includes(known) ? address : open;
     }),
   );
 }

