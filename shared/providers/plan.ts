@@ -25,6 +25,8 @@ export type ProviderPlan = ProviderCall & {
   readonly accountEmail?: string | null;
   /** The tool's schema could not be read, so only the provider judges the arguments. */
   readonly unchecked?: boolean;
+  /** As far as can be told, it changes nothing. It was asked for because nobody vouches for that. */
+  readonly seemsToRead?: boolean;
   /** What the ids in the call stand for, or those in the one that it takes the place of. */
   readonly named?: readonly NamedId[];
   /** Of a call that came up in a sequence, which goes on afterwards. */

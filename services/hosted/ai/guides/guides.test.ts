@@ -1238,6 +1238,7 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 2 }, asked)).toThrow('what id 2 stands for');
   expect(remove({ taskIds: [3, 31] }, asked)).toThrow('what taskIds 31 stands for');
   expect(remove({ id: 'c1' }, asked)).toThrow('what id c1 stands for');
+  expect(remove({ tasks: [{ id: 3 }, { id: 'c_2' }] }, asked)).toThrow('what id c_2 stands for');
   expect(remove({ id: 3, page: 2 }, asked)).not.toThrow();
   expect(remove({ id: 'primary' }, asked)).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();

@@ -2,7 +2,7 @@ import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
-import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
@@ -172,11 +172,14 @@ export const providerToolGuides = {
       // "I have added it" beside a call would be shown for approval as what the call does.
       if (step.status === 'tool_call') {
         const call = callOf({ ...step, tool }, facts);
-        const unknown = madeUpId(call, facts);
+        const unknown = isSure ? undefined : madeUpId(call, facts);
         if (unknown) {
+          const { id, isWithin } = unknown;
           throw new UnfitReply(
-            `Nothing in the data says what ${unknown} stands for. First find it with a reading tool.`,
-            { status: 'blocked', message: 'I couldn’t find out which one you mean.' },
+            `Nothing in the data says what ${id} stands for. First find it with a reading tool.${isWithin ? ' If you number new records by it, give the same call again.' : ''}`,
+            isWithin
+              ? ({ ...step, tool, isSure: true } satisfies Step)
+              : { status: 'blocked', message: 'I couldn’t find out which one you mean.' },
           );
         }
         if (!isSure && repeatsOldText(call, facts)) {
@@ -266,26 +269,32 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
 
 /**
  * Before anything was read, a number that nobody has named may be that of any record, and a review can't tell the person
- * which. Nor can it of "c1". Other ids are long, or words that the app explains.
+ * which. Nor can it of "c1". Other ids are long, or words that the app explains. Records within the arguments may be
+ * new ones, such as the questions of a form.
  */
-function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts): string {
+function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
-  if (listOf(transcript).length > 0) return '';
+  if (listOf(transcript).length > 0) return undefined;
   const { localNow: _, plannerFeedback: _given, ...rest } = membersOf(context);
   const { inputSchema } =
     listOf(tools)
       .map(membersOf)
       .find(({ name }) => name === tool.name) ?? {};
-  const { properties } = membersOf(inputSchema);
-  for (const [name, value] of Object.entries(args)) {
-    const known = JSON.stringify([told, rest, membersOf(properties)[name]]);
-    const ids = /(?:^|_)ids?$|Ids?$/.test(name) ? [value].flat().map(String) : [];
-    const unknown = ids.find(
-      (id) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !new RegExp(`(?<!\\d)${id}(?!\\d)`, 'i').test(known),
+  const { properties, $defs } = membersOf(inputSchema);
+  for (const [argument, value] of Object.entries(args)) {
+    const known = JSON.stringify([told, rest, membersOf(properties)[argument], $defs]);
+    const unknown = idsIn(value, argument).find(
+      ([, id]) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !new RegExp(`(?<!\\d)${id}(?!\\d)`, 'i').test(known),
     );
-    if (unknown) return `${name} ${unknown}`;
+    if (unknown) return { id: unknown.join(' '), isWithin: [value].flat().some(isRecord) };
   }
-  return '';
+  return undefined;
+}
+
+function idsIn(value: unknown, name: string): [name: string, id: string][] {
+  if (Array.isArray(value)) return value.flatMap((one) => idsIn(one, name));
+  if (isRecord(value)) return Object.entries(value).flatMap(([member, one]) => idsIn(one, member));
+  return /(?:^|_)ids?$|Ids?$/.test(name) ? [[name, String(value)]] : [];
 }
 
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };

@@ -107,7 +107,8 @@ export async function executeProviderPlan(
   if (cost.signIn) return withoutResult(cost.signIn);
   if (cost.error) return failed(cost.error);
   if (plan.risk !== 'read_only' && !approved) {
-    const held = { ...plan, accountEmail: access?.accountEmail };
+    const seemsToRead = readOnly || policy.seemsToRead(tool, plan.goal?.effect);
+    const held = { ...plan, accountEmail: access?.accountEmail, ...(seemsToRead && { seemsToRead }) };
     return { execution: approvalChallenge(tools, held, cost.preview ?? null, readOnly) };
   }
 
@@ -236,9 +237,9 @@ function approvalChallenge(
     isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
   ];
   const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
-  const { fields, isWhole } = shownArguments(body, tool.inputSchema);
   const toolName = tool.title || tool.name;
   const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
+  const { fields, isWhole } = shownArguments(withNamesOfIds(body, named), tool.inputSchema);
   const before = recordsBefore(body, plan.sequence?.transcript);
   return {
     ok: false,
@@ -255,7 +256,7 @@ function approvalChallenge(
     },
     subject: { what, where: app, toWhom: recipientsOf(body) },
     approvalPreview: {
-      fields: withNamesOfIds(fields, body, named),
+      fields,
       ...(!isWhole && { isCut: true }),
       ...(before.length > 0 && { before }),
       ...review,

@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import type { ProviderPlan } from '#shared/providers/plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { parsePlannedTask } from '#shared/turns/plan.ts';
@@ -286,6 +287,25 @@ test('a step takes the place of its like and of what its task had proposed befor
   expect((await proposals.proposedTasks('thread-1')).at(-1)).toEqual(amended.pendingTask);
   await proposals.withdraw(again.standing.approvalToken, 'refused');
   expect(await proposals.proposedTasks('thread-1')).toMatchObject([{ description: 'Save rain.txt' }]);
+});
+
+test('a reading that two requests want waits for both, and a change only once', async () => {
+  const proposals = start();
+  const propose = async (command: string, what: string, seemsToRead: boolean) => {
+    const providerPlan = { seemsToRead } as ProviderPlan;
+    const step = testStep(what, { command, plans: { providerPlan } });
+    return (await proposals.propose(step)).standing.approvalToken;
+  };
+  const tokens = [
+    await propose('Tell Mum what the club decided', 'Read', true),
+    await propose('Which book was it?', 'Read', true),
+    await propose('Which book was it?', 'Read', true),
+    await propose('Post it', 'Post', false),
+    await propose('Yes, post it', 'Post', false),
+  ];
+  expect(await Promise.all(tokens.map((token) => stateOf(proposals, token)))).toEqual([
+    ...['waits', 'replaced', 'waits', 'replaced', 'waits'],
+  ]);
 });
 
 test('a file that is proposed with another text takes the place of the first, also as a task of its own', async () => {

@@ -35,7 +35,8 @@ export interface Proposals {
   opened(): Promise<void>;
   /**
    * Puts a step before the person. What it takes the place of can be approved no more: the very same step, which makes
-   * it a repeated one, and what waited with the tasks that it goes on with.
+   * it a repeated one, unless each request wants a reading of its own, and what waited with the tasks that it goes on
+   * with.
    */
   propose(
     step: ProposedStep,
@@ -230,12 +231,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const { proposals } = threadOf(threadId);
     const waiting = proposals.filter(isWaiting);
     const repeated = waiting.filter((earlier) => buildPermissionKey(earlier.step.permission) === key);
-    const isAskedAgain = repeated.length > 0 || isSamePageAction(proposals.at(-1), step);
     const replaced = new Set([
-      ...repeated,
+      ...repeated.filter((earlier) => !isReadForAnother(earlier.step, step)),
       ...waiting.filter((earlier) => continuedTasks.some((task) => belongsTo(task)(earlier))),
       ...waiting.filter((earlier) => isSameNewFile(earlier.step, step)),
     ]);
+    const isAskedAgain =
+      repeated.some((earlier) => replaced.has(earlier)) || isSamePageAction(proposals.at(-1), step);
     const standing: ProposalStanding = {
       approvalToken: createToken(),
       threadId,
@@ -663,6 +665,15 @@ function isSamePageAction(last: Proposal | undefined, { plans, subject }: Propos
   const { state, subject: earlier } = last?.standing ?? {};
   const isUndecided = state === 'waits' || state === 'expired' || state === 'replaced';
   return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
+}
+
+/**
+ * Whether another request wants the same reading. That harms nobody twice, and whatever else the earlier one was to do
+ * with it would be lost.
+ */
+function isReadForAnother(earlier: ProposedStep, step: ProposedStep): boolean {
+  const isRead = [earlier, step].some(({ plans }) => plans.providerPlan?.seemsToRead);
+  return isRead && earlier.command !== step.command;
 }
 
 /**

@@ -19,10 +19,15 @@ test.each([
     { notes: '', tags: [], owner: null, card: { phone: '', links: {} }, rows: [{}, ''] },
     'Notes: (empty)\nTags: (empty)\nOwner: (empty)\nCard: Phone: (empty)\nLinks: (empty)\nRows: (empty)\n(empty)',
   ],
+  [
+    'milliseconds',
+    { id: 1799971200000, tasks: [{ due: 1799971200000 }] },
+    expect.stringMatching(/^Id: 1799971200000\nTasks: Due: 1799971200000 \(Jan 1[45], 2027, .+\)$/),
+  ],
   ['a call without names', ['a', 'b'], 'Content: a, b'],
 ])('a person reads %s', (_, body, text) => {
   const { fields, isWhole } = shownArguments(body);
-  expect(fields.map(({ label, value }) => `${label}: ${value}`).join('\n')).toBe(text);
+  expect(fields.map(({ label, value }) => `${label}: ${value}`).join('\n')).toEqual(text);
   expect(isWhole).toBe(true);
 });
 

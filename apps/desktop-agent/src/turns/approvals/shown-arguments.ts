@@ -8,6 +8,10 @@ const LONGEST_LINES = 60;
 /** Of an email, also with a name before it: "Ada <ada@example.com>". */
 const ADDRESS = /^(?:[^<>@]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
 const EMPTY = '(empty)';
+/** Of an argument that may be a time in milliseconds. */
+const TIME =
+  /(?:^| )(?:after|at|before|date|deadline|due|end|expires|since|start|time|timestamp|until|when)(?: |$)/i;
+const { format: formatTime } = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' });
 /** The labels of arguments that name who gets something. Addresses in others may be removed, copied or only mentioned. */
 const RECIPIENTS =
   /^(?:to|b?cc|recipients?|attendees?|guests?|invitees?|participants?)(?: (?:e ?mails?|address(?:es)?|recipients?))*$/i;
@@ -39,11 +43,11 @@ export function shownArguments(
     return Object.entries(record).flatMap(([name, value]) => {
       const way = [...path, !known || known.has(name) ? argumentLabel(name) : name];
       if (isRecord(value) && Object.keys(value).length > 0) return linesOf(value, way);
-      return value === undefined ? [] : [`${way.join(' › ')}: ${shown(value)}`];
+      return value === undefined ? [] : [`${way.join(' › ')}: ${shown(value, name)}`];
     });
   }
 
-  function shown(value: unknown): string {
+  function shown(value: unknown, name = ''): string {
     if (Array.isArray(value) && value.length > 0) {
       const isPlain = !value.some((item) => typeof item === 'object' && item !== null);
       const items = value.map((item) => (isRecord(item) && linesOf(item).join(', ')) || shown(item));
@@ -51,12 +55,14 @@ export function shownArguments(
     }
     if (isRecord(value)) return shortened(linesOf(value), LONGEST_LINES, '\n') || EMPTY;
     const text = String(value ?? '');
+    if (/^1\d{12}$/.test(text) && TIME.test(argumentLabel(name)))
+      return `${text} (${formatTime(Number(text))})`;
     return text.trim() ? text : EMPTY;
   }
 
   const sent = isRecord(body) ? body : { content: body ?? undefined };
   const fields = Object.entries(sent).flatMap(([name, value]) =>
-    value === undefined ? [] : [{ label: argumentLabel(name), value: shown(value) }],
+    value === undefined ? [] : [{ label: argumentLabel(name), value: shown(value, name) }],
   );
   return { fields, isWhole };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { namesOfIds, recordsBefore } from './names-of-ids.ts';
+import { namesOfIds, recordsBefore, withNamesOfIds } from './names-of-ids.ts';
 
 test('an id with more digits than a number holds is named, and its record is known once it is gone', () => {
   const event = (id: string, more = '') => `{"id":${id},"title":"Lunch ${id.at(-1)}"${more}}`;
@@ -24,4 +24,18 @@ test('of a long record all but its longest members is known once it was changed'
   expect(recordsBefore({ id: 7 }, transcript)).toEqual([
     '{"id":7,"name":"Ola","phone":"555 0101"} without its notes',
   ]);
+});
+
+test('a call that changes several records names each, and all are known once they were changed', () => {
+  const tasks = ['Rent', 'Ferry', 'Oven', 'Plants', 'Bath'].map((title, at) => ({
+    id: `c_${at}`,
+    title,
+    owner_id: 'u1',
+  }));
+  const transcript = [{ tool: 'read', arguments: {}, result: { tasks: tasks.slice(1), more: tasks[0] } }];
+  const body = { tasks: tasks.map(({ id }) => ({ id, owner_id: 'u2' })) };
+  expect(withNamesOfIds(body, namesOfIds(body, transcript))).toEqual({
+    tasks: tasks.map(({ id, title }) => ({ id: `${id} (“${title}”)`, owner_id: 'u2' })),
+  });
+  expect(recordsBefore(body, transcript).map((record) => JSON.parse(record))).toEqual(tasks);
 });

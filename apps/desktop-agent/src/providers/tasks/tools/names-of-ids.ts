@@ -1,7 +1,6 @@
 import { cutWords } from '#shared/ai/told-words.ts';
-import { isFilledText, isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { NamedId, Transcript } from '#shared/providers/plan.ts';
-import type { ShownField } from '#shared/turns/proposal.ts';
 import { argumentLabel, shownArguments } from '../../../turns/approvals/shown-arguments.ts';
 import { redactSensitiveFields } from './arguments.ts';
 import { dataOfEntry } from './results.ts';
@@ -10,7 +9,8 @@ const MAX_DEPTH = 6;
 const LONGEST_NAME = 100;
 const MOST_DIFFERENCES = 2;
 const LONGEST_RECORD = 2000;
-const MOST_RECORDS = 4;
+const ROOM_FOR_RECORDS = 9000;
+const MOST_IDS = 100;
 const ID = /(?:^| )(?:id|key|uuid|number)s?$/i;
 const OWN_IDS = ['id', 'key', 'uuid', 'number'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
@@ -24,38 +24,40 @@ export function namesOfIds(
   transcript: Transcript = [],
   before: readonly NamedId[] = [],
 ): readonly NamedId[] {
-  const told = transcript.map(dataOfEntry);
-  return Object.entries(membersOf(body)).flatMap(([argument, given]) => {
-    if (!ID.test(argumentLabel(argument))) return [];
-    return (Array.isArray(given) ? listOf(given) : [given]).flatMap((id) => {
-      return named(id, [argument, ...OWN_IDS], told) ?? before.find((one) => isSame(one.id, id)) ?? [];
-    });
+  const told = recordsIn(transcript.map(dataOfEntry));
+  const ids: [id: unknown, member: string][] = [];
+  mapIds(body, (...id) => ids.push(id));
+  return ids
+    .slice(0, MOST_IDS)
+    .flatMap(
+      ([id, member]) =>
+        named(id, [member, ...OWN_IDS], told) ?? before.find((one) => isSame(one.id, id)) ?? [],
+    );
+}
+
+/** The arguments with the name of each id beside it. */
+export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknown {
+  return mapIds(body, (id) => {
+    const { name, apart } = known.find((one) => isSame(one.id, id)) ?? {};
+    return name ? `${id} (${[`“${name}”`, apart].filter(Boolean).join(' – ')})` : id;
   });
 }
 
-export function withNamesOfIds(
-  fields: readonly ShownField[],
-  body: unknown,
-  known: readonly NamedId[],
-): readonly ShownField[] {
-  return fields.map((field) => {
-    const [, given] =
-      Object.entries(membersOf(body)).find(([name]) => argumentLabel(name) === field.label) ?? [];
-    if (!ID.test(field.label)) return field;
-    const names = [given].flat().flatMap((id) => {
-      const { name, apart } = known.find((one) => isSame(one.id, id)) ?? {};
-      return name ? [[`“${name}”`, apart].filter(Boolean).join(' – ')] : [];
-    });
-    return names.length > 0 ? { ...field, value: `${field.value} (${names.join(', ')})` } : field;
-  });
+/** Changes every id in the arguments, also in the records of a call that changes several at once. */
+function mapIds(value: unknown, change: (id: unknown, member: string) => unknown, member = ''): unknown {
+  if (Array.isArray(value)) return value.map((one) => mapIds(one, change, member));
+  if (isRecord(value)) {
+    return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, mapIds(one, change, name)]));
+  }
+  return ID.test(argumentLabel(member)) ? change(value, member) : value;
 }
 
 /** Nothing when records of different kinds have the same id. */
-function named(id: unknown, members: readonly string[], told: readonly unknown[]): NamedId | undefined {
+function named(id: unknown, members: readonly string[], told: readonly JsonRecord[]): NamedId | undefined {
   const meant = recordsOf(id, members, told).filter(nameIn);
   const [name, ...others] = new Set(meant.map(nameIn));
   if (!name || others.length > 0) return undefined;
-  const namesakes = recordsIn(told).filter(
+  const namesakes = told.filter(
     (record) =>
       nameIn(record) === name && !meant.includes(record) && OWN_IDS.some((member) => member in record),
   );
@@ -85,8 +87,12 @@ const fieldsOf = (record: JsonRecord) =>
     .fields.filter(({ label }) => !ID.test(label))
     .map(({ label, value }) => `${label}: ${value}`.replace(/\s+/g, ' '));
 
-const recordsOf = (id: unknown, members: readonly string[], told: readonly unknown[]) =>
-  recordsIn(told).filter((record) => members.some((member) => isSame(record[member], id)));
+/** A record with an id of its own is not what its other ids stand for. */
+const recordsOf = (id: unknown, members: readonly string[], told: readonly JsonRecord[]) =>
+  told.filter((record) => {
+    const own = 'id' in record ? OWN_IDS : members;
+    return own.some((member) => isSame(record[member], id));
+  });
 
 function recordsIn(told: readonly unknown[]): JsonRecord[] {
   const found: JsonRecord[] = [];
@@ -104,16 +110,19 @@ function recordsIn(told: readonly unknown[]): JsonRecord[] {
  * deleted or changed can have it only from this.
  */
 export function recordsBefore(body: unknown, transcript: Transcript = []): string[] {
-  const told = transcript.map(dataOfEntry);
-  return namesOfIds(body, transcript)
-    .slice(0, MOST_RECORDS)
-    .flatMap(({ id }) => {
-      // A list tells less of each than the record itself, and what was read last is true.
-      const [known] = recordsOf(id, OWN_IDS, told)
-        .toReversed()
-        .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
-      return known ? recordInShort(membersOf(redactSensitiveFields(known))) : [];
-    });
+  const told = recordsIn(transcript.map(dataOfEntry));
+  let room = ROOM_FOR_RECORDS;
+  const records = namesOfIds(body, transcript).flatMap(({ id }) => {
+    // A list tells less of each than the record itself, and what was read last is true.
+    const [known] = recordsOf(id, OWN_IDS, told)
+      .toReversed()
+      .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
+    return known ? recordInShort(membersOf(redactSensitiveFields(known))) : [];
+  });
+  return [...new Set(records)].filter(({ length }) => {
+    room -= length;
+    return room >= 0;
+  });
 }
 
 /** Without its longest members where there is no room for all: half a text would be put back as if it were all of it. */

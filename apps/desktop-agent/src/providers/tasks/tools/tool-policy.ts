@@ -83,6 +83,8 @@ export function toolPolicyOf(
     );
   }
 
+  const mayOnlyRead = (tool: Tool) => !tool.annotations.destructiveHint && !soundsLikeChange(tool);
+
   function providerHasReadOperations(tool: Tool): boolean {
     return Boolean(providerOperationRule(tool)) || isReadOnlyProviderTool(tool);
   }
@@ -103,7 +105,10 @@ export function toolPolicyOf(
       isReadOnlyProviderTool(tool, args) && !isTakenForChange(tool),
     providerHasReadOperations,
     /** Whether a task that only reads may call it without changing anything, as far as its name and its server tell. */
-    mayOnlyRead: (tool: Tool) => !tool.annotations.destructiveHint && !soundsLikeChange(tool),
+    mayOnlyRead,
+    /** The same for a call in any task. In one that changes something, only a name that speaks of reading tells. */
+    seemsToRead: (tool: Tool, effect: unknown) =>
+      mayOnlyRead(tool) && (effect === 'read' || READS.test(wordsOf(tool))),
 
     providerToolRisk(tool: Tool, args: JsonRecord, effect: unknown): ProviderRisk {
       const isRead = isReadOnlyProviderTool(tool, args);
