@@ -39,3 +39,10 @@ test('a call that changes several records names each, and all are known once the
   });
   expect(recordsBefore(body, transcript).map((record) => JSON.parse(record))).toEqual(tasks);
 });
+
+test('a record has the name of another of its ids only where the call does not name it by its own', () => {
+  const mail = { id: 'm1', threadId: 't1', subject: 'Lunch' };
+  const transcript = [{ tool: 'read', arguments: {}, result: mail }];
+  expect(namesOfIds({ threadId: 't1' }, transcript)).toEqual([{ id: 't1', name: 'Lunch' }]);
+  expect(namesOfIds({ mailId: 'm1', threadId: 't1' }, transcript)).toEqual([{ id: 'm1', name: 'Lunch' }]);
+});

@@ -25,14 +25,16 @@ export function namesOfIds(
   before: readonly NamedId[] = [],
 ): readonly NamedId[] {
   const told = recordsIn(transcript.map(dataOfEntry));
-  const ids: [id: unknown, member: string][] = [];
-  mapIds(body, (...id) => ids.push(id));
-  return ids
-    .slice(0, MOST_IDS)
-    .flatMap(
-      ([id, member]) =>
-        named(id, [member, ...OWN_IDS], told) ?? before.find((one) => isSame(one.id, id)) ?? [],
-    );
+  const all: [id: unknown, member: string][] = [];
+  mapIds(body, (...id) => all.push(id));
+  const ids = all.slice(0, MOST_IDS);
+  // The other ids of a record that the call names by its own stand for something else, such as its list.
+  const byOwnId = new Set(ids.flatMap(([id]) => recordsOf(id, OWN_IDS, told)));
+  const others = told.filter((record) => !byOwnId.has(record));
+  return ids.flatMap(([id, member]) => {
+    const meant = [...recordsOf(id, [member], others), ...recordsOf(id, OWN_IDS, told)];
+    return named(id, meant.filter(nameIn), told) ?? before.find((one) => isSame(one.id, id)) ?? [];
+  });
 }
 
 /** The arguments with the name of each id beside it. */
@@ -53,8 +55,7 @@ function mapIds(value: unknown, change: (id: unknown, member: string) => unknown
 }
 
 /** Nothing when records of different kinds have the same id. */
-function named(id: unknown, members: readonly string[], told: readonly JsonRecord[]): NamedId | undefined {
-  const meant = recordsOf(id, members, told).filter(nameIn);
+function named(id: unknown, meant: readonly JsonRecord[], told: readonly JsonRecord[]): NamedId | undefined {
   const [name, ...others] = new Set(meant.map(nameIn));
   if (!name || others.length > 0) return undefined;
   const namesakes = told.filter(
@@ -87,12 +88,8 @@ const fieldsOf = (record: JsonRecord) =>
     .fields.filter(({ label }) => !ID.test(label))
     .map(({ label, value }) => `${label}: ${value}`.replace(/\s+/g, ' '));
 
-/** A record with an id of its own is not what its other ids stand for. */
 const recordsOf = (id: unknown, members: readonly string[], told: readonly JsonRecord[]) =>
-  told.filter((record) => {
-    const own = 'id' in record ? OWN_IDS : members;
-    return own.some((member) => isSame(record[member], id));
-  });
+  told.filter((record) => members.some((member) => isSame(record[member], id)));
 
 function recordsIn(told: readonly unknown[]): JsonRecord[] {
   const found: JsonRecord[] = [];
