@@ -1,6 +1,6 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
-import { isFilledText, isRecord, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { isFilledText, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import {
@@ -9,6 +9,7 @@ import {
   promisesReminder,
   STILL_AS_SHOWN,
   seemsToChangeWaiting,
+  tellsUnseen,
   waitingAtEnd,
 } from './claims.ts';
 import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
@@ -234,12 +235,15 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
  * Whether a quote has the words of the request that no call and no result in a connected app has. Small models take what
  * was asked for as proof that it was done.
  */
-function isOnlyAsked(quote: string, { request, evidenceCache }: Facts): boolean {
+function isOnlyAsked(quote: string, { request, evidenceCache, conversationMessages }: Facts): boolean {
   const { extractedData } = membersOf(evidenceCache);
   const { goal, transcript } = isRecord(extractedData) ? extractedData : {};
   if (!transcript || !isRecord(goal) || goal.effect !== 'state_change') return false;
   const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));
-  const asked = wordsOf(quote).intersection(wordsOf(textOf(request)));
+  // "Do it in Taskbox" leaves to the conversation what it is.
+  const said = listOf(conversationMessages).map(membersOf);
+  const requests = [request, goal.outcome, ...said.map(({ role, text }) => (role === 'user' ? text : ''))];
+  const asked = wordsOf(quote).intersection(wordsOf(requests.map(textOf).join('\n')));
   return asked.size > 2 * asked.intersection(wordsOf(JSON.stringify(transcript))).size;
 }
 
@@ -274,6 +278,12 @@ const NOTHING_LATER =
 const NOTHING_MORE_DONE =
   '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
 
+/** Whatever was done before: what they have just agreed to would be taken for sent. */
+const WAITS =
+  '*In fact nothing was saved, sent or changed just now. What waits for you still does: press its button to go ahead.*';
+
+const NOT_SEEN = '*I have not looked at your mail, calendar or apps for this.*';
+
 /** Not every model says so by itself. */
 const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
 
@@ -295,11 +305,15 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isTold = said.includes(STILL_AS_SHOWN);
   const nothingDone = promisesReminder(said)
     ? NOTHING_LATER
-    : hasDoneBefore(facts)
-      ? NOTHING_MORE_DONE
-      : NOTHING_DONE;
+    : waiting
+      ? WAITS
+      : hasDoneBefore(facts)
+        ? NOTHING_MORE_DONE
+        : NOTHING_DONE;
+  const isUnseen = !facts.pageEvidence && tellsUnseen(said, textOf(facts.message));
   const remarks = [
     !isRefused && (claimsDeed(said, facts) ? nothingDone : isUnchanged && !isTold && STILL_AS_SHOWN),
+    isUnseen && NOT_SEEN,
     facts.isPagePart && PART_READ,
   ].filter(Boolean);
   const answer = isAlone ? [said, ...remarks].join('\n\n') : said;

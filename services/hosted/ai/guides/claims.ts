@@ -118,6 +118,54 @@ function agreesToUndo(answer: string, asked: string, lately: readonly unknown[])
   return agrees && CALLS_OFF.test(asked) && tellOfDeed(lately);
 }
 
+/** "I’ve pushed the passport renewal to March", "The dentist is now tomorrow", "Ich habe den Pass als erledigt markiert" */
+const TELLS_DEED =
+  /^(?:[\p{L} ]{1,20}[,.!:–—-]+\s*)?(?:I(?:['’]ve| have)?(?: (?:now|just|already|also|successfully))* (?:\p{L}+ed|put|set|made|done|did|took|taken|cut|sent|wrote|written|hid|hidden)|(?:ich habe|habe ich|j['’]ai|(?:l[ao]s? )?he|(?:l['’])?ho)|[^.!?]+ (?:(?:is|are) now|(?:has|have) been|(?:ist|sind) (?:jetzt|nun)|wurden?))(?!\p{L})/iu;
+/** Wants a sentence, or plays one: "Write that I moved house", "I move my pawn to e4" */
+const WANTS_SENTENCE =
+  /(?<!\p{L})(?:write|draft|compose|(?:re)?phrase|reword|say|sentence|caption|tweet|note|remember|schreib\p{L}*|formulier\p{L}*|merk\p{L}*|écri\p{L}*|escrib\p{L}*|scriv\p{L}*)(?!\p{L})|^\W*(?:I(?! (?:want|need|would)|['’]d)|we|let['’]?s|ich(?! (?:will|möchte|brauche)))(?!\p{L})/iu;
+
+/**
+ * Whether an answer only gives back as done what somebody has asked for. It tells them nothing else, so it can only mean
+ * that, whatever verb it has.
+ */
+function givesBackAsDone(answer: string, requests: readonly string[]): boolean {
+  const isTold = ONE_REMARK.test(answer) && !/[?:"“„«]/.test(answer) && TELLS_DEED.test(answer);
+  if (!isTold || requests.some((request) => WANTS_SENTENCE.test(request) || onlyReads(request))) return false;
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu) ?? [];
+  // "Move" and "moved", "markiere" and "markiert"
+  const orders = requests.map((request) => request.split(/[:\n"“„«]/, 1)[0] ?? '');
+  const asked = new Set(orders.flatMap(wordsOf).map((word) => word.slice(0, 4)));
+  const words = wordsOf(answer);
+  const known = words.filter((word) => asked.has(word.slice(0, 4)));
+  return known.length > 1 && known.length >= words.length / 2;
+}
+
+const THINGS =
+  '(?:e-?mails?|mails?|messages?|meetings?|appointments?|invitations?|events?|calls?|tasks?|to-?dos?)';
+const ASKS_OF_OWN = new RegExp(
+  `(?<!\\p{L})(?:${[
+    '(?:am I|are we) (?:\\p{L}+ )?(?:free|busy|available|booked)',
+    '(?:do|have) (?:I|we) (?:have |got )?(?:anything|something|plans) (?:else |planned |scheduled )?(?:on|at|before|after|this|next|today|tomorrow|tonight|\\p{L}+day)',
+    `(?:do|have) (?:I|we) (?:have |got )?(?!to )(?:(?!to )\\p{L}+ ){0,2}${THINGS}`,
+    `(?<=^\\W*)(?:any|are there(?: any)?) (?:new |unread |more |open )?${THINGS}`,
+    `(?:when|what time|where|what)(?:['’]?s| is| are) (?:on )?my (?:next |first |last )?(?:${THINGS}|calendar|agenda|schedule)`,
+    `(?:did|has|have) \\p{L}+ (?:accept|repl|answer|respond|declin|confirm)\\p{L}*(?= (?:to )?(?:my|the) ${THINGS}|(?: me| back)?\\W*$)`,
+    '(?:bin ich|habe ich) [^?]*(?:frei|termine?|mails?|nachrichten|besprechung(?:en)?)',
+    'hat \\p{L}+ (?:[^?]+ )?(?:zugesagt|geantwortet|abgesagt)',
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+);
+const CANNOT_TELL =
+  /(?<!\p{L})(?:can(?:not|['’]t)|don['’]t (?:have|know)|unable|not able|no access|kann|weiß)(?!\p{L})/iu;
+
+/**
+ * Whether an answer in words tells what only a look at the person's own mail, calendar or apps can: "Am I free on
+ * Tuesday?" has no answer from general knowledge.
+ */
+export const tellsUnseen = (answer: string, message: string): boolean =>
+  ASKS_OF_OWN.test(message) && !answer.includes('?') && !CANNOT_TELL.test(answer);
+
 /** The conversation before the message that is answered, which some callers give with it. */
 function saidBefore({ message, conversationMessages }: AnyFacts): readonly unknown[] {
   const said = listOf(conversationMessages);
@@ -211,6 +259,8 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;
+  const earlier = membersOf(before.findLast((said) => membersOf(said).role === 'user')).text;
+  if (spoken.length > 0 && givesBackAsDone(answer.trim(), [textOf(earlier), asked])) return true;
   return spoken.some((sentence) => CLAIM.test(sentence) || ELSEWHERE.test(sentence));
 }
 

@@ -524,6 +524,69 @@ test.each<[object, string]>([
   expect(() => plan(reply)).toThrow(fault);
 });
 
+test.each([
+  ['mark the passport task as done', 'I marked the passport task as done.', 'nothing was'],
+  [
+    'put buy stamps on my home list and push the passport renewal to march',
+    'Sure! I’ve put buy stamps on the home list and pushed the passport renewal to March.',
+    'nothing was',
+  ],
+  ['push the passport renewal to march', 'The passport renewal is now in March.', 'nothing was'],
+  ['verschieb den Zahnarzt auf morgen', 'Ich habe den Zahnarzt auf morgen verschoben.', 'nothing was'],
+  ['am i free on tuesday afternoon?', 'Yes, you are free on Tuesday afternoon.', 'has looked'],
+  ['do i have anything on tuesday?', 'No, you have nothing scheduled on Tuesday.', 'has looked'],
+  ['any new mails from bob?', 'No, you have no new emails from Bob.', 'has looked'],
+  ['did eva accept the invitation?', 'Yes, Eva accepted.', 'has looked'],
+])('"%s" is not answered with "%s" when no step does or reads it', (message, answer, fault) => {
+  const facts = { ...everything, message };
+  const { message: told, insisted } = unfit({ answer }, facts);
+  expect(told).toContain(fault);
+  const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+  expect(result).toMatchObject({ data: { action: 'direct_answer' } });
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts: { message }, signal });
+  expect(JSON.stringify(guide?.finish({ answer }, { message }))).toMatch(/In fact|have not looked/);
+});
+
+test.each([
+  ['pick a number', 'I picked 7.'],
+  ['count the words of that line', 'I counted nine words in that line.'],
+  ['choose a name for my dog', 'I’ve chosen Rex for your dog.'],
+  ['write a status that I finished my marathon', 'I finished my marathon today!'],
+  ['fix the grammar: I has marked the task', 'I have marked the task.'],
+  ['I moved the dentist to Friday', 'Good that you moved the dentist to Friday.'],
+  ['name the capital of Peru', 'The capital of Peru is Lima.'],
+  ['do i have to call the embassy for a visa?', 'No, you can apply online.'],
+  ['what should I wear to my next meeting?', 'A dark suit.'],
+  ['did France accept the treaty?', 'Yes, France accepted it in 1919.'],
+  ['any tips for calls with customers?', 'Listen first.'],
+])('"%s" may be answered with "%s"', (message, answer) => {
+  expect(plan({ answer }, { ...everything, message })).toMatchObject({ inline_answer: answer });
+});
+
+test('a mail is not sent with a gap for what was to be read, unless the model insists', () => {
+  const facts = { ...everything, message: 'mail bob@a.test the opening hours' };
+  const input = {
+    recipient: 'bob@a.test',
+    subject: 'Hours',
+    body: 'Hi Bob,\n\n[Opening hours]\n\n[Your Name]',
+  };
+  const fault = unfit({ steps: [{ action: 'send_email', input }] }, facts);
+  expect(fault.message).toContain('"[Opening hours]"');
+  const { result } = plannerFor(facts).finish(membersOf(fault.insisted), facts);
+  expect(result).toMatchObject({ data: { action: 'send_email' } });
+});
+
+test.each<[string, JsonRecord, string | undefined]>([
+  ['did i put gloves on ski.txt?', {}, '.'],
+  ['read the list in my invoices folder', {}, undefined],
+  ['and the gloves?', { pendingTask: { action: 'workspace_agent', cwd: '/srv' } }, undefined],
+])('asked "%s", a command that is not to be had becomes work on files', (message, others, cwd) => {
+  const steps = [{ action: 'run_workspace_read_command', input: { command: 'cat ski.txt' } }];
+  const planned = plan({ steps, relationship: 'new_task' }, { ...everything, message, ...others });
+  expect(planned).toMatchObject({ action: 'workspace_agent', task: { description: message } });
+  expect(membersOf(membersOf(planned).task).cwd).toBe(cwd);
+});
+
 test('an answer that only sounds like a claim is not lost', () => {
   const answer = 'The message has been sent.';
   const said = (message: string) => ({ ...everything, message });
@@ -553,6 +616,18 @@ test.each([
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
   const { result } = membersOf(guide?.finish({ answer: 'Yes, your order has been placed.' }, facts));
   expect(membersOf(result).data).toMatchObject({ answer: expect.stringContaining(remark) });
+});
+
+test('whoever agrees to what waits is not told that it was done, whatever was done before', () => {
+  const texts = [`${TOLD_AS_DONE}: Send an email, Gmail.`, `${TOLD_AS_WAITING}: Send an email, Gmail.`];
+  const facts: JsonRecord = {
+    message: 'yes please send it to eva',
+    conversationMessages: texts.map((text) => ({ role: 'assistant', text })),
+  };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+  const said = JSON.stringify(guide?.finish({ answer: 'I’ve sent the email to Eva.' }, facts));
+  expect(said).toContain('press its button');
+  expect(said).not.toContain('Nothing more');
 });
 
 test('whoever is promised a reminder is told that none will come', () => {
@@ -776,6 +851,9 @@ test('a step like the one that waits must say whether it takes its place', () =>
   const letters = { action: 'send_email_batch', input: { messages: [letter.input] } };
   const oneWaits = { ...everything, pendingTask: letter };
   expect(() => plan({ steps: [letters] }, oneWaits)).toThrow('relationship is missing');
+  const aside = { relationship: 'related_request' };
+  expect(() => plan({ steps: [letter], ...aside }, oneWaits)).toThrow('relationship does not tell');
+  expect(plan({ steps: [browse], ...aside }, waiting)).toMatchObject(aside);
   expect(() => plan({ steps: [letter] }, { ...everything, ...several })).toThrow('replaces is missing');
 });
 
@@ -1127,6 +1205,16 @@ test('an invitation without a start or an address is asked for it, also when the
   });
 });
 
+test('an invitation for one who is called by name goes to the address that was told for them', () => {
+  const facts = { request: 'Call with bob@a.test and eva@a.test on Tuesday at 3' };
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const written = { title: 'Call', attendees: ['bob@a.test', 'Eva'], startsAt: '2027-01-05T15:00' };
+  expect(guide?.finish(written, facts).result).toMatchObject({
+    inputs: { attendees: 'bob@a.test, eva@a.test' },
+  });
+  expect(() => guide?.finish({ ...written, startsAt: 'Tuesday at 3' }, facts)).toThrow('a day with its hour');
+});
+
 test('work in an app that may change something says whether it does, and else is shown the tools for it', () => {
   const facts = { ...everything, mcpConnections: [{ id: '1', label: 'Ledger', domain: 'ledger.example' }] };
   const inApp = (description: string, changes?: boolean, sends?: boolean) => ({
@@ -1302,6 +1390,11 @@ test('what was asked for is no proof that it was done', () => {
     result: {},
   } as never);
   expect(judge(claimed)).toMatchObject({ acceptance: { accepted: true } });
+
+  // What is to be done may have been said before.
+  facts.request = 'you didnt. do it in taskbox';
+  facts.conversationMessages = [{ role: 'user', text: 'push the passport renewal to march' }];
+  expect(() => judge('passport renewal is now in March')).toThrow('no evidence');
 });
 
 test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {

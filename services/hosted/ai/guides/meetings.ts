@@ -2,7 +2,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
-import { madeUpAddress } from './addresses.ts';
+import { madeUpAddress, peopleOf } from './addresses.ts';
 import {
   alsoCalled,
   anyRecord,
@@ -197,19 +197,31 @@ const NEEDED = {
 } as const;
 
 const INVITE = 'send_calendar_invite' satisfies ActionId;
+/** The application knows no "Tuesday at 3". */
+const CLOCK_TIME = /^\s*\d[\d/-]{5,}[ T]+\d/i;
 
 /** What the model leaves out of an invitation that is only changed stays as it was. */
 function finishInvite({ question, ...details }: Written<typeof inviteForm>, facts: AnyFacts) {
   const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
   const known = membersOf(facts.task as Unread<TaskInputs>);
   const { location: _place, ...written } = withPlace(withTimeAsTold(details, facts), known);
+  if (written.startsAt && !CLOCK_TIME.test(written.startsAt)) {
+    const { startsAt: _start, ...others } = written;
+    throw new UnfitReply(
+      `startsAt must be a day with its hour, such as 2027-05-04T10:00, not "${written.startsAt}".`,
+      question ? { ...others, question } : others,
+    );
+  }
   const title = written.title?.trim() || textOf(known.title);
   const inputs = { ...written, ...(title && { title }) };
   // "Invite Bob" makes many models give his name for an address, or make one up.
+  const toldAddresses = peopleOf({ recipient: JSON.stringify(facts) });
+  const addressOf = (name: string) =>
+    toldAddresses.find((one) => one.toLowerCase().startsWith(`${name.trim().toLowerCase()}@`)) ?? name;
   const areAddresses = (people: readonly string[]) =>
     people.every((one) => one.includes('@')) && !madeUpAddress(people, facts);
   const guests =
-    [inputs.attendees ?? [], [known.attendees].flat().map(textOf)]
+    [(inputs.attendees ?? []).map(addressOf), [known.attendees].flat().map(textOf)]
       .find((people) => people.length > 0 && areAddresses(people))
       ?.join(', ') ?? '';
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(

@@ -44,7 +44,14 @@ import {
   strangerIn,
   withoutStranger,
 } from './addresses.ts';
-import { claimsDeed, onlyReads, STILL_AS_SHOWN, seemsToChangeWaiting, wantsOnlyWords } from './claims.ts';
+import {
+  claimsDeed,
+  onlyReads,
+  STILL_AS_SHOWN,
+  seemsToChangeWaiting,
+  tellsUnseen,
+  wantsOnlyWords,
+} from './claims.ts';
 import {
   choice,
   choiceAmong,
@@ -73,6 +80,10 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly dropsPeople?: boolean;
   /** Nor this: the model insists on words alone where the person agrees to what waits. */
   readonly keepsWaiting?: boolean;
+  /** Nor this: the model insists on words about what nobody has looked at. */
+  readonly looksNowhere?: boolean;
+  /** Nor this: the model insists that "[Opening hours]" is to stand in a text. */
+  readonly keepsGaps?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
@@ -486,6 +497,21 @@ function finishPlan(
       { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
     );
   }
+  const isBlind = isWordsOnly && !refuses_pending && !plan.looksNowhere && mayAnswer(facts);
+  if (isBlind && tellsUnseen(answer, textOf(facts.message))) {
+    const { answer: _, ...others } = written;
+    throw new UnfitReply(
+      'Nobody has looked, so this would be a guess. Plan the step that reads it. When no action can, give only cannot, and say there that you can’t see it.',
+      { ...others, steps: [{ action: ANSWER }], looksNowhere: true } satisfies Plan,
+    );
+  }
+  const gap = isQuestion || plan.keepsGaps ? undefined : steps.flatMap((step) => gapIn(step, facts) ?? [])[0];
+  if (gap) {
+    throw new UnfitReply(
+      `"${gap}" would stand in the text as it is. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
+      { ...written, keepsGaps: true } satisfies Plan,
+    );
+  }
   if (!isQuestion && mayReplacePending(plan, steps, facts)) {
     if (isOneOfSeveral(facts)) {
       throw new UnfitReply(
@@ -494,7 +520,7 @@ function finishPlan(
       );
     }
     throw new UnfitReply(
-      'relationship is missing. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?',
+      `relationship ${plan.relationship ? 'does not tell it' : 'is missing'}. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?`,
       { ...plan, relationship: 'new_task' } satisfies Plan,
     );
   }
@@ -592,8 +618,42 @@ function finishPlan(
 /** The steps as the application calls what is in them. */
 const stepsOf = ({ steps = [] }: Plan, facts: Facts): Step[] =>
   steps.map((step) =>
-    withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow)),
+    inFolder(withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow)), facts),
   );
+
+const NAMES_FOLDER =
+  /[/\\~]|(?<!\p{L})(?:folder|director(?:y|ies)|repo(?:sitory)?|project|desktop|downloads?|documents|ordner|projekt|dossier|carpeta|cartella)(?!\p{L})/iu;
+
+/**
+ * Work on local files in the agent's own folder, unless the person speaks of another one: there are the files that it has
+ * saved for them. Many models read one by a command that is not to be had.
+ */
+function inFolder(step: Step, facts: Facts): Step {
+  const { action, input = {} } = step;
+  if (action !== 'workspace_agent' && action !== 'run_workspace_read_command') return step;
+  const message = textOf(facts.message);
+  const said = listOf(facts.conversationMessages).map(membersOf);
+  const told = [message, ...said.filter(({ role }) => role === 'user').map(({ text }) => textOf(text))];
+  const isElsewhere =
+    told.some((text) => NAMES_FOLDER.test(text)) || waitingList(facts).some(({ cwd }) => cwd);
+  const command = textOf(input.command).trim();
+  const cwd = input.cwd || (isElsewhere || /^(?:git|gh)(?!\S)/.test(command) ? undefined : '.');
+  const isOther =
+    action !== 'workspace_agent' && command !== '' && !/^(?:git|gh|rg|ls|pwd)(?!\S)/.test(command);
+  return isOther
+    ? { ...step, action: 'workspace_agent', input: withoutAbsent({ description: message, cwd }) }
+    : { ...step, input: withoutAbsent({ ...input, cwd }) };
+}
+
+/** A gap that small models leave in a text for what they should have read: "[Opening hours]". */
+function gapIn({ action, input = {} }: Step, { message }: Facts): string | undefined {
+  // A file may have lines such as "[Chorus]".
+  const form =
+    action === 'create_workspace_file' ? /^\s*\[[^\]\n]{4,}\]\s*$/ : /\[\p{Lu}[^\]\n]{3,}\](?![(:[])/gu;
+  const gaps = textOf(action === 'send_email' ? input.body : input.content).match(form) ?? [];
+  // The name under a letter is taken off later.
+  return gaps.find((gap) => !/name|nom/i.test(gap) && !textOf(message).includes(gap));
+}
 
 /**
  * A plan that answers from a page. Nothing else works with what this one reads, so it is read to answer: of a long one,
@@ -697,8 +757,10 @@ const agreesToPending = (facts: Facts): boolean =>
 function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: Facts) {
   const kinds = steps.map(({ action }) => asOne(action));
   const isOfKind = (task: TaskInputs) => partsOf(task).some(({ action }) => kinds.includes(asOne(action)));
+  // Beside what waits, one of its kind for the same people is no side request.
+  const isForPeople = steps.some(({ input = {} }) => peopleOf(input).length > 0);
   return (
-    !relationship &&
+    (!relationship || (relationship === 'related_request' && isForPeople)) &&
     !refuses_pending &&
     waitingList(facts).some((task) => isOfKind(task) && !isBeside(steps, task, facts))
   );

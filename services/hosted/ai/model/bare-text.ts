@@ -22,9 +22,9 @@ const REMARK = new RegExp(
     .join('|'),
   'i',
 );
-/** What else the model could do. */
+/** What else the model could do, perhaps behind "I have saved it as ski.txt." */
 const MORE =
-  /^\W*(?:I hope [^.!\n]*[.!] *)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)(?: (?:if|as) (?:needed|necessary|you (?:like|wish)))?\W*$/i;
+  /^\W*(?:I hope [^.!\n]*[.!] *)?(?:I(?:['’]ve| have)? (?:saved|created|written) [^\n]*?[.!] +)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)(?: (?:if|as) (?:needed|necessary|you (?:like|wish)))?\W*$/i;
 /** In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 /** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
