@@ -563,6 +563,21 @@ test.each([
   expect(plan({ answer }, { ...everything, message })).toMatchObject({ inline_answer: answer });
 });
 
+test('a list that waits is not replaced by what is added to it, unless the model insists', () => {
+  const file = (content: string) => ({
+    action: 'create_workspace_file',
+    input: { path: 'ski.txt', content },
+  });
+  const pendingTask = { action: 'create_workspace_file', ...file('- Hat\n- Boots\n- Gloves\n- Skis').input };
+  const facts = { ...everything, message: 'add sunscreen', pendingTask };
+  const reply = (content: string) => ({ relationship: 'continue_pending', steps: [file(content)] });
+  const fault = unfit(reply('- Sunscreen'), facts);
+  expect(fault.message).toContain('the whole new text');
+  const { result } = plannerFor(facts).finish(membersOf(fault.insisted), facts);
+  expect(result).toMatchObject({ data: { task: { content: '- Sunscreen' } } });
+  expect(plan(reply('- Hat\n- Boots\n- Sunscreen'), facts)).toMatchObject({ status: 'ready' });
+});
+
 test('a mail is not sent with a gap for what was to be read, unless the model insists', () => {
   const facts = { ...everything, message: 'mail bob@a.test the opening hours' };
   const input = {

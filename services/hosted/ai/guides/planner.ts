@@ -82,8 +82,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly keepsWaiting?: boolean;
   /** Nor this: the model insists on words about what nobody has looked at. */
   readonly looksNowhere?: boolean;
-  /** Nor this: the model insists that "[Opening hours]" is to stand in a text. */
-  readonly keepsGaps?: boolean;
+  /** Nor this: the model insists on a text that seems to lack something. */
+  readonly keepsText?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
@@ -505,11 +505,17 @@ function finishPlan(
       { ...others, steps: [{ action: ANSWER }], looksNowhere: true } satisfies Plan,
     );
   }
-  const gap = isQuestion || plan.keepsGaps ? undefined : steps.flatMap((step) => gapIn(step, facts) ?? [])[0];
+  const gap = isQuestion || plan.keepsText ? undefined : steps.flatMap((step) => gapIn(step, facts) ?? [])[0];
   if (gap) {
     throw new UnfitReply(
       `"${gap}" would stand in the text as it is. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
-      { ...written, keepsGaps: true } satisfies Plan,
+      { ...written, keepsText: true } satisfies Plan,
+    );
+  }
+  if (!isQuestion && !plan.keepsText && steps.some((step) => isFragment(step, plan, facts))) {
+    throw new UnfitReply(
+      'The text that waits has many more lines, and yours takes the place of all of them. Give the whole new text, unless the others are to go.',
+      { ...written, keepsText: true } satisfies Plan,
     );
   }
   if (!isQuestion && mayReplacePending(plan, steps, facts)) {
@@ -643,6 +649,16 @@ function inFolder(step: Step, facts: Facts): Step {
   return isOther
     ? { ...step, action: 'workspace_agent', input: withoutAbsent({ description: message, cwd }) }
     : { ...step, input: withoutAbsent({ ...input, cwd }) };
+}
+
+/** "Add sunscreen" makes small models write only that, in place of the whole list. */
+function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
+  const waiting = tasksGoneOnWith(plan, facts).findLast((task) => task.action === action);
+  const [before = 0, now = 0] = [waiting, input].map((task) => {
+    const text = textOf(action === 'send_email' ? task?.body : task?.content).trim();
+    return text && !/\$steps?\.|\{\{/.test(text) ? text.split(/\n+/).length : 0;
+  });
+  return now > 0 && before > 3 && now <= before / 3;
 }
 
 /** A gap that small models leave in a text for what they should have read: "[Opening hours]". */
