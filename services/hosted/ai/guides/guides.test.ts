@@ -568,7 +568,8 @@ test('a list that waits is not replaced by what is added to it, unless the model
     action: 'create_workspace_file',
     input: { path: 'ski.txt', content },
   });
-  const pendingTask = { action: 'create_workspace_file', ...file('- Hat\n- Boots\n- Gloves\n- Skis').input };
+  const task = { action: 'create_workspace_file', ...file('- Hat\n- Boots\n- Gloves\n- Skis').input };
+  const pendingTask = { action: 'task_plan', pendingStep: { id: 'step2', task } };
   const facts = { ...everything, message: 'add sunscreen', pendingTask };
   const reply = (content: string) => ({ relationship: 'continue_pending', steps: [file(content)] });
   const fault = unfit(reply('- Sunscreen'), facts);

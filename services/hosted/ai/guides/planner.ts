@@ -653,7 +653,10 @@ function inFolder(step: Step, facts: Facts): Step {
 
 /** "Add sunscreen" makes small models write only that, in place of the whole list. */
 function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
-  const waiting = tasksGoneOnWith(plan, facts).findLast((task) => task.action === action);
+  // Of a longer task, the step that the person is asked about has its whole text.
+  const waiting = tasksGoneOnWith(plan, facts)
+    .flatMap((task) => [task, membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>)])
+    .findLast((task) => task.action === action);
   const [before = 0, now = 0] = [waiting, input].map((task) => {
     const text = textOf(action === 'send_email' ? task?.body : task?.content).trim();
     return text && !/\$steps?\.|\{\{/.test(text) ? text.split(/\n+/).length : 0;

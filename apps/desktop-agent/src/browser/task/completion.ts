@@ -13,6 +13,7 @@ import {
 } from '../evidence/completion-request.ts';
 import { LONGEST_PAGE_TEXT } from '../evidence/control-inventory.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
+import { holdsText } from '../targets/field-state.ts';
 import { settleCache } from './action-cache.ts';
 import { evidenceContract, fittingFields } from './decision-context.ts';
 import { askUser, runRecord, stop } from './endings.ts';
@@ -33,17 +34,18 @@ import { findReplacements } from './what-changed.ts';
 
 /** Has a completion checked. Null when the planner is to try again. */
 export async function verifyCompletion(run: BrowserRun, step: Step): Promise<TaskExecution | null> {
-  if (run.task.mayRequireCommit && leavesForm(run) && !run.recoveriesUsed.has('unsent_form')) {
-    run.recoveriesUsed.add('unsent_form');
-    step.diagnostic.status = 'unverified';
-    run.feedback = { kind: 'incomplete_completion', reason: UNSENT };
-    return null;
-  }
   try {
     await gatherProof(run, step);
   } catch (error) {
     if (!isEvidenceFailure(error)) throw error;
     return refuseProof(run, step, error);
+  }
+  // Seen anew: the person may have sent it themselves meanwhile.
+  if (run.task.mayRequireCommit && leftUnsent(run) && !run.recoveriesUsed.has('unsent_form')) {
+    run.recoveriesUsed.add('unsent_form');
+    step.diagnostic.status = 'unverified';
+    run.feedback = { kind: 'incomplete_completion', reason: UNSENT };
+    return null;
   }
   run.stage = 'review';
   run.progress.report('verify');
@@ -62,9 +64,26 @@ function leavesForm({ task: { lastChange }, observation }: BrowserRun): boolean 
   );
 }
 
+/** Whether it ends with a text in a field of its own, as chats and mailboxes have it, and nothing was pressed since. */
+function leavesText({ task: { lastChange }, observation: { document, fieldState } }: BrowserRun): boolean {
+  if (!lastChange || lastChange === 'press' || lastChange.document !== document) return false;
+  return fieldState.some(
+    (field) =>
+      lastChange.targets.includes(field.target) &&
+      holdsText(field) &&
+      !field.changedByPerson &&
+      field.type !== 'search' &&
+      field.value.trim() !== '',
+  );
+}
+
+/** What the person is told of what was filled in last and not sent: the AI may well say that it was. */
+const leftUnsent = (run: BrowserRun) => (leavesForm(run) && LEFT_FORM) || (leavesText(run) && LEFT_TEXT);
+
 const UNSENT =
   'What you have filled in has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
 const LEFT_FORM = 'The form has not been sent yet.';
+const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;
@@ -148,7 +167,7 @@ function refuseCompletion(
   diagnostic.status = 'unverified';
   run.feedback = {
     kind: 'incomplete_completion',
-    reason,
+    reason: lacksCommitment ? `Nothing has been sent yet. ${reason}` : reason,
     commitmentAttempted: run.committed,
     requiresCommit,
   };
@@ -177,7 +196,7 @@ async function complete(run: BrowserRun, step: Step, verdict: BrowserReviewVerdi
   step.diagnostic.status = 'verified';
   progress.report('completed');
 
-  const message = leavesForm(run) ? `${step.proposal.message}\n\n${LEFT_FORM}` : step.proposal.message;
+  const message = [step.proposal.message, leftUnsent(run)].filter(Boolean).join('\n\n');
   const { fieldState: currentFields, fieldStateTruncated: currentFieldsTruncated } =
     fittingFields(observation);
   return {

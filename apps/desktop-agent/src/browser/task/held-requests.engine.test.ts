@@ -237,6 +237,14 @@ test.each<[string, Partial<BrowserTaskOptions>, number]>([
   expect(task.steps).toHaveLength(steps);
 });
 
+test('a message that was only written is not told as sent', async () => {
+  const html = '<p>Mia</p><div contenteditable role="textbox" aria-label="Reply"></div>';
+  await using task = await openTask(html, [type('Reply', 'At six'), done('Mia'), done('Mia')]);
+  const { message } = await task.run();
+  expect(message).toBe('Done.\n\nThe text stands on the page. I have not sent it.');
+  expect(task.steps[2]?.completionFeedback?.reason).toContain('has not been sent');
+});
+
 test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {
   const sent: string[] = [];
   const to = tabs.serve((request, response) => {

@@ -300,7 +300,7 @@ test('the edits of a batch share one plan and one review', async () => {
   await using task = await openTask(FORM, [edits, done('Town')], ({ proposal }) => ({
     batchReview: sha256(proposal!.arguments),
   }));
-  expect(await task.run()).toMatchObject({
+  expect(await task.run({ requiresCommit: false })).toMatchObject({
     ok: true,
     verification: { observations: [{ control: { value: 'Oslo' } }] },
   });
@@ -404,9 +404,9 @@ test('what the person writes meanwhile stays, also when the task is tried again'
     },
   );
   const message = () => task.page.getByLabel('Message').inputValue();
-  await task.run();
+  await task.run({ requiresCommit: false });
   expect(await message()).toBe('I want mugs. Four.');
-  await task.run();
+  await task.run({ requiresCommit: false });
   expect(task.steps.at(-2)?.completionFeedback?.reason).toContain('The person has changed this field');
   expect(await message()).toBe('I want mugs. Four. Thanks');
 });
@@ -932,7 +932,7 @@ test('the service hears how its cached steps came out, and is bypassed after one
     done('Not sent'),
   ];
   await using task = await openTask(FORM, moves);
-  await task.run();
+  await task.run({ requiresCommit: false });
   expect(task.feedback).toEqual([
     { receipt: 'one', outcome: 'succeeded' },
     { receipt: 'two', outcome: 'succeeded', history: ['one'] },
