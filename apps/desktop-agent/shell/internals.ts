@@ -66,7 +66,9 @@ export interface PageSessions {
   catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<LentKeyboard>;
   /** While the person is in another window: the view that has the keyboard of this one's when they come back. */
   heir(view: PageView): Promise<PageView | undefined>;
-  /** Gives it to that view, unless the person has come back and gone on elsewhere in the window. */
+  /** While the person is in another application: the view of this window that they were in last. */
+  leftView(view: PageView): Promise<PageView | undefined>;
+  /** Gives the keyboard to the heir, unless the person has come back and gone on elsewhere in the window. */
   leaveKeyboardTo(view: PageView): Promise<void>;
   /**
    * Works in some document of the partition: a living view's, else that of a hidden view made for the purpose. Begins

@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { hasPrograms } from '../../../../tests/peers/programs.ts';
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
@@ -89,7 +91,7 @@ test("automation's keys are no shortcuts of a person who is elsewhere", async ()
   expect([heard, await page.inputValue('#a')]).toEqual([[], 'x']);
 });
 
-test.skipIf(!hasTestDesktop)(
+test.skipIf(!hasTestDesktop || !hasPrograms('xmessage'))(
   'automation types on in a window that the person leaves, and they find the keyboard there where they left it',
   async () => {
     await startTestDesktop();
@@ -135,5 +137,25 @@ test.skipIf(!hasTestDesktop)(
     await xdotool('type', '--delay', '40', 'def');
     await expect.poll(() => typedIn(left)).toBe('abcdef');
     expect([await page.getByRole('textbox').inputValue(), await typedIn(next)]).toEqual([`${text}!`, mine]);
+
+    const other = spawn('xmessage', ['-geometry', '300x100+700+500', 'Elsewhere'], { stdio: 'ignore' });
+    onTestFinished(() => void other.kill());
+    await xdotool('search', '--sync', '--name', 'xmessage', 'windowactivate', '--sync');
+    await expect.poll(() => windows.focused).toBeUndefined();
+    cameBack.mockClear();
+    let more = '';
+    let isBack = false;
+    const typeOn = async () => {
+      for (; !isBack; more += 'x') await page.getByRole('textbox').press('x');
+    };
+    const comeBack = async () => {
+      await sleep(1000);
+      expect(cameBack).not.toHaveBeenCalled();
+      await xdotool('search', '--name', 'Orvanta - Left', 'windowactivate', '--sync');
+      await xdotool('type', '--delay', '40', 'ghi');
+      await expect.poll(() => typedIn(left)).toBe('abcdefghi');
+    };
+    await Promise.all([typeOn(), comeBack().finally(() => (isBack = true))]);
+    expect(await page.getByRole('textbox').inputValue()).toBe(`${text}!${more}`);
   },
 );

@@ -17,6 +17,7 @@ function shareWindow(catchStrayKeys: PageSessions['catchStrayKeys']) {
   const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
     heir: async () => undefined,
     leaveKeyboardTo: async () => {},
+    leftView: async () => undefined,
     untilTyped: async () => {},
     catchStrayKeys,
   });
@@ -42,7 +43,7 @@ test.for([
 
 test('a key that came before the keyboard had reached its page is pressed once more', async () => {
   const heard = ['frame page', 'frame page', 'page'];
-  const giveBack = vi.fn(async () => {});
+  const giveBack = vi.fn(async () => false);
   const press = vi.fn(async () => heard.shift());
   const hasMissed = async () => press.mock.settledResults.at(-1)?.value !== 'page';
   const { keyboard, view } = shareWindow(async () => ({ hasMissed, giveBack }));
@@ -67,6 +68,7 @@ test("a key that waits long in a window that the person has left doesn't make au
   const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
     heir: async () => holder,
     leaveKeyboardTo,
+    leftView: async () => undefined,
     untilTyped: async () => {},
     catchStrayKeys: async () => Promise.reject(new Error('Nobody types here.')),
   });

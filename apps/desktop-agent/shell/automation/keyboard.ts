@@ -38,7 +38,7 @@ const IDLE_MS = 300;
 
 export function createKeyboard(
   views: Views,
-  sessions: Pick<PageSessions, 'catchStrayKeys' | 'heir' | 'leaveKeyboardTo' | 'untilTyped'>,
+  sessions: Pick<PageSessions, 'catchStrayKeys' | 'heir' | 'leaveKeyboardTo' | 'leftView' | 'untilTyped'>,
 ): Keyboard {
   const inTurn = createSequence();
   let owner: PageView | undefined;
@@ -63,7 +63,9 @@ export function createKeyboard(
     if (heir) return borrowUnnoticed(view, heir, work);
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
     if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
-      owner = views.all.find(({ window, state }) => window === view.window && state.focused);
+      owner =
+        views.all.find(({ window, state }) => window === view.window && state.focused) ??
+        (await sessions.leftView(view));
     // The person may be closing the tab that has it.
     const lent = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
     try {

@@ -106,6 +106,17 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       await sleep(LOOK_AGAIN_MS);
   }
 
+  /** Gives a view the keyboard while the person is elsewhere. `give` tells whether they have come back meanwhile. */
+  async function giveUnnoticed({ own }: LiveView, give: () => Promise<boolean>): Promise<boolean> {
+    let isBack = false;
+    await own.whileLeft(async () => {
+      isBack = await give();
+      // Its page takes itself for the one that the person types in.
+      if (!isBack) for (const live of views.live) if (live.own === own) changeFocus(live, false);
+    });
+    return isBack;
+  }
+
   return Object.freeze({
     session,
     inPartition,
@@ -118,8 +129,18 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     },
     drive: (view: PageView) => liveOf(view).leaving.drive(),
     untilTyped: async (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),
-    catchStrayKeys: async (view: PageView, owner: PageView, loan: KeyboardLoan) =>
-      catchStrayKeys(liveOf(view), liveOf(owner), loan),
+    async catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan) {
+      const live = liveOf(owner);
+      const isLeft = !windows.focused;
+      const lent = await catchStrayKeys(liveOf(view), live, loan);
+      return isLeft ? { ...lent, giveBack: () => giveUnnoticed(live, lent.giveBack) } : lent;
+    },
+    async leftView(view: PageView) {
+      if (windows.focused) return undefined;
+      const left = await liveOf(view).own.link.call(leftInFrame);
+      // One that automation works in, too, never tells that it has the keyboard again.
+      return views.live.find(({ id, pretenders }) => String(id) === left && pretenders === 0)?.view;
+    },
     async heir(view: PageView) {
       await untilArrived(view.window);
       const { focused = view.window } = windows;
@@ -138,11 +159,7 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       )
         return;
       if (!focused || live.pretenders > 0) return view.focus();
-      await live.own.whileLeft(async () => {
-        await takeKeyboard(live);
-        // Its page takes itself for the one that the person types in.
-        for (const one of inWindow) changeFocus(one, false);
-      });
+      await giveUnnoticed(live, () => takeKeyboard(live).then(() => false));
     },
     addPartitionScript: views.sessions.addPartitionScript,
     find(frameOrTargetId: string) {
@@ -159,4 +176,10 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
 /** Runs in the frame page. */
 function heirInFrame(): string {
   return (globalThis as unknown as { shellFrame: Pick<FrameCommands, 'heir'> }).shellFrame.heir();
+}
+
+/** Runs in the frame page. While a dialog has the keyboard, the person may be writing there. */
+function leftInFrame(): string {
+  const { shellFrame } = globalThis as unknown as { shellFrame: Pick<FrameCommands, 'heir'> };
+  return document.activeElement?.shadowRoot ? '' : shellFrame.heir();
 }

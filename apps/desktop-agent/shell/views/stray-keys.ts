@@ -12,8 +12,11 @@ const LOAN_PATIENCE_MS = 500;
 export interface LentKeyboard {
   /** Whether automation's key has come to the frame page, which has the keyboard for an instant on its way. */
   hasMissed(): Promise<boolean>;
-  /** Gives the keyboard back to its owner, who then gets all keys that went astray before any new one. */
-  giveBack(): Promise<void>;
+  /**
+   * Gives the keyboard back to its owner, who then gets all keys that went astray before any new one. Tells whether there
+   * were any.
+   */
+  giveBack(): Promise<boolean>;
 }
 
 interface Catcher {
@@ -52,6 +55,7 @@ export async function catchStrayKeys(
     async giveBack() {
       if (catchers.get(live.own) === catcher) catchers.delete(live.own);
       await returnCaught(live, owner, catcher.strokes);
+      return catcher.strokes.length > 0;
     },
   };
 }
