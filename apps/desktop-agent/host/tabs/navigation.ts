@@ -312,12 +312,20 @@ export function createTabNavigation(parts: {
     if (tab.discarding || (tab.discardedPage && !tab.discardedPage.answersForm)) return;
     if (!(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
     if (!(await mayLeavePage(tab))) return;
-    takeRetainedBrowserPage(tab);
-    const isCurrent = beginWithinHistory(tab);
     const step = direction === 'back' ? -1 : 1;
+    const isBlank = takeRetainedBrowserPage(tab) !== null;
+    const isCurrent = beginWithinHistory(tab);
+    if (isBlank) nameAfterNext(tab, step);
     parts.leftPages.goesBy(tab, step);
     const isThere = await (direction === 'back' ? view.goBack() : view.goForward());
     if (!isThere && isCurrent()) await offerFormAnswer(tab, step);
+  }
+
+  /** The tab has no document of its own until that page is there, and would count as a new one. */
+  function nameAfterNext(tab: Tab, step: number): void {
+    const { entries, current } = tab.history;
+    const page = entries[current + step];
+    if (page) Object.assign(tab, { pendingUrl: page.url, returningTitle: page.title });
   }
 
   /** Goes to the page before or after this one, and leaves it to the person whether to load it without its form. */
@@ -332,7 +340,7 @@ export function createTabNavigation(parts: {
       answersForm: true,
       history: { entries, current: current + step },
     };
-    Object.assign(tab, { discardedPage: retained, discarding: true });
+    Object.assign(tab, { discardedPage: retained, discarding: true, pendingUrl: '' });
     if (tab.currentUrl !== BLANK_URL) await tab.view.load(BLANK_URL);
     if (!store.isLive(tab) || tab.discardedPage !== retained) return;
     await tab.view.continueHistory(retained.history);

@@ -415,8 +415,13 @@ test('a form’s answer that came back keeps its name, also after Back and Forwa
   const isOffered = { title: 'Your order', loadState: { phase: 'form-answer' } };
   await expect.poll(page).toMatchObject(isOffered);
   await expect.poll(() => stage.tabs.get(again.id)?.view.state.canGoBack).toBe(true);
+  const before = stage.pushed(window, 'state').length;
   await host.navigate({ id: again.id, action: 'back' });
   await stage.loaded(order);
+  // A window that hears of a blank page closes what is open beside this one.
+  const states = stage.pushed(window, 'state').slice(before);
+  expect(states).toContainEqual(expect.objectContaining({ url: order }));
+  expect(states).not.toContainEqual(expect.objectContaining({ url: 'about:blank' }));
   await host.navigate({ id: again.id, action: 'forward' });
   await expect.poll(page).toMatchObject(isOffered);
 });

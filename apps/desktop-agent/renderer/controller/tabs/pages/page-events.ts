@@ -210,6 +210,8 @@ async function bringPageBack(page: PageParts, state: PageState): Promise<void> {
     : null;
   if (!shown) return void (transition.settled || surface.cancel(transition));
   page.browser.clearEmbeddedBrowserError({ preserveOverlaySnapshot: true });
+  // While the card stood, no change of the layout reached the page.
+  page.browser.syncEmbeddedBrowserBounds();
   page.browser.setBrowserLoading(shown.loading ?? false);
   page.browser.showPageTrouble(shown);
 }
