@@ -179,8 +179,9 @@ async function navigate(
   const isRecoveryControl = typeof navigation === 'number';
   if (isRecoveryControl && (navigation !== load.navigation || !load.recoveryRequired))
     return tabs.browserViewState(tab);
-  if (action === 'keep-waiting' || (isRecoveryControl && action === 'reload'))
-    tab.loadState.keepWaiting(navigation);
+  // The offer to reload a page that hangs stays until that has begun: the person may be asked first, and decline.
+  const takesOffer = isRecoveryControl && action === 'reload' && load.phase !== 'unresponsive';
+  if (action === 'keep-waiting' || takesOffer) tab.loadState.keepWaiting(navigation);
   if (action === 'keep-waiting') return tabs.browserViewState(tab);
 
   if (action === 'back' || action === 'forward') await tabs.navigateBrowserPage(tab, action);

@@ -269,6 +269,8 @@ export function createTabNavigation(parts: {
 
   /** A page that objects to being left asks by itself. */
   async function wouldLose(tab: Tab, end: DocumentEnd): Promise<boolean> {
+    // It gets its texts back, as one does that has died.
+    if (tab.loadState.snapshot().phase === 'unresponsive') return false;
     // Until the document of a link is there the engine holds back every question to this one, and its site may never
     // answer. It isn't wanted any more.
     if (awaitsDocument(tab)) await tab.view.stop().catch(() => {});

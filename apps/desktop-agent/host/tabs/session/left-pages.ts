@@ -115,7 +115,10 @@ export interface LeftPages {
   answerPages(ipc: AuthorizedIpcRegistrar): void;
   /** The tab's page is about to be loaded again without being left. */
   losesPage(tab: Tab): void;
-  /** The person has the page loaded anew. What went with a form comes back as long as the site has not answered. */
+  /**
+   * The person has the page loaded anew. What went with a form comes back as long as the site has not answered, and
+   * everything does when the page hung.
+   */
   reloads(tab: Tab): void;
   /** The tab is about to go that many pages on in its history, or back. */
   goesBy(tab: Tab, step: number): void;
@@ -177,9 +180,10 @@ export function createLeftPages(parts: {
   }
 
   function reloads(tab: Tab): void {
+    const { phase } = tab.loadState.snapshot();
     // A file may be the answer. And where the site couldn't be reached, what loads anew is the answer, not the form.
-    const isThere = tab.loadState.snapshot().phase !== 'download' && !tab.lastLoadError;
-    if (isThere && pagesOf.get(tab.id)?.sending) losesPage(tab);
+    const isThere = phase !== 'download' && !tab.lastLoadError;
+    if (phase === 'unresponsive' || (isThere && pagesOf.get(tab.id)?.sending)) losesPage(tab);
   }
 
   function forget(ids: readonly string[]): void {

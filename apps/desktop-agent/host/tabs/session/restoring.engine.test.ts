@@ -426,6 +426,23 @@ test('a form’s answer that came back keeps its name, also after Back and Forwa
   await expect.poll(page).toMatchObject(isOffered);
 });
 
+test('what was typed into a page that hangs is there again when the person reloads it', async () => {
+  await using site = await startTestSite({ '/letter': '<!doctype html><textarea id="letter"></textarea>' });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  const { id, view, loadState } = await stage.open(url);
+  await view.evaluate('letter.focus()');
+  await view.insertText('Dear Sam, thank you');
+  await expect.poll(stage.leftPages).toContain('Dear Sam');
+  await view.evaluate('void setTimeout(() => { for (;;); })');
+  await expect.poll(() => loadState.snapshot().phase, { timeout: 60_000 }).toBe('unresponsive');
+
+  await stage.host.navigate({ id, action: 'reload', navigation: loadState.snapshot().navigation });
+  await stage.loaded(url);
+  await expect.poll(() => view.evaluate('letter.value')).toBe('Dear Sam, thank you');
+});
+
 test('saved pages wait for each other, and leave the machine to the person', async () => {
   let unanswered = 0;
   const most: number[] = [];
