@@ -327,6 +327,13 @@ test('the approval of a post shows what it says, and not the ids by which it is 
   expect((await resume(run, approval(run))).message).toBe('Ready.\n\nReady.');
 });
 
+test('an approval tells a time in words, also one that is meant wherever the step happens', async () => {
+  const { start } = await openEngine();
+  const run = await start([step('a', 'create', { startsAt: '2027-01-01T10:00:00' })]);
+  const value = expect.stringMatching(/^Jan 1, 2027, 10:00\sAM$/);
+  expect(run.pending).toMatchObject({ review: [{ value: 'create' }, { value }] });
+});
+
 test('a list goes on at its first unfinished item, unless it has changed', async () => {
   const { start, resume, executeSkill } = await openEngine();
   const steps = [step('mail', 'send', { to: '$item' }, { forEach: '$inputs.people' })];

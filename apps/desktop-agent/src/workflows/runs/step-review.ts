@@ -60,14 +60,24 @@ function inputRows({ inputSchema }: SkillManifest, inputs: JsonRecord): ReviewRo
   );
 }
 
-/** A moment, as programs write it. */
-const MOMENT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2})$/;
+/** A moment, as programs write it. Without an offset it is a time of the day wherever the step happens. */
+const MOMENT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(Z|[+-]\d{2}:\d{2})?$/;
 const format = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'long' });
+const formatTimeOfDay = new Intl.DateTimeFormat('en', {
+  dateStyle: 'medium',
+  timeStyle: 'short',
+  timeZone: 'UTC',
+});
+
+function momentInWords(text: string): string {
+  const hasOffset = MOMENT.exec(text)?.[1] !== undefined;
+  const time = Date.parse(hasOffset ? text : `${text}Z`);
+  return time ? (hasOffset ? format : formatTimeOfDay).format(time) : text;
+}
 
 function inWords(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  if (typeof value === 'string' && MOMENT.test(value) && Date.parse(value))
-    return format.format(new Date(value));
+  if (typeof value === 'string' && MOMENT.test(value)) return momentInWords(value);
   const isList = Array.isArray(value) && !value.some((item) => Array.isArray(item) || isRecord(item));
   const text = isList ? value.join(', ') : typeof value === 'object' ? JSON.stringify(value) : String(value);
   return text.trim() && value !== null ? text : '(empty)';
