@@ -85,7 +85,8 @@ export function createTextHistory(
     let wasChanged = true;
     for (let step = 0; step < most && !isThere(); step++) {
       const gone = await goOneStep(field, 'historyRedo', steps, isThere);
-      if (!gone.isChanged && !(gone.isTaken && wasChanged)) break;
+      // Some keep a step in which nothing changes, and some tell nobody that they have taken one.
+      if (!gone.isChanged && !wasChanged) break;
       wasChanged = gone.isChanged;
     }
   }

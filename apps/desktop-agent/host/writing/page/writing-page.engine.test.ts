@@ -317,6 +317,7 @@ test('an editor may paste plain text out of a format, keep its steps late, and k
     '/': `${rich('<p>We has <b>it look good</b> and teh rest.</p>')}<script>
       const steps = [field.innerHTML];
       let at = 0;
+      let isBetween = false;
       field.onpaste = (event) => {
         event.preventDefault();
         const isMarkup = event.clipboardData.getData('text/html').startsWith('<b>');
@@ -337,7 +338,9 @@ test('an editor may paste plain text out of a format, keep its steps late, and k
       field.onkeydown = (event) => {
         const step = { z: -1, y: 1 }[event.key];
         if (!event.ctrlKey || !step) return;
-        event.preventDefault();
+        if (step < 0) event.preventDefault();
+        // Of two steps forward the first changes nothing, and neither is told to anybody.
+        else if ((isBetween = !isBetween)) return;
         at = Math.min(Math.max(at + step, 0), steps.length - 1);
         field.innerHTML = steps[at];
       };
