@@ -61,6 +61,9 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     [0, 1],
     [1, 0],
   ] as const;
+  const MARK = /^(?:[-*•–]|\d{1,3}[.)])[^\S\n]+/;
+  /** A list in plain text, with the blank lines around it. */
+  const MARKED_LIST = /^(?:\s*(?:[-*•–]|\d{1,3}[.)])[^\S\n]+\S.*(?:\n|$))+\n*/gm;
 
   function itemAround(node: Node, root: Element): Element | undefined {
     const item = (node instanceof Element ? node : node.parentElement)?.closest('li');
@@ -221,6 +224,31 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     return areItems.map(Boolean);
   }
 
+  /**
+   * An editor draws the marks of its lists itself, so an answer that brings them would show both. Those of other lines
+   * stay: they are all that is seen of a new list.
+   */
+  function withoutMarks(field: FieldHandle, { start, end, text: was }: TextRange, answer: string): string {
+    const old = linesIn(field, start, end);
+    if (!old.some(isItem) || was.match(MARKED_LIST) || !answer.match(MARKED_LIST)) return answer;
+    const unmark = (isDrawn: (line: number) => boolean) =>
+      answer.replace(MARKED_LIST, (list, offset: number) => {
+        const [above = ''] = /^(?:[^\S\n]*\n)*/.exec(list) ?? [];
+        const [below = ''] = /\n*$/.exec(list) ?? [];
+        const first = linesOf(answer.slice(0, offset)).length;
+        const items = list.trim().split(/\s*\n\s*/);
+        const lines = items.map((item, index) => (isDrawn(first + index) ? item.replace(MARK, '') : item));
+        // Without its marks, only a blank line tells where it ends.
+        const isEndSeen = !isDrawn(first + items.length - 1) || offset + list.length === answer.length;
+        return above + lines.join('\n') + (isEndSeen ? below : '\n\n');
+      });
+    const bare = unmark(() => true);
+    const fresh = linesOf(bare);
+    if (old.length * fresh.length > MOST_PAIRS) return bare;
+    const areItems = itemsAmong(old, fresh, matchLines(old, fresh));
+    return unmark((line) => areItems[line] === true);
+  }
+
   /** A text of its own below a list, and not within. */
   function planBelow(field: FieldHandle, index: number, addition: string): ListPlan | undefined {
     const whole = text.read(field);
@@ -324,5 +352,5 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
       .map(({ depth }) => depth)
       .join();
 
-  return { depthsIn, linesWithinItems, asItems, linesIn, planFor };
+  return { depthsIn, linesWithinItems, asItems, linesIn, withoutMarks, planFor };
 }

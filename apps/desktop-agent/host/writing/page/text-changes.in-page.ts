@@ -12,6 +12,7 @@ import type { FieldPlaces, Selected } from './field-places.in-page.ts';
 import type { FieldText, Scope, TextRange } from './field-text.in-page.ts';
 import type { ChangingField, FieldHandle, Fields } from './fields.in-page.ts';
 import type { HeldKeys } from './held-keys.in-page.ts';
+import type { Lists } from './lists.in-page.ts';
 import type { TextEntry } from './text-entry.in-page.ts';
 import type { TextHistory } from './text-history.in-page.ts';
 
@@ -57,6 +58,7 @@ type SubjectOutcome = NonNullable<EditorAnswers['apply']['subject']>;
 export function createTextChanges(
   fields: Fields,
   text: FieldText,
+  lists: Lists,
   {
     canInsert,
     crossesExcluded,
@@ -78,10 +80,6 @@ export function createTextChanges(
   const LONGEST_ENTRY_MS = 20_000;
   const WORD_FORMATS = ['a[href]', 'b, strong', 'i, em', 'u', 's', 'code'];
   const LINE_FORMATS = 'li, h1, h2, h3, h4, h5, h6';
-
-  const MARK = /^(?:[-*•–]|\d{1,3}[.)])[^\S\n]+/;
-  /** A list in plain text, with the blank lines around it. */
-  const MARKED_LIST = /^(?:\s*(?:[-*•–]|\d{1,3}[.)])[^\S\n]+\S.*(?:\n|$))+\n*/gm;
 
   let capture: Capture | undefined;
   /** In their order, as far as they still stand. */
@@ -182,7 +180,7 @@ export function createTextChanges(
     if (kind === 'brief') replacement = gapAfter(whole.slice(0, scope.end)) + replacement.trim();
     const isInsertion = kind !== 'replace';
     const range = isInsertion ? { start: scope.end, end: scope.end, text: '' } : scope;
-    if (!isInsertion) replacement = withoutMarks(field, scope, replacement);
+    if (!isInsertion) replacement = lists.withoutMarks(field, scope, replacement);
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formatsBefore = formatsOf(field);
     const mine = { isCalledOff: false };
@@ -224,24 +222,6 @@ export function createTextChanges(
       ...((isFormatMoved || areLost(formatsBefore, formatsOf(field))) && { formatsLost: true }),
       ...(subject && { subject: outcome }),
     };
-  }
-
-  /** An editor draws the marks of a list itself, so an answer that brings its own would show both. */
-  function withoutMarks(field: FieldHandle, { start, end, text: old }: TextRange, answer: string): string {
-    const lists = new Set<Element>();
-    for (const { node, from, to } of text.modelIn(field)?.parts ?? []) {
-      const list = from < end && to > start && node.parentElement?.closest('ul, ol');
-      if (list && field.element.contains(list)) lists.add(list);
-    }
-    // With another number of lists nobody knows which is which.
-    if (old.match(MARKED_LIST) || answer.match(MARKED_LIST)?.length !== (lists.size || -1)) return answer;
-    return answer.replace(MARKED_LIST, (list) => {
-      // The blank lines around it tell where it ends.
-      const [above = ''] = /^(?:[^\S\n]*\n)*/.exec(list) ?? [];
-      const [below = ''] = /\n*$/.exec(list) ?? [];
-      const items = list.trim().split(/\s*\n\s*/);
-      return above + items.map((item) => item.replace(MARK, '')).join('\n') + below;
-    });
   }
 
   function formatsOf(field: FieldHandle) {

@@ -845,6 +845,46 @@ test('an answer with marks or blank lines of its own leaves a list one list', as
   );
 });
 
+test('marks of an answer go where a list is drawn, and stay where none is', async () => {
+  const list = (...items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`;
+  const [date, title, address] = ['The date is wrong.', 'The title is missing.', 'The address is old.'];
+  const [send, call] = ['Please send a new one.', 'Please call Tom about it.'];
+  const [fruit, closing] = [['apples', 'pears'], 'Please send a new one and call Tom about it.'];
+  const { site, view, openEditor, rewrite } = await openWritingPage({ '/': rich('') });
+  await view.load(`${site.origin}/`);
+  await view.focus();
+  await view.evaluate('field.focus()');
+  const editor = await openEditor();
+  const letter = `<p>Mistakes:</p>${list(date, title)}<p>${closing}</p>`;
+  for (const [content, answer, expected] of [
+    [
+      letter,
+      `Mistakes:\n${date}\n${title}\n- ${send}\n- ${call}`,
+      letter.replace(closing, `- ${send}</p><p>- ${call}`),
+    ],
+    [
+      letter,
+      `Mistakes:\n\n- ${date}\n- ${title}\n\nTo do:\n\n- ${send}\n- ${call}`,
+      letter.replace(closing, `To do:</p><p>- ${send}</p><p>- ${call}`),
+    ],
+    [
+      letter + list(...fruit),
+      `Mistakes:\n- ${date}\n- ${address}\n${closing}\n${fruit.join('\n')}`,
+      letter.replace(title, address) + list(...fruit),
+    ],
+    // What stands below the marked lines is no item.
+    [
+      letter,
+      `Mistakes:\n- ${date}\n- ${title}\n- ${address}\nWe are sorry.\nWrite to us if anything is unclear.`,
+      `<p>Mistakes:</p>${list(date, title, address)}<p>We are sorry.</p><p>Write to us if anything is unclear.</p>`,
+    ],
+  ] as const) {
+    await view.evaluate(`field.innerHTML = ${JSON.stringify(content)}`);
+    expect(await rewrite(editor, () => answer, 'draft')).toMatchObject({ ok: true });
+    expect(await view.evaluate('field.innerHTML')).toBe(expected);
+  }
+});
+
 test('in plain text, too, nobody’s words are rewritten but the person’s own', async () => {
   const quote = 'On Mon, 12 May 2026, Bo <bo@bo.example>\nwrote:\n> Can you came ?\n> Bo';
   const answer = 'I comes at 10.';

@@ -83,7 +83,7 @@ export function runWritingPage(
   const history = parts.createTextHistory(text, places, plans, input, measures);
   const { write } = parts.createTextEntry(text, lists, places, plans, input, keys, history, measures);
   const writing = { ...places, ...keys, ...history, write };
-  const changes = parts.createTextChanges(fields, text, writing, measures, newId, mailOrigin);
+  const changes = parts.createTextChanges(fields, text, lists, writing, measures, newId, mailOrigin);
   const toolbar = parts.createLaunchToolbar(fields, {
     open: () => requestOpen(false),
     async dictate() {
