@@ -111,7 +111,7 @@ export async function prepareWordpressPublish(
   inputs: ActionRequest['parameters'],
 ): Promise<TaskExecution> {
   const named = textOf(inputs.connectionId);
-  const blog = (await blogs.getWordpressConnection(named)) ?? (await blogs.getConnectedAnew(named));
+  const blog = (await blogs.getMeantConnection(named)) ?? (await blogs.getConnectedAnew(named));
   if (!blog) {
     return disconnected(
       named && !isRandomUuid(named)
@@ -164,7 +164,7 @@ export async function executeWordpressPublish(
   const anew = await blogs.getConnectedAnew(named);
   // What was reviewed before that was for the old connection.
   const isReviewed = anew && wordpressConnectionRevision(anew.descriptor) === inputs.connectionRevision;
-  const blog = isReviewed ? anew : await blogs.getWordpressConnection(named);
+  const blog = isReviewed ? anew : await blogs.getMeantConnection(named);
   if (!blog) return disconnected('Reconnect the destination WordPress blog.');
   const draft = await loadContentDocument(rootDir, textOf(inputs.documentId));
   if (

@@ -7,7 +7,7 @@ import {
   updateVersionedStore,
   type VersionedStoreOptions,
 } from '#common/storage/versioned-store.ts';
-import { isRecord, type JsonRecord, matches, textOf } from '#shared/checks.ts';
+import { isRandomUuid, isRecord, type JsonRecord, matches, textOf } from '#shared/checks.ts';
 import type { WordpressConnection } from '#shared/publishing/contract.ts';
 import type { ConnectionCredentials } from '../hosted/credentials/connection-credentials.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
@@ -138,6 +138,19 @@ export function createWordpressConnections(
     },
 
     getWordpressConnection: open,
+
+    /**
+     * The blog that somebody means. What they call it need not be its name: the only one can be meant by any. One that
+     * was chosen, or given by its address, has to be there.
+     */
+    async getMeantConnection(
+      named: string,
+      candidates?: readonly WordpressConnection[],
+    ): Promise<OpenedBlog | null> {
+      const [only, another] = candidates ?? Object.values((await read()).connections);
+      const isExact = isRandomUuid(named) || /^https?:/i.test(named);
+      return (named && (await open(named))) || (only && !another && !isExact ? open(only.id) : null);
+    },
 
     /** The blog of a connection that is gone, as it is connected now. Another user may be its writer. */
     async getConnectedAnew(id: string): Promise<OpenedBlog | null> {

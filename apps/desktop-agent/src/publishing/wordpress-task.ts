@@ -1,7 +1,7 @@
 // The task "put this document on my blog", up to the question whether it may be done.
 import { createHash } from 'node:crypto';
 
-import { isOneOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { isOneOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PostFacts, WordpressConnection, WrittenSource } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask } from '#shared/turns/plan.ts';
@@ -58,12 +58,7 @@ export async function prepareWordpressTask(
   const candidates = destinationUrl
     ? connections.filter((one) => placeOf(addressOf(one)) === placeOf(textOf(destinationUrl)))
     : connections;
-  // What the user calls a blog need not be its name: the only one can be meant by any. A chosen one has to be there.
-  const named = textOf(connectionId);
-  const only = candidates.length === 1 && !matches(named, /^[0-9a-f-]{36}$/) && candidates[0];
-  const blog =
-    (named && (await blogs.getWordpressConnection(named))) ||
-    (only && (await blogs.getWordpressConnection(only.id)));
+  const blog = await blogs.getMeantConnection(textOf(connectionId), candidates);
   if (!blog) {
     const hasBlogs = connections.length > 0;
     const message = hasBlogs

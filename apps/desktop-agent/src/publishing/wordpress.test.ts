@@ -197,12 +197,17 @@ test.for([
   expect(posts).toHaveLength(1);
 });
 
-test('an automation whose blog was connected anew under another name says which one it misses', async () => {
-  const { prepare, tools } = await openPublishing(play(createBlog().answer));
+test('an automation that calls a blog otherwise means the only one, and says which one it misses among others', async () => {
+  const { prepare, tools, publish } = await openPublishing(play(createBlog().answer));
   const { plan } = await prepare();
-  expect(await prepareWordpressPublish(tools, { ...plan, connectionId: 'Old notes' })).toMatchObject({
+  const reviewOf = (connectionId: string) => prepareWordpressPublish(tools, { ...plan, connectionId });
+  expect(await reviewOf('my blog')).toMatchObject({ ok: true, output: { destination: 'Notes' } });
+  expect(await publish({ ...plan, connectionId: 'my blog' })).toMatchObject({ ok: true });
+  expect(await reviewOf('https://other.test')).toMatchObject({ reason: 'integration_setup_required' });
+  await tools.blogs.saveWordpressConnection({ ...BLOG, ...LOGIN, label: 'Recipes' });
+  expect(await reviewOf('my blog')).toMatchObject({
     reason: 'integration_setup_required',
-    message: expect.stringContaining('“Old notes”'),
+    message: expect.stringContaining('“my blog”'),
   });
 });
 
