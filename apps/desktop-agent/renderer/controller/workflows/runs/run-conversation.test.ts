@@ -103,6 +103,13 @@ test('an automation that was started by its name asks for what it needs', async 
   ]);
 });
 
+test('an automation that waits for a connection is put off, never called cancelled, by a no', async () => {
+  const { drive, posted, asked } = converse([], [null]);
+  const waiting = runOf('needs_input', { type: 'integration_setup_required', integration: 'wordpress' });
+  expect([await drive(waiting), posted]).toEqual([waiting, []]);
+  expect(asked).toMatchObject([{ title: 'Connect WordPress', dismissal: 'pause' }]);
+});
+
 test('a run that goes on can be stopped, also when the runtime has not begun with it', async () => {
   const { taskLifecycle, ...sources } = converse([]);
   const posted: string[] = [];

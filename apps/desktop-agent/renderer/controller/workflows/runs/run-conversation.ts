@@ -116,6 +116,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       inputLabel: 'Your reply',
       inputRequired: true,
       cancelLabel: 'Not now',
+      dismissal: 'pause',
     });
     if (!confirmed || !isOpen())
       throw new Error('The meeting details are kept in this task. Nothing was sent.');
@@ -286,6 +287,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       title: `Connect ${INTEGRATION_LABELS[integration] ?? integration}`,
       detail: run.message || 'Complete the missing setup, then continue this task.',
       confirmLabel: 'Open Connections',
+      // The run goes on waiting.
+      cancelLabel: 'Not now',
+      dismissal: 'pause',
     });
     if (!confirmed || !isOnScreen()) return;
     return connections.openIntegrations({ integration, runId: run.id, workflowName: run.workflowName });
