@@ -17,6 +17,7 @@ async function openFolder(): Promise<string> {
 
 test.for([
   ['markdown', 'See <script>x</script> at https://a.test', /&lt;script&gt;.+<a href="https:\/\/a\.test">/],
+  ['markdown', 'Mon: 7 – 18\nSun: *closed*', /^<p>Mon: 7 – 18<br \/>\nSun: <em>closed<\/em><\/p>/],
   ['text', 'a\n\nb & c\nd', /^<p>a<\/p><p>b &amp; c<br \/>d<\/p>$/],
   [
     'html',

@@ -42,7 +42,8 @@ export async function normalizeContentDocument(input: GivenDocument): Promise<Co
     import('markdown-it'),
     import('sanitize-html'),
   ]);
-  const markdown = new Markdown({ html: false, linkify: true });
+  // A blog shows each line break of a paragraph, so the review has to show it, too.
+  const markdown = new Markdown({ html: false, linkify: true, breaks: true });
   const withoutMarkup = (value: unknown) =>
     unescapeHtml(sanitize(textOf(value), { allowedTags: [], allowedAttributes: {} })).trim();
   const title = withoutMarkup(input.title);
