@@ -24,6 +24,8 @@ const RICH_ELEMENTS = [
 const SPANS = ['colspan', 'rowspan'];
 
 const markdown = new MarkdownIt({ html: false, linkify: true });
+// The review of an edit shows its lines, so the document has to keep them.
+markdown.renderer.rules.softbreak = () => '<br>';
 
 export const imagePlaceholder = (index: number) => `orvan-image:${index}`;
 

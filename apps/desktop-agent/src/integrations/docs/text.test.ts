@@ -50,6 +50,16 @@ test.each([
   expect(validateGoogleDocEdits(proposal, 'We launch in April.')).toMatchObject({ reason, edits: [] });
 });
 
+test('a document gets the lines that the review of an edit shows', () => {
+  const proposal = [{ edit_type: 'append_text', replacement_text: 'Mon: 7 – 18\nSun: *closed*' }];
+  expect(validateGoogleDocEdits(proposal, '').edits).toMatchObject([
+    {
+      replacement_text: 'Mon: 7 – 18\nSun: closed',
+      replacement_html: '<p>Mon: 7 – 18<br />Sun: <em>closed</em></p>',
+    },
+  ]);
+});
+
 test('a finished source is inserted whole or not at all', () => {
   const insert = (html: string) => googleDocSourceEdits('append_text', { document: { html } }, '').edits;
   expect(insert('<h2 style="x">Report</h2>')).toMatchObject([{ replacement_html: '<h2>Report</h2>' }]);
