@@ -1200,6 +1200,17 @@ test.each<[string, object, object, JsonRecord?]>([
   expect(plan(reply, { ...everything, ...facts })).toMatchObject(expected);
 });
 
+test.each([
+  ['Make it weekly', 'Google Calendar', 'continue_pending'],
+  ['And put it into Jira', 'Jira', 'new_task'],
+])('what a program makes of an invitation that waits: %s', (message, service, relationship) => {
+  const input = { service, description: 'A series' };
+  const step = { action: 'dynamic_api', changes: true, input };
+  const pendingTask = { action: 'send_calendar_invite', title: 'Sync', attendees: ['ada@example.com'] };
+  const facts = { ...everything, message, pendingTask };
+  expect(plan({ steps: [step], relationship: 'continue_pending' }, facts)).toMatchObject({ relationship });
+});
+
 test.each<[string, string, JsonRecord]>([
   ['without the attached file', 'A cat.', { availableAttachments: [{ filename: 'a.png' }] }],
   ['with what JSON left of a formula', 'x \to 0', {}],

@@ -68,7 +68,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { asOne, isCorrection, isSameThing } from './same-thing.ts';
+import { asOne, isCorrection, isSameByProgram, isSameThing } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -809,7 +809,9 @@ function withoutOthers(plan: Plan, facts: Facts): Plan {
 function isBeside(steps: readonly Step[], task: TaskInputs, { message }: Facts): boolean {
   const parts = partsOf(task);
   if (parts.length === 0 || (!isWords(steps) && isCorrection(textOf(message)))) return false;
-  return !steps.some((step) => parts.some((part) => isSameThing(step, part)));
+  const isSame = (step: Step, part: (typeof parts)[number]) =>
+    isSameThing(step, part) || isSameByProgram(step, part, textOf(message));
+  return !steps.some((step) => parts.some((part) => isSame(step, part)));
 }
 
 const isWords = (steps: readonly Step[]) => steps.every(({ action }) => action === ANSWER);

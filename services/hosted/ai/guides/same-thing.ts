@@ -10,6 +10,8 @@ import type { StepInput } from './step-inputs.ts';
 interface Thing {
   readonly action?: unknown;
   readonly input?: StepInput | undefined;
+  /** The app that a program works in. */
+  readonly service?: unknown;
 }
 
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
@@ -39,6 +41,21 @@ export function isSameThing(step: Thing, waiting: Thing): boolean {
   const member = TELLS_APART.find((name) => toldIn(now, name) && toldIn(before, name));
   return !member || isAlike(toldIn(now, member), toldIn(before, member));
 }
+
+/** The apps in which a program can do what these actions can't: an issue with an assignee, a meeting every week. */
+const APPS: { readonly [action: string]: RegExp } = {
+  send_email: /mail/i,
+  send_calendar_invite: /calend/i,
+  create_jira_issue: /jira/i,
+};
+const POINTS_AT_IT = /(?<!\p{L})(?:it|that|this|them|es|das|ihn|sie)(?!\p{L})/iu;
+
+/** "Assign it to Bob", "Make it weekly": what waits, as a program of its own app does it. */
+export const isSameByProgram = (step: Thing, waiting: Thing, message: string): boolean =>
+  step.action === 'dynamic_api' &&
+  APPS[textOf(asOne(waiting.action))]?.test(textOf(step.service)) === true &&
+  POINTS_AT_IT.test(message) &&
+  !ADDS.test(message);
 
 const readersOf = (input: StepInput): string[] =>
   [...peopleOf(input), ...(input.email ? [] : peopleIn(input))]
