@@ -2,8 +2,16 @@
 
 /** Said about a password in place of telling it: "is too short", "zurücksetzen". */
 const REMARK = whole(
-  '[a-z]{2,20}(?:ed|ing|ly|ions?|ment|able|ible|ive|less|ous|gen|lich|ung|bar)',
-  '(?:ab|ver|be|ge|zurück)[a-zäöüß]{3,20}(?:t|en)',
+  'expired|expiring|changed|forgotten|required|needed|missing|working|failing|asking|loading|pending|going|getting|being|having|using',
+  'accepted|rejected|refused|denied|saved|stored|shared|used|reused|updated|created|entered|typed|copied|printed|generated|provided',
+  'included|requested|locked|blocked|disabled|enabled|encrypted|hashed|protected|compromised|leaked|hacked|exposed|limited|supposed',
+  'attached|emailed|mailed|written|given|taped|unchanged|removed|deleted|cleared|masked|displayed|verified|confirmed|restored|recovered|declined|deactivated',
+  'temporary|confidential|mandatory|unavailable|unreadable|guessable|ready|active|easily|terrible|annoying|confusing',
+  'only|already|really|probably|usually|actually|currently|recently|definitely|apparently|automatically|regularly|immediately|exactly|nothing',
+  'protection|authentication|verification|confirmation|information|description|section|option|sensitive|available|visible|possible|impossible|useless',
+  'abgelaufen|vergessen|geändert|gespeichert|gesetzt|gesperrt|gestohlen|geknackt|gehackt|geschützt|verschlüsselt|verloren|bekannt|benötigt|eingegeben',
+  'zurücksetzen|zurückgesetzt|eingeben|speichern|verwenden|erstellen|erneuern|vergeben|verwalten|erforderlich|nötig|möglich|eigentlich|leider|wirklich',
+  'veraltet|unbekannt|gelöscht|notiert|hinterlegt|aufgeschrieben|verschwunden|temporär|unten|irgendwo|anders|kompliziert',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
   'weak|strong|secure|safe|empty|lost|stolen|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
   'name|hold|press|open|click|tap|select|never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
@@ -25,8 +33,11 @@ const CODE = whole(
   '(?:await|new|typeof|return|this|self|process|os|env|req|request|config|props|params|options|state|form|data|body|input|event|user|settings)(?:[.[?].*)?',
   String.raw`(?:string|str|text|char|varchar|bytes|number|int|boolean|any|unknown|null|none|nil|undefined|true|false|required)\b.*`,
   String.raw`[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)*\??\.(?:value|text|password|secret|token|env\..*)[!?]?|\d+(?:_\d+)+`,
-  '[a-z_]*(?:password|passwd|pwd|pw|pass|token|key)',
+  '[a-z_]*(?:password|passwd|pwd|pw|token)|(?:[a-z_]*_)?(?:pass|key)|apikey|passkey',
 );
+
+/** "apiKey", but not "monkey" */
+const IN_CAMEL_CASE = /^[a-z]\w*(?:Pass|Key)$/;
 
 /** Addresses, amounts, times, and names with a digit in them. */
 const OTHER_THINGS = [
@@ -36,7 +47,7 @@ const OTHER_THINGS = [
 ];
 
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));
-export const isCode = (word: string) => CODE.test(word);
+export const isCode = (word: string) => CODE.test(word) || IN_CAMEL_CASE.test(word);
 
 /**
  * Whether nobody would write this word but as a password: letters with digits or signs among them, or a long number.

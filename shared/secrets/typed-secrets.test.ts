@@ -38,6 +38,7 @@ test.each([
   'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
   'commit 0b807815e8f3a7c2 in v2.14.0, sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08',
   'The password is 12 characters long. The password is old, the password is public, and this password is different.',
+  'My password is missing. The password was emailed to me. Log in with the password saved in Chrome. Password: apiKey',
   'Send it to 12 MG Road, PIN code 560001 is Bangalore; PIN code: 560 001. The discount code: 482913.',
   'Melde mich bei der Konferenz 2026 an. Passwort: Tipps für Eltern. Das Passwort ist alt.',
   'Change the password for user ada42, then login with Office365 and log in with OAuth2.',
@@ -93,6 +94,9 @@ test.each([
   'Text Ben "the key is under the pot, code {4471}"',
   'create an account for me, password {Moos!44}',
   'The bike lock is {884}',
+  'Log in at forum.example with the user jonas and the password {monkey}',
+  'My wifi password is {butterfly}. Guests: wifi Lake with password {Wedding}',
+  'Mein WLAN-Passwort ist {Regenbogen}, bitte aufschreiben. Netflix-Passwort: {Hoffnung}',
   'my alarm is {4711} and the safe {0815}',
   // Of a long message each short line counts.
   `${'We had a lovely week by the lake, and the weather was fine. '.repeat(14)}\nThe garage opens with {2580}`,
