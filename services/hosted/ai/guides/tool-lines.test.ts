@@ -10,6 +10,7 @@ test.each<[object, string]>([
     { size: { type: 'integer', maximum: 9 }, on: { type: 'string', format: 'date' } },
     'size?: integer up to 9, on?: date',
   ],
+  [{ notify: { type: 'boolean', default: true } }, 'notify?: boolean by default true'],
   [{ key: { enum: ['Enter', ...keys] } }, 'key?: "Enter" | a letter or digit'],
   [
     {

@@ -18,7 +18,7 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
     if (isComplex(membersOf(schema))) return JSON.stringify(schema);
     const members = Object.entries(membersOf(properties)).map(([name, member]) => {
       const told = words ? '' : inOneLine(membersOf(member).description);
-      const about = [kindOf(member), told && `(${told})`].filter(Boolean).join(' ');
+      const about = [kindOf(member), defaultOf(member), told && `(${told})`].filter(Boolean).join(' ');
       return `${name}${listOf(required).includes(name) ? '' : '?'}${about && `: ${about}`}`;
     });
     return `{${members.join(', ')}}`;
@@ -36,6 +36,12 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
     const bounds = [minimum !== undefined && `from ${minimum}`, maximum !== undefined && `up to ${maximum}`];
     return [kind, ...bounds].filter(Boolean).join(' ');
   }
+}
+
+/** What the app does when nothing is said, such as mailing everybody. */
+function defaultOf(schema: unknown): string {
+  const { default: value } = membersOf(schema);
+  return value && typeof value !== 'object' ? `by default ${JSON.stringify(value)}` : '';
 }
 
 const COMPLEX = [

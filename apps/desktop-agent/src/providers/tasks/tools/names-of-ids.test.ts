@@ -44,5 +44,7 @@ test('a record has the name of another of its ids only where the call does not n
   const mail = { id: 'm1', threadId: 't1', subject: 'Lunch' };
   const transcript = [{ tool: 'read', arguments: {}, result: mail }];
   expect(namesOfIds({ threadId: 't1' }, transcript)).toEqual([{ id: 't1', name: 'Lunch' }]);
+  const trip = { tool: 'read', arguments: {}, result: { ref: 'T-4', title: 'Hotel' } };
+  expect(namesOfIds({ ref: 'T-4' }, [trip])).toEqual([{ id: 'T-4', name: 'Hotel' }]);
   expect(namesOfIds({ mailId: 'm1', threadId: 't1' }, transcript)).toEqual([{ id: 'm1', name: 'Lunch' }]);
 });

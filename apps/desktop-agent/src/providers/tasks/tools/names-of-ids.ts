@@ -11,8 +11,8 @@ const MOST_DIFFERENCES = 2;
 const LONGEST_RECORD = 2000;
 const ROOM_FOR_RECORDS = 9000;
 const MOST_IDS = 100;
-const ID = /(?:^| )(?:id|key|uuid|number)s?$/i;
-const OWN_IDS = ['id', 'key', 'uuid', 'number'];
+const ID = /(?:^| )(?:id|key|uuid|number|ref|reference)s?$/i;
+const OWN_IDS = ['id', 'key', 'uuid', 'number', 'ref', 'reference'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
 
 /**
