@@ -48,6 +48,28 @@ const BEFORE_SHORT = new RegExp(
 );
 const BEHIND_SHORT = new RegExp(`^ (?:${IS}) (?:the |my |der |die |mein )?(?:code|${SHORT_CODE})`, 'iu');
 
+const BEHIND_CODE = /(?<!\p{L})code:? ["'“„]?$/iu;
+const BEHIND_NAME = new RegExp(`(?:${SECRET_NAMES}):? ["'“„]?$`, 'iu');
+/** A code of which nobody says that it opens anything */
+const isAnyCode = (before: string) => BEHIND_CODE.test(before) && !BEHIND_NAME.test(before);
+/** "The dishwasher shows code …", "What does code …" */
+const READ_OFF =
+  /(?<!\p{L})(?:(?:shows?|displays?|reports?|flashes|blinks|zeigt|meldet|blinkt|stopp?(?:s|ed) with)(?: me)?|(?:page|screen|display|machine|program) (?:says|reads)|what (?:does|do|is)|what['’]s|meaning of|was (?:bedeutet|heißt|ist))(?: the| an?| der| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
+const MEANS = /^["'”“]? (?:means?|stands? for|bedeutet)(?!\p{L})/iu;
+const SHORT = /^(?:[a-z]{1,3}-?)?\d{1,5}(?:-\d|[a-z])?$/i;
+/** Somebody is sent such a code, or shown it, to enter it elsewhere. */
+const SENT =
+  /(?<!\p{L})(?:e?-?mail|messages?|sms|text|note|letter|booking|confirmation|app|authenticator|check-?in|host|hotel|apartment|gate|door|lock|alarm|nachricht|zettel|buchung)(?!\p{L})[^.!?\n]*$/iu;
+const ENTERED =
+  /(?<!\p{L})(?:enter|type|use|log|sign|link|pair|verify|confirm|gib|tippe?|nimm|melde)(?!\p{L})/iu;
+const isReadOff = (word: string, before: string, after: string) =>
+  SHORT.test(word) &&
+  isAnyCode(before) &&
+  (READ_OFF.test(before) || MEANS.test(after)) &&
+  !SENT.test(before) &&
+  !/^["'”“]? (?:for|für|to) /.test(after) &&
+  !ENTERED.test(before + after);
+
 /** Keys that are longer show by their shape what they are. */
 const LONGEST_SECRET = 300;
 
@@ -72,7 +94,7 @@ export function maskCandidates(
     const isNumber = isShort || /^[A-Z]?\d{4,}$/.test(word.replace(/[ -]/g, ''));
     if (!isNumber && !looksSecret(word) && !IS_SPELLED.test(word)) return found;
     if (isNumber && (UNIT.test(after) || CURRENCY.test(before) || DATE.test(word))) return found;
-    if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word)) return found;
+    if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word) || isReadOff(word, before, after)) return found;
     const between = text.slice(last, start);
     if (!isSecret({ word, before, after, between, isNumber }, start)) return found;
     last = start + word.length;
@@ -130,6 +152,11 @@ export const isTold = ({ word, before, after, between }: Candidate) =>
   (ENDS_LINE.test(after) && NOTED.test(before)) ||
   (LISTED.test(before) && !YEAR.test(word)) ||
   (GOES_ON.test(between) && !PHONE_NUMBER.test(word));
+
+const AT_LOCK = new RegExp(`${ANY_LOCK}(?<!phone|handy)`, 'iu');
+/** In a search a code that opens nothing is what somebody wants to know about: "dishwasher code 4015". */
+export const maskSearched = (text: string, mask: Mask): string =>
+  maskCandidates(text, mask, (one) => isTold(one) && (!isAnyCode(one.before) || AT_LOCK.test(one.before)));
 
 export function maskNamed(text: string, mask: Mask): string {
   let label = { text: '', end: -REACH };

@@ -65,6 +65,12 @@ function findsTheMarked(marked: string, find = secretsInMessage) {
 }
 
 test.each([
+  'The dishwasher shows code 4015, what is wrong?',
+  'What does code 1099 on my tax form mean? Which city has the dialling code 0711?',
+  'Find out what car fault code P0420 means. Was bedeutet Code 4015?',
+  'My TV shows code {4821}, link it to my account. The default code {4711} is still set.',
+  'The mail of the host shows code {4471}. What does the door code {5582} mean?',
+  'The boiler shows code 2931, let the plumber in: door code {4471}',
   'Which is safer for my wifi password, Fritz7590 or Speedport3?',
   'How do I reset the password of my FritzBox7590? Look it up.',
   'What does error 0x8007 at login mean, and HTTP code 418?',

@@ -1,6 +1,6 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
-import { maskNamed } from './named-secrets.ts';
+import { maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksSecret } from './secret-words.ts';
@@ -18,6 +18,8 @@ type FindSecrets = (text: string, mask: (secret: string) => string) => string;
 export const maskMessage = (message: string): string => takeSecrets(message, maskSpoken, () => {});
 /** The same in any other text, such as an answer, a page or a file: nothing is hidden there on a guess. */
 export const maskText = (text: string): string => takeSecrets(text, maskNamed, () => {});
+/** The same in words to search the web for. */
+export const maskSearch = (words: string): string => takeSecrets(words, maskSearched, () => {});
 
 /** The secrets themselves, as they stand in the person's own message. */
 export const secretsInMessage = (message: string): string[] => listSecrets(message, maskSpoken);

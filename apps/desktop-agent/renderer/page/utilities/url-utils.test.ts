@@ -159,6 +159,18 @@ test('a search never carries a password or a local address typed into the addres
   expect(normalizeBrowserUrl('lunch 12:30@noon')).toContain(encodeURIComponent('12:30@noon'));
 });
 
+test.each([
+  ['dishwasher code 4015', 'dishwasher code 4015'],
+  ['golf fault code P0420', 'golf fault code P0420'],
+  ['ps4 code CE-34878-0', 'ps4 code CE-34878-0'],
+  ['ski pass 5400 yen or 6100', 'ski pass 5400 yen or 6100'],
+  ['wifi password kettle24 too weak', 'wifi password too weak'],
+  ['open the gate with code 4711', 'open the gate with code'],
+  ['bank pin 4711 blocked', 'bank pin blocked'],
+])('of %j the web is searched for %j', (typed, searched) => {
+  expect(new URL(normalizeBrowserUrl(typed)).searchParams.get('q')).toBe(searched);
+});
+
 test('anything else is searched for, and nothing at all is the blank page', () => {
   expect(normalizeBrowserUrl('$5/month')).toContain('/search?q=');
   expect(normalizeBrowserUrl('two words')).toBe('https://www.google.com/search?q=two%20words');

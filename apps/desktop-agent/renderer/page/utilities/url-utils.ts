@@ -1,4 +1,4 @@
-import { MASK, maskMessage } from '#shared/secrets/typed-secrets.ts';
+import { MASK, maskMessage, maskSearch } from '#shared/secrets/typed-secrets.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import { withoutCredentials } from './typed-login.ts';
 import {
@@ -84,16 +84,19 @@ export function maySearchFor(typed: string): boolean {
 }
 
 export function webSearchUrl(text: string): string {
-  return WEB_SEARCH + encodeURIComponent(withoutSecrets(text));
+  return WEB_SEARCH + encodeURIComponent(searchedWords(text));
 }
 
 export function chatGptQuestionUrl(text: string): string {
   return CHATGPT_QUESTION + encodeURIComponent(withoutSecrets(text));
 }
 
+/** What a search engine gets of a typed text. "Dishwasher code 4015" is no secret there, but what is looked for. */
+export const searchedWords = (text: string): string => withoutSecrets(text, maskSearch);
+
 /** What of a typed text others may learn, with single blanks, as a row shows it. */
-export function withoutSecrets(text: string): string {
-  const told = maskMessage(withoutCredentials(text)).replaceAll(MASK, '');
+export function withoutSecrets(text: string, mask = maskMessage): string {
+  const told = mask(withoutCredentials(text)).replaceAll(MASK, '');
   // Whoever searches for nothing but an address wants just that.
   return (withoutLocalAddresses(told).trim() || told).replace(/\s+/g, ' ');
 }

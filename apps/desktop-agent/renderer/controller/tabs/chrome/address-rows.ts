@@ -12,6 +12,7 @@ import {
   chatGptQuestionUrl,
   directBrowserUrl,
   maySearchFor,
+  searchedWords,
   typedBrowserUrl,
   webSearchUrl,
   withoutSecrets,
@@ -125,7 +126,7 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
           ? {
               source: 'search',
               url: webSearchUrl(text),
-              title: `Search Google for “${withoutSecrets(text)}”`,
+              title: `Search Google for “${searchedWords(text)}”`,
             }
           : null,
       limit: text ? 5 : 4,
