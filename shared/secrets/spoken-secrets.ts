@@ -111,8 +111,13 @@ const REQUESTS = new RegExp(
   'iu',
 );
 
+/** "Ski pass 5400, lift 1200: what is the total?" There a bare number is an amount, unless a code is told as well. */
+const CALCULATES =
+  /(?<!\p{L})(?:(?:the|in) (?:total|sum|average|difference)(?=[^\p{L}\d]*(?:$|\n|\?))|(?:sort|rank|order|compare)[^.!?\n\d]{0,30} by (?:price|cost)|add (?:up|them|these)|wie viel (?:ist|macht) das|(?:die|in) summe|insgesamt\?)/iu;
+
 /** Masks what could be a secret in a person's own message. */
-export const maskSpoken = (text: string, mask: Mask): string => maskLines(text, mask, true);
+export const maskSpoken = (text: string, mask: Mask): string =>
+  maskLines(text, mask, !CALCULATES.test(text) || maskNamed(text, () => '') !== text);
 /** The same but for bare numbers that may be anything else as well. */
 export const maskSurelySpoken = (text: string, mask: Mask): string => maskLines(text, mask, false);
 

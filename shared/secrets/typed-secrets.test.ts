@@ -109,6 +109,9 @@ test.each([
 ])('a person tells %j', (text) => findsTheMarked(text));
 
 test.each([
+  'Ski pass 5400, lift 1200, lunch 1500: what is the total?',
+  'The lock costs 4500 yen, the key 1200, what is the total?',
+  'My card pin is {8841} visa {2290}, taxi 12 euro, bus 3 euro: what is the total?',
   'My credit card limit is 5000, I spent 3200. What is left?',
   'The garage is 5200 long, our car 4780. The gate closes 1725, boarding starts 1655.',
   'My code returns 1034. Why not 2068?',
