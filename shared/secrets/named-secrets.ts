@@ -159,23 +159,34 @@ export const maskSearched = (text: string, mask: Mask): string =>
   maskCandidates(text, mask, (one) => isTold(one) && (!isAnyCode(one.before) || AT_LOCK.test(one.before)));
 
 export function maskNamed(text: string, mask: Mask): string {
-  let label = { text: '', end: -REACH };
+  let label = { text: '', end: -REACH, hasValue: false };
+  let above = '';
   return text.replace(PARAGRAPH, (lines, at: number) => {
-    const isValue = at - label.end < REACH && VALUE_ALONE.test(lines);
+    // Before the secret itself has come, the names of several things may stand above their values.
+    const isAmount = label.hasValue && IS_AMOUNT.test(above);
+    if (lines.trim()) above = lines;
+    const isValue = !isAmount && at - label.end < REACH && VALUE_ALONE.test(lines);
     const masked = maskCandidates(
       lines,
       mask,
       (one) => (isValue ? !YEAR.test(one.word) : isTold(one)),
       isValue ? label.text : '',
     );
+    // Others, such as an IBAN, are known by their form and masked already.
+    const hasValue = masked !== lines || lines.includes('[redacted');
+    if (hasValue) label.hasValue = true;
     if (isValue && masked !== lines) label.end = at + lines.length;
-    else if (IS_NAMED.test(lines)) label = { text: `${lines.trim().slice(-40)}: `, end: at + lines.length };
+    else if (IS_NAMED.test(lines))
+      label = { text: `${lines.trim().slice(-40)}: `, end: at + lines.length, hasValue };
     return masked;
   });
 }
 
 export const YEAR = /^(?:19|20)\d\d$/;
 const IS_NAMED = new RegExp(ON_PAGE, 'iu');
+/** A line that says nothing else: "Amount", "Total amount (EUR)", `- term [ref=e4]: Amount` */
+const IS_AMOUNT =
+  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly) )?(?:amount|total|sum|price|(?:gesamt)?betrag|summe|preis|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?:?["']?(?: \[[^\]]{1,40}\])*\s*$/iu;
 /** A line, or a list with the line that introduces it */
 const PARAGRAPH = /^(?![ \t]*- ).{2,40}:[ \t]*\n(?:.+(?:\n|$))+|.+/gm;
 /** How far below its name a secret may stand. */

@@ -909,6 +909,7 @@ test.each<[string, string?, JsonRecord?]>([
   ['Nein, lass das', 'refuses_pending is missing'],
   ['やめてください', 'refuses_pending is missing'],
   ['No, not the first', 'refuses is missing', several],
+  ['What? No! Send nothing, neither of them', 'refuses is missing', several],
   ['No problem'],
   ['Now tell me a joke'],
 ])('"%s" to something that waits is not only answered', (message, fault, waiting = {}) => {

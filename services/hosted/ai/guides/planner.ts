@@ -402,7 +402,7 @@ function finishPlan(
   const isOnlyWritten = isWords(steps);
   if (!question.trim() && isOnlyWritten && mayRefuse(written, answer, facts)) {
     // Taken for a no by mistake, it can be asked for again.
-    const isNo = beginsWithNo(textOf(facts.message).replace(SIGH, ''));
+    const isNo = saysNo(facts);
     const change = 'If they want it changed, plan its action with the new input.';
     if (isOneOfSeveral(facts)) {
       const all = waitingList(facts).map(({ waitingId }) => textOf(waitingId));
@@ -741,17 +741,15 @@ function asOfSeveral(plan: Plan): Plan {
   };
 }
 
-/** "Oh no, leave it", "Ok, forget it" */
-const SIGH = /^\W*(?:oh|ah|ach|hm+|ok(?:ay)?|well|actually|sorry|wait)\W+/i;
+/** "Oh no, leave it", "Ok, forget it", "What? No!" */
+const SIGH =
+  /^(?:\W*(?:oh|ah|ach|hm+|ok(?:ay)?|well|actually|sorry|wait|hey|huh|(?:what|was)(?=[?!,.]))\W+)+/i;
+const saysNo = ({ message }: Facts): boolean => beginsWithNo(textOf(message).replace(SIGH, ''));
 
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
 function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Facts): boolean {
   const isTold = refuses_pending !== undefined || Boolean(refuses);
-  return (
-    Boolean(facts.pendingTask) &&
-    !isTold &&
-    (beginsWithNo(textOf(facts.message)) || seemsToChange(answer, facts))
-  );
+  return Boolean(facts.pendingTask) && !isTold && (saysNo(facts) || seemsToChange(answer, facts));
 }
 
 /** Of what only asks something nothing has been shown that could stay as it is. A plain yes wants it as it is. */
