@@ -41,8 +41,9 @@ export type ProviderPlan = ProviderCall & {
 
 export interface NamedId {
   readonly id: string;
+  /** Empty for what has none, such as a trip. */
   readonly name: string;
-  /** What tells it from others of the same name, such as "Members: Kim, Ana". */
+  /** What tells it from others of the same name, or without one, such as "Members: Kim, Ana". */
   readonly apart?: string;
 }
 

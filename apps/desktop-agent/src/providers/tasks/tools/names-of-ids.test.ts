@@ -48,3 +48,27 @@ test('a record has the name of another of its ids only where the call does not n
   expect(namesOfIds({ ref: 'T-4' }, [trip])).toEqual([{ id: 'T-4', name: 'Hotel' }]);
   expect(namesOfIds({ mailId: 'm1', threadId: 't1' }, transcript)).toEqual([{ id: 'm1', name: 'Lunch' }]);
 });
+
+test('what has no name is told by what it says, and an id is known in any argument', () => {
+  const trip = (id: number, who: string, from: string) => ({ id, status: 'booked', who, car: 'k1', from });
+  const trips = [
+    trip(501, 'Mara', '2027-01-15'),
+    trip(502, 'Ada', '2027-01-09'),
+    trip(503, 'Ada', '2027-02-08'),
+  ];
+  const cars = [
+    { id: 'k1', name: 'Kombi' },
+    { id: 'k2', name: 'Kombi XL' },
+    { id: '2', name: 'Bus' },
+  ];
+  const transcript = [{ tool: 'read', arguments: {}, result: { trips, cars } }];
+  const shown = (body: object) => withNamesOfIds(body, namesOfIds(body, transcript));
+  expect(shown({ ids: [501, 503] })).toEqual({
+    ids: ['501 (Who: Mara; From: 2027-01-15)', '503 (Who: Ada; From: 2027-02-08)'],
+  });
+  expect(shown({ car: 'k2', seats: '2', title: 'Kombi' })).toEqual({
+    car: 'k2 (“Kombi XL”)',
+    seats: '2',
+    title: 'Kombi',
+  });
+});

@@ -11,7 +11,12 @@ const MOST_DIFFERENCES = 2;
 const LONGEST_RECORD = 2000;
 const ROOM_FOR_RECORDS = 9000;
 const MOST_IDS = 100;
+/** Of a record without a name: who, what and when. */
+const MOST_TOLD = 4;
+const MOST_COMPARED = 50;
 const ID = /(?:^| )(?:id|key|uuid|number|ref|reference)s?$/i;
+/** "k2" in `car`: other words and numbers may be an id only by chance. */
+const LOOKS_LIKE_ID = /^(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
 const OWN_IDS = ['id', 'key', 'uuid', 'number', 'ref', 'reference'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
 
@@ -32,8 +37,10 @@ export function namesOfIds(
   const byOwnId = new Set(ids.flatMap(([id]) => recordsOf(id, OWN_IDS, told)));
   const others = told.filter((record) => !byOwnId.has(record));
   return ids.flatMap(([id, member]) => {
-    const meant = [...recordsOf(id, [member], others), ...recordsOf(id, OWN_IDS, told)];
-    return named(id, meant.filter(nameIn), told) ?? before.find((one) => isSame(one.id, id)) ?? [];
+    const own = recordsOf(id, OWN_IDS, told);
+    const meant = [...(isIdMember(member) ? recordsOf(id, [member], others) : []), ...own].filter(nameIn);
+    const known = named(id, meant, told) ?? before.find((one) => isSame(one.id, id));
+    return known ?? (meant.length === 0 ? nameless(id, own, told) : undefined) ?? [];
   });
 }
 
@@ -41,7 +48,8 @@ export function namesOfIds(
 export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknown {
   return mapIds(body, (id) => {
     const { name, apart } = known.find((one) => isSame(one.id, id)) ?? {};
-    return name ? `${id} (${[`“${name}”`, apart].filter(Boolean).join(' – ')})` : id;
+    const told = [name && `“${name}”`, apart].filter(Boolean).join(' – ');
+    return told ? `${id} (${told})` : id;
   });
 }
 
@@ -51,8 +59,11 @@ function mapIds(value: unknown, change: (id: unknown, member: string) => unknown
   if (isRecord(value)) {
     return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, mapIds(one, change, name)]));
   }
-  return ID.test(argumentLabel(member)) ? change(value, member) : value;
+  const isId = isIdMember(member) || (typeof value === 'string' && LOOKS_LIKE_ID.test(value));
+  return isId ? change(value, member) : value;
 }
+
+const isIdMember = (member: string) => ID.test(argumentLabel(member));
 
 /** Nothing when records of different kinds have the same id. */
 function named(id: unknown, meant: readonly JsonRecord[], told: readonly JsonRecord[]): NamedId | undefined {
@@ -66,19 +77,35 @@ function named(id: unknown, meant: readonly JsonRecord[], told: readonly JsonRec
   return { id: String(id), name, ...(apart && { apart }) };
 }
 
+/** A trip or a payment has no name: it is known by what it says otherwise than those beside it. */
+function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRecord[]): NamedId | undefined {
+  const [kind, ...others] = new Set(own.map(kindOf));
+  if (!kind || others.length > 0) return undefined;
+  const beside = told.filter((record) => !own.includes(record) && kindOf(record) === kind);
+  const apart = differences(own, beside.length > 0 ? beside.slice(0, MOST_COMPARED) : [{}], MOST_TOLD);
+  return apart ? { id: String(id), name: '', apart } : undefined;
+}
+
+/** Records of one kind begin alike. */
+const kindOf = (record: JsonRecord) => Object.keys(record).slice(0, 2).join(' ');
+
 function nameIn(record: JsonRecord): string {
   const name = NAMES.map((member) => record[member]).find((name) => isFilledText(name));
   return name ? name.trim().slice(0, LONGEST_NAME) : '';
 }
 
 /** The first things, other than an id, that the app tells otherwise of those that have the same name. */
-function differences(meant: readonly JsonRecord[], namesakes: readonly JsonRecord[]): string {
+function differences(
+  meant: readonly JsonRecord[],
+  namesakes: readonly JsonRecord[],
+  most = MOST_DIFFERENCES,
+): string {
   // What was told last is how it stands.
   const own = fieldsOf(Object.assign({}, ...meant));
   const others = namesakes.map(fieldsOf);
   return own
     .filter((field) => others.some((other) => !other.includes(field)))
-    .slice(0, MOST_DIFFERENCES)
+    .slice(0, most)
     .map((field) => cutWords(field, LONGEST_NAME))
     .join('; ');
 }
