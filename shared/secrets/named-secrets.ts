@@ -186,7 +186,7 @@ export const YEAR = /^(?:19|20)\d\d$/;
 const IS_NAMED = new RegExp(ON_PAGE, 'iu');
 /** A line that says nothing else: "Amount", "Total amount (EUR)", `- term [ref=e4]: Amount` */
 const IS_AMOUNT =
-  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly) )?(?:amount|total|sum|price|(?:gesamt)?betrag|summe|preis|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?:?["']?(?: \[[^\]]{1,40}\])*\s*$/iu;
+  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly|daily|available|current) )?(?:amount|total|sum|price|balance|limit|(?:gesamt)?betrag|summe|preis|kontostand|saldo|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?:?["']?(?: \[[^\]]{1,40}\])*\s*$/iu;
 /** A line, or a list with the line that introduces it */
 const PARAGRAPH = /^(?![ \t]*- ).{2,40}:[ \t]*\n(?:.+(?:\n|$))+|.+/gm;
 /** How far below its name a secret may stand. */

@@ -135,7 +135,7 @@ test.each([
   'Login failed for user lea44 (code 4004) at line 1204.',
   '- Key box: {8120}\n- Wifi password: {Kettle24}\n- Arrival: 1615',
   'The code for the house is {4471}. {593017} is the code that you need to sign in.',
-  'IBAN\n{DE02120300000000202051}\nAmount\n1200\n\nPIN: {4712}\nTotal (EUR)\n1300\nPIN\nAmount\n{4711}\n{1400}',
+  'IBAN\n{DE02120300000000202051}\nAmount\n1200\n\nPIN: {4712}\nTotal (EUR)\n1300\nDaily limit\n1500\nPIN\nAmount\n{4711}\n{1400}',
 ])('an answer or a page tells only what it names: %j', (text) => {
   findsTheMarked(text, secretsInText);
 });
