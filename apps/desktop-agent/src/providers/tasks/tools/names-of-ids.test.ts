@@ -61,7 +61,9 @@ test('what has no name is told by what it says, and an id is known in any argume
     { id: 'k2', name: 'Kombi XL' },
     { id: '2', name: 'Bus' },
   ];
-  const transcript = [{ tool: 'read', arguments: {}, result: { trips, cars } }];
+  const transcript = [
+    { tool: 'read', arguments: {}, result: { page: { number: 503, size: 20 }, trips, cars } },
+  ];
   const shown = (body: object) => withNamesOfIds(body, namesOfIds(body, transcript));
   expect(shown({ ids: [501, 503] })).toEqual({
     ids: ['501 (Who: Mara; From: 2027-01-15)', '503 (Who: Ada; From: 2027-02-08)'],

@@ -40,7 +40,10 @@ export function namesOfIds(
     const own = recordsOf(id, OWN_IDS, told);
     const meant = [...(isIdMember(member) ? recordsOf(id, [member], others) : []), ...own].filter(nameIn);
     const known = named(id, meant, told) ?? before.find((one) => isSame(one.id, id));
-    return known ?? (meant.length === 0 ? nameless(id, own, told) : undefined) ?? [];
+    if (known || meant.length > 0) return known ?? [];
+    // A page of a list has a number, too.
+    const isRecordOfId = (record: JsonRecord) => member === 'number' || !isSame(record.number, id);
+    return nameless(id, own.filter(isRecordOfId), told) ?? [];
   });
 }
 
