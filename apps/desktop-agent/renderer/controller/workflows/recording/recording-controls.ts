@@ -160,8 +160,12 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
 
   /** What comes of a recording is told in a task's conversation. */
   async function handPageToTask(): Promise<void> {
-    if (tabs.ownerOfNative(shownPage().browserViewId)) return;
+    const { browserViewId } = shownPage();
+    if (tabs.ownerOfNative(browserViewId)) return;
     isHandingOver = true;
+    // What was written beside the page waits in its own conversation, as after "New chat".
+    if (page.askSession.thread().task?.status !== 'working')
+      page.askSession.restoreBrowserAssistantThread(browserViewId, { fresh: true });
     await page.pageChat.startWebsiteThread().catch(reportError);
     isHandingOver = false;
   }

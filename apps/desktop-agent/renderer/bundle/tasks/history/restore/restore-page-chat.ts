@@ -14,7 +14,7 @@ export function createPageChatRestore(
   { selectLastWorkspaceTask }: Pick<TaskRestoreSources, 'selectLastWorkspaceTask'>,
 ): TaskHistoryRestore['restorePageChatHistory'] {
   const { stores, browser, history } = page;
-  const { task, workspace } = stores;
+  const { task, tabs, workspace } = stores;
   const activePageId = () => stores.browser.snapshot().activeBrowserViewId;
 
   function leaveWorkspace(): void {
@@ -27,9 +27,18 @@ export function createPageChatRestore(
   }
 
   async function openPage(url: string, epoch: number): Promise<boolean> {
-    const shown = stores.browser.snapshot().currentBrowserUrl;
-    if (activePageId() && normalizedHttpUrl(shown) === normalizedHttpUrl(url)) return true;
-    const options = { taskContext: false, taskRestoreEpoch: epoch, reuseExactUrl: true };
+    const { currentBrowserUrl: shown, openBrowserPageState: pages } = stores.browser.snapshot();
+    const isAtUrl = (address: string) => normalizedHttpUrl(address) === normalizedHttpUrl(url);
+    // Beside such a page stands its task.
+    const isOfTask = (id: string | null) => tabs.ownerOfNative(id) !== '';
+    if (activePageId() && isAtUrl(shown) && !isOfTask(activePageId())) return true;
+    const isTaken = pages.some((one) => isAtUrl(one.url) && isOfTask(one.id));
+    const options = {
+      taskContext: false,
+      taskRestoreEpoch: epoch,
+      reuseExactUrl: true,
+      reuseExisting: !isTaken,
+    };
     if (!(await browser.openShortcutUrl(url, options)) || task.snapshot().taskRestoreEpoch !== epoch) {
       return false;
     }

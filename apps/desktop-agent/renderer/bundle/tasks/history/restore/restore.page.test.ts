@@ -26,7 +26,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
   const test = openTestEngine(() => null);
   const { page: engine, shown, saved } = test;
   let built = 0;
-  const activePage = { id: 'page', url: '', opens: true, closing: Promise.resolve() };
+  const activePage = { id: 'page', url: '', opens: true, reuses: true, closing: Promise.resolve() };
   const host = { claimed: Promise.resolve() };
   const taskTitle = document.createElement('input');
   const showPageChat = vi.fn();
@@ -79,8 +79,9 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
     browser: {
       closeInAppBrowser: () => activePage.closing,
       renderOpenBrowserPages: () => undefined,
-      async openShortcutUrl(url: string) {
+      async openShortcutUrl(url: string, { reuseExisting = true } = {}) {
         activePage.url = url;
+        activePage.reuses = reuseExisting;
         engine.browserSessionState.patch({ activeBrowserViewId: activePage.id });
         // Whoever lays the window out anew notes where the conversation stands.
         for (const tab of test.tabs.pages()) tab.viewportScrollTop = 0;
@@ -494,4 +495,16 @@ it('opens a conversation about a website beside it, and not at all without the w
     expect.objectContaining({ id: 'a', messages: [expect.objectContaining(question)] }),
     { url: 'https://a.example/', duration: 320, wasOpen: false },
   );
+});
+
+it('opens it in a tab of its own when a task has taken over the one at that address', async () => {
+  const url = 'https://a.example/';
+  const { restore, tabs, activePage, page } = openRestore({
+    a: { ...working, browserContext: { kind: 'page_chat', url } },
+  });
+  page.browserSessionState.patch({ openBrowserPageState: [{ id: 'taken', url }] } as never);
+  tabs.open('other');
+  tabs.bindBrowserContext('other', 'taken', url);
+  await restore('a');
+  expect(activePage.reuses).toBe(false);
 });
