@@ -452,6 +452,9 @@ test.skipIf(!names.includes('codemirror'))(
     expect(await model()).toBe(lines.join('\n'));
 
     await view.evaluate(select('Line 5 are'));
+    // With everything selected the editor draws the last line, too, until it hears of the new selection.
+    const lastDrawn = () => view.evaluate('document.querySelector(".cm-content").lastElementChild.className');
+    await vi.waitFor(async () => expect(await lastDrawn()).toBe('cm-gap'));
     expect(await rewrite(editor, fix)).toMatchObject({ ok: true, mode: 'selection', words: 1 });
     await view.evaluate(`${select('Line 9 ')} getSelection().collapseToEnd()`);
     expect(await rewrite(editor, fix, 'paragraph')).toMatchObject({ ok: true, words: 3 });

@@ -131,6 +131,8 @@ export function createTextHistory(
 
   /** Where no history helps, what differs is written anew, though without its formats. */
   async function putBack(field: ChangingField, before: string): Promise<boolean> {
+    // Lines that the editor merely no longer draws would be written a second time.
+    if (text.isPartlyDrawn(field, { mode: 'draft', start: 0, end: 0, text: '' })) return false;
     for (let attempt = 0; attempt < MOST_ATTEMPTS && !text.isAlike(text.read(field), before); attempt++) {
       const now = text.read(field);
       const range = { start: 0, end: now.length, text: now };
