@@ -460,6 +460,16 @@ test.skipIf(!names.includes('codemirror'))(
     expect(await rewrite(editor, fix, 'paragraph')).toMatchObject({ ok: true, words: 3 });
     const changed = [5, 8, 9, 10];
     expect(await model()).toBe(lines.map((line, at) => (changed.includes(at) ? fix(line) : line)).join('\n'));
+
+    // An editor that hears of the selection only while the text goes in draws other lines then.
+    await view.press({ key: 'a', control: true });
+    await vi.waitFor(async () => expect(await lastDrawn()).not.toBe('cm-gap'));
+    await view.evaluate(`addEventListener('selectionchange', (event) => {
+        if (event.isTrusted) event.stopImmediatePropagation();
+      }, { capture: true });
+      ${select('Line 6 are')}`);
+    await rewrite(editor, fix);
+    expect(String(await model()).split('\n')).toHaveLength(lines.length);
   },
 );
 
