@@ -75,6 +75,9 @@ export function connectFindBar(
     view.send('orvan-browser-find:state' satisfies FindBarChannel, lastQuery);
     await view.raise();
     await view.receiveTyping();
+    // Closed before it had the keyboard, it would keep that where nobody sees it.
+    if (bar !== view && view.state.focused)
+      await (isBeside || !tab.view.state.visible ? window.page : tab.view).focus();
   }
 
   function rememberWriter({ view }: FindPlace): void {

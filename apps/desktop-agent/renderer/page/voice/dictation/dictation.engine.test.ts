@@ -133,7 +133,7 @@ test('another microphone ends the first one, and a failure says why', async () =
   await listening('first');
   await press('second');
   await page.locator('#first:not(.is-listening)').waitFor();
-  expect(await isMicrophoneOpen(page)).toBe(false);
+  await expect.poll(() => isMicrophoneOpen(page)).toBe(false);
   await answer({ ok: true, text: 'milk' });
   await press('second');
   await listening('second');
