@@ -176,6 +176,19 @@ it.each([
   expect(ran).toEqual(['Baker']);
 });
 
+it('gives the agent what came by one of its own controls, though it has asked meanwhile', async () => {
+  const { queue, state, ran } = openQueue();
+  queue.enqueue('a', 'Uploaded cv.pdf', { execute: async () => ({}) as TaskResult });
+  queue.enqueue('a', 'in Rome');
+  Object.assign(state, {
+    isWorking: false,
+    result: { status: 'needs_input', execution: { jobSearchState: {} } },
+  });
+  expect(queue.drain()).toBe(true);
+  await settled();
+  expect(ran).toEqual(['Uploaded cv.pdf']);
+});
+
 it.each([
   ['asks for a sign-in', { status: 'needs_input', execution: { needsLogin: true } }],
   [

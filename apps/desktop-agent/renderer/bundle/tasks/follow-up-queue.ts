@@ -26,9 +26,11 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
 
   function waitsForAnswer(taskId: string): boolean {
     const result = task.result(taskId);
-    // An automation, and the agent that connects apps, greet with a card, which would swallow it.
-    const isAnswer =
-      waitingFor(taskId)?.entries[0]?.answersGreeting === true && isAnsweredByPage(result?.execution);
+    const next = waitingFor(taskId)?.entries[0];
+    // An automation, and the agent that connects apps, greet with a card, which would swallow it. What came by a control
+    // of the page's agent, such as a résumé, is what it asks for.
+    const isMeant = next?.answersGreeting || next?.options.execute !== undefined;
+    const isAnswer = isMeant && isAnsweredByPage(result?.execution);
     return !isAnswer && asksInWords(result);
   }
 
