@@ -10,7 +10,7 @@ const LIVE_STATES = ['idle', 'working'];
 /** How the task on screen gets on: its plan, its steps, its time. */
 export function createTaskProgress(page: PageParts, presentation: TaskPresentation) {
   const { task, view } = page.stores;
-  const steps = feature('performedStepsBuilder').init({ formatMs: formatMs });
+  const steps = feature('performedStepsBuilder').init({ formatMs });
   const browserStatus = feature('browserExecutionStatus');
   const { render: renderPlan, steps: shownPlanSteps } = feature('taskExecution').createPlanPresentation({
     app: view.app,
