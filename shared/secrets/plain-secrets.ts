@@ -1,9 +1,9 @@
 // Passwords that are plain words. Only right behind what calls them a password can they be told from any other word.
-import { IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
+import { ANY_LOCK, IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
 import { isCode, isRemark, phraseIn } from './secret-words.ts';
 
-const NAME = `(?:${NAMES.password}|${NAMES.phrase}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
-const WHOSE = String.raw`(?:[ \t]+(?:for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|do|da|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?[ \t]+(?!user )[^\s"':=]{1,80}(?:[ \t](?!(?:${IS})[ \t])[^\s"':=,.]{1,30})?)?`;
+const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.network}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
+const WHOSE = String.raw`(?:[ \t]+here)?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|do|da|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?[ \t]+(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${IS}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
 const NAMED = new RegExp(
   [
     `(${NAME}${WHOSE}(?:`,
@@ -25,12 +25,20 @@ const TOLD_FIRST = new RegExp(
   String.raw`(?<![^\s"'„“(])(\p{L}{5,64})(?=["'“”]? (?:is my|ist mein) (?:\p{L}+[ -])?(?:${NAMES.password}))|(?<=["“„])[^"“”„\n]{1,64}(?=["”“] (?:is|ist|as|als) (?:my |mein )?(?:${NAMES.password}))`,
   'giu',
 );
+/** "Door is 5512, wifi is sunflower": alone, what the wifi is may be anything. */
+const WIFI_IS =
+  /(?<=(?<!\p{L})(?:[Ww]i-?[Ff]i|WLAN|wlan) (?:is|ist) )\p{Ll}{4,}(?=[.,;!\n]|\s*$| (?:and|und) )/gu;
+const LOCK_IS = new RegExp(String.raw`${ANY_LOCK}(?:[ -]?code)?:?(?: (?:is|ist))? \d{3,8}(?![\d:])`, 'i');
 
 const IS_PHRASE = new RegExp(`^(?:${NAMES.phrase})`, 'i');
 const PHRASE = /^\p{L}{2,20}(?:[ -]\p{L}{2,20}){3,23}/u;
 
 export function maskPlainWords(text: string, mask: (secret: string) => string): string {
-  const masked = text.replace(TOLD_FIRST, (word) => (isRemark(word) ? word : mask(word)));
+  const masked = text
+    .replace(TOLD_FIRST, (word) => (isRemark(word) ? word : mask(word)))
+    .replace(WIFI_IS, (word, at, all) =>
+      isRemark(word) || !LOCK_IS.test(all.slice(Math.max(0, at - 50), at + 50)) ? word : mask(word),
+    );
   let done = 0;
   let result = '';
   for (const { 0: lead, index, groups = {} } of masked.matchAll(NAMED)) {

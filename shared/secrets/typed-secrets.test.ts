@@ -136,6 +136,14 @@ test.each([
   '- Key box: {8120}\n- Wifi password: {Kettle24}\n- Arrival: 1615',
   'The code for the house is {4471}. {593017} is the code that you need to sign in.',
   'IBAN\n{DE02120300000000202051}\nAmount\n1200\n\nPIN: {4712}\nTotal (EUR)\n1300\nDaily limit\n1500\nPIN\nAmount\n{4711}\n{1400}',
+  'The password to the wifi is {schmetterling}. The password to Bo’s account is {butterfly}',
+  'The password for the TV in the living room is {lavendel}, the one for the wifi at home is hard to type',
+  'I forgot the password to my account. Support is Monday to Friday. The password on the router is free.',
+  "The code for the wifi at grandma's is {rosebud}. The wifi password here is {monkey}, our wifi key: {dragon}",
+  'Guest wifi is {sunflower}, door code {5512}, bed at 1930',
+  'Wifi is free, door code {5512}. The wifi is called Lobby',
+  'Send the password to my brother and tell him it is urgent',
+  'The wifi is excellent, breakfast is at eight. The door is open from 0800',
 ])('an answer or a page tells only what it names: %j', (text) => {
   findsTheMarked(text, secretsInText);
 });
