@@ -6,6 +6,7 @@ import { parsePlannedTask } from '#shared/turns/plan.ts';
 import { currentPersonalAgentProfile } from '../hosted/ai/scope/agent-context.ts';
 import type { BrowserRuntime } from '../runtime/browser-runtimes.ts';
 import type { RuntimeServices } from '../runtime/services.ts';
+import { createFakeBrowser } from '../testing/fake-browser.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../testing/open-test-turn.ts';
 import { noAgentsAndSkills } from '../testing/vacant-areas.ts';
 
@@ -104,6 +105,20 @@ test('what follows an approved step may need leave again', async () => {
   expect(another).not.toBe(approvalToken);
   expect(await grant(approvalToken)).toMatchObject(expired);
   expect((await grant(another)).status).toBe(200);
+});
+
+test('what follows an approved step has the page that the question was about, and no other', async () => {
+  const tab = { id: 'tab-1', url: 'https://docs.test/plan' };
+  const { page, areas } = createFakeBrowser(tab);
+  const turn = await openTurnThatAsks({ taskPlanContinuation: {} }, { ok: true }, () => areas);
+  const about = { activeBrowserPageId: tab.id, activeBrowserUrl: tab.url, activePageContext: true };
+  const first = await turn.ask(about);
+  await turn.grant(first.approvalToken);
+  const second = await turn.ask(about);
+  await page.goto('https://bank.test/');
+  await turn.grant(second.approvalToken);
+  const pages = turn.continueTaskPlan.mock.calls.map(([, , , options]) => options.activeBrowserPage);
+  expect(pages).toEqual([page, null]);
 });
 
 test('a plan that a new message goes on with knows what was approved before', async () => {

@@ -194,7 +194,7 @@ async function continueTaskPlan(
   approval: ProposedStep,
   continuation: PlannedTask,
   execution: TaskExecution,
-  { agentTurnCore, browser, connectedProviders, serverOrigin }: RuntimeServices,
+  { agentTurnCore, browser, browserAutomation, connectedProviders, serverOrigin }: RuntimeServices,
 ): Promise<TaskExecution> {
   const {
     privateSession,
@@ -216,8 +216,14 @@ async function continueTaskPlan(
   const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime()).catch(
     () => null,
   );
+  // Null once the person or the step has led it elsewhere: what it shows now was not asked about.
+  const activeBrowserPage =
+    activePageContext && activeBrowserUrl
+      ? browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], activeBrowserUrl)
+      : null;
   return withBrowserExecutionOwner(ownerOf(approval), () =>
     agentTurnCore.runTaskPlanContinuation(runtime, continuation, execution, {
+      activeBrowserPage,
       activeBrowserUrl,
       activePageContext,
       conversationAttachments: attachments,

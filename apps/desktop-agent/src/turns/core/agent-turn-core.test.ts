@@ -246,6 +246,7 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   const page = {
     activeBrowserUrl: null,
     activePageContext: false,
+    activeBrowserPage: null,
     conversationAttachments: [],
     conversationMessages: [],
     resolveProviderTurn: null,
@@ -960,6 +961,7 @@ test.each([
     {
       activeBrowserUrl: null,
       activePageContext: false,
+      activeBrowserPage: null,
       conversationAttachments: [],
       conversationMessages: [],
       async resolveProviderTurn(request) {
@@ -1000,6 +1002,7 @@ test('whoever allowed a step sees the rest of its task done, by their own words'
   const page = {
     activeBrowserUrl: null,
     activePageContext: false,
+    activeBrowserPage: null,
     conversationAttachments: [],
     conversationMessages: [],
     resolveProviderTurn: null,

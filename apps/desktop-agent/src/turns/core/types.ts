@@ -52,6 +52,8 @@ export interface AgentTurnCore {
 }
 
 export interface TaskPlanContinuationOptions {
+  /** The page that the question was about, if it is still open. */
+  readonly activeBrowserPage: BrowserPage | null;
   readonly activeBrowserUrl: string | null;
   readonly activePageContext: boolean;
   /** The files of the question that the task began with. */

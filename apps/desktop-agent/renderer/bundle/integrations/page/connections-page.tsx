@@ -5,7 +5,6 @@ import { errorMessage } from '#shared/coded-error.ts';
 import type { SignInTarget } from '../../../contracts/integrations/connecting.ts';
 import type { PendingIntegrationWorkflow } from '../../../contracts/integrations/connection-workflow.ts';
 import type { ConnectionStatusLine } from '../../../contracts/integrations/contract.ts';
-import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -18,7 +17,7 @@ import { Field } from '../form-parts.tsx';
 import { WordpressConnectionsSection } from '../wordpress/blogs-section.tsx';
 import { Card, type CardProps, Category } from './card.tsx';
 import { ConnectedAppsSection } from './connected-apps.tsx';
-import { refreshIntegrationStatus } from './integration-status.ts';
+import { watchIntegrationStatus } from './integration-status.ts';
 import { pageState, reveal } from './page-state.ts';
 
 const STATUS_OF: Readonly<Record<SignInTarget, ConnectionStatusLine>> = {
@@ -172,10 +171,7 @@ function JiraCard({ isRequired }: { readonly isRequired: boolean }) {
   useEffect(() => {
     if (status) outcome.current?.scrollIntoView?.({ block: 'nearest' });
   }, [status]);
-  useEffect(() => {
-    void refreshIntegrationStatus();
-    return onPageEvent('connections-changed', refreshIntegrationStatus);
-  }, []);
+  useEffect(watchIntegrationStatus, []);
 
   async function getToken(): Promise<void> {
     reveal('jira-api-form');

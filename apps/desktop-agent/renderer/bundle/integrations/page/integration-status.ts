@@ -1,6 +1,7 @@
 import { createEpoch } from '#shared/epoch.ts';
 import type { IntegrationRow } from '#shared/integrations/contract.ts';
 import type { ConnectionStatusLine } from '../../../contracts/integrations/contract.ts';
+import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 import { pageState } from './page-state.ts';
 
@@ -26,16 +27,27 @@ const UNKNOWN: readonly Line[] = [
 
 const refreshes = createEpoch();
 
+/** Keeps the status lines of the Connections page true. Gives what ends that. */
+export function watchIntegrationStatus(): () => void {
+  void refreshIntegrationStatus();
+  const endings = [
+    onPageEvent('connections-changed', refreshIntegrationStatus),
+    // A page that comes back with the window asks before the service has told which integrations there are.
+    window.orvanBrowser?.onServiceConnected?.(refreshIntegrationStatus),
+  ];
+  return () => {
+    for (const end of endings) end?.();
+  };
+}
+
 /** Writes into the status lines of the Connections page by which way each service can be used now. */
 export async function refreshIntegrationStatus(): Promise<void> {
   const isLatest = refreshes.begin();
   write(CHECKING);
-  const rows = await window.OrvanApi.request('/api/integrations/status')
-    .then((reply) => reply.json())
-    .then((body) => (body.ok ? body.integrations : []))
-    .catch(() => null);
+  const reply = await window.OrvanApi.json('/api/integrations/status').catch(() => null);
   if (!isLatest()) return;
-  const lines = rows ? linesOf(rows) : UNKNOWN;
+  if (!reply) return write(UNKNOWN);
+  const lines = linesOf(reply.integrations);
   write(lines);
   pageState.patch({ isJiraConnected: lines[1]?.[1] === 'is-connected' });
 }
