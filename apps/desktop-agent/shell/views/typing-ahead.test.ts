@@ -1,7 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createContext, runInContext } from 'node:vm';
 import { expect, test } from 'vitest';
+import { keepKeysProgram } from '../pages/page-program.ts';
+import type { Frame } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { untilShortcutIsHeard } from './typing-ahead.ts';
+import { hearTypedAhead, untilShortcutIsHeard, untilTyped } from './typing-ahead.ts';
 import { noteClick, noteKey } from './writing.ts';
 
 test('a page gives way to the next document once the shortcut that was begun there is complete', async () => {
@@ -34,4 +37,49 @@ test('a page gives way to the next document once the shortcut that was begun the
   press('Control', true);
   noteClick(live.own.window);
   expect(await isHeard()).toBe(true);
+});
+
+test('a letter that an embedded document keeps and has yet to tell of comes before the next one', async () => {
+  let written = '';
+  /** A document that keeps keys, and tells of them before it answers the next question. */
+  function openDocument() {
+    const scope = createContext({ Date });
+    const untold: string[] = [];
+    const frame = {
+      async evaluate(program: string) {
+        const answer = runInContext(program, scope);
+        const first = runInContext('globalThis.keyboardLoan?.kept ?? 0', scope) - untold.length + 1;
+        for (const [at, key] of untold.splice(0).entries()) hear(key, first + at);
+        return answer;
+      },
+    } as unknown as Frame;
+    const hear = (key: string, stray: number) => hearTypedAhead(live, { key, stray, frame }, 'view');
+    function type(key: string): void {
+      if (runInContext('globalThis.keyboardLoan && ++keyboardLoan.kept', scope)) untold.push(key);
+      else written += key;
+    }
+    runInContext(keepKeysProgram(10_000), scope);
+    return { frame, type };
+  }
+  const [page, embedded] = [openDocument(), openDocument()];
+  const state = { focused: true, visible: true };
+  const session = {
+    async send(_: string, { type, key }: { readonly type: string; readonly key: string }) {
+      if (type !== 'keyUp' && key === 'b') embedded.type('c');
+      if (type !== 'keyUp') written += key;
+      else if (key === 'a') embedded.type('b');
+    },
+  };
+  const live = {
+    own: { link: { call: async () => {} }, window: {} },
+    frames: { all: [page.frame, embedded.frame], main: page.frame },
+    state: { current: state },
+    view: { state },
+    session,
+  } as unknown as LiveView;
+
+  page.type('a');
+  await page.frame.evaluate('true');
+  await untilTyped(live, 5_000);
+  expect(written).toBe('abc');
 });

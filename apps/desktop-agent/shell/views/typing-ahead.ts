@@ -3,7 +3,7 @@ import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { FRAME_HAS_KEYS, keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
-import type { KeyStroke } from '../types/index.ts';
+import type { Frame, KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { canBeRepeated, pressKey, sendKey } from './input.ts';
 import type { LiveView } from './live-view.ts';
@@ -32,8 +32,10 @@ const TELLING_LIMIT_MS = 2_000;
 interface TypingAhead {
   /** Not pressed again yet, the oldest first. */
   readonly strokes: StrayKey[];
-  /** The views whose pages keep keys, with how many each has told of. */
-  readonly keepers: Map<LiveView, number>;
+  /** The views whose pages keep keys. */
+  readonly keepers: Set<LiveView>;
+  /** How many kept keys a document has told of. Each counts its own. */
+  readonly heard: Map<Frame, number>;
   /** Where the key was pressed that began it. */
   source?: LiveView;
   /** That key goes on at once when it is pressed again. */
@@ -52,7 +54,8 @@ interface TypingAhead {
  * Where a key came that was meant for another view: to some view's page, or to the frame page, which has the keyboard
  * for an instant on its way. `missed`: there, too, when it was pressed again.
  */
-export type StrayKey = KeyStroke & Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'>;
+export type StrayKey = KeyStroke &
+  Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'> & { readonly frame?: Frame };
 export type StrayPlace = 'view' | 'frame-page' | 'missed';
 
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
@@ -64,7 +67,8 @@ const holders = new WeakMap<OwnWindow, LiveView>();
 function typingIn({ own }: LiveView): TypingAhead {
   const typing = underWay.get(own) ?? {
     strokes: [],
-    keepers: new Map(),
+    keepers: new Set(),
+    heard: new Map(),
     receivers: createEpoch(),
     misses: 0,
   };
@@ -73,19 +77,25 @@ function typingIn({ own }: LiveView): TypingAhead {
 }
 
 /** Has the page keep what is typed from now on, because a key was pressed that leads to another view. */
-export function beginTypingAhead(live: LiveView, { repeats }: Pick<ReportedKey, 'repeats'>): void {
+export function beginTypingAhead(
+  live: LiveView,
+  frame: Frame,
+  { repeats }: Pick<ReportedKey, 'repeats'>,
+): void {
   const typing = typingIn(live);
   // When it was itself typed ahead, what followed it waits for the next view.
   typing.receivers.begin();
-  typing.keepers.set(live, 0);
+  typing.keepers.add(live);
+  typing.heard.delete(frame);
   Object.assign(typing, { source: live, receiver: undefined, repeats });
 }
 
 /** Whether a key acts at once. Whoever presses the same kind again has typed nothing that would have to come first. */
-export function goesOnAtOnce(live: LiveView, { repeats, stray = 0 }: ReportedKey): boolean {
+export function goesOnAtOnce(live: LiveView, frame: Frame, { repeats, stray = 0 }: ReportedKey): boolean {
   const typing = underWay.get(live.own);
   if (!repeats || !typing?.repeats || typing.strokes.length > 0) return false;
-  typing.keepers.set(live, Math.max(stray, typing.keepers.get(live) ?? 0));
+  typing.keepers.add(live);
+  typing.heard.set(frame, stray);
   return true;
 }
 
@@ -97,9 +107,9 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   const isUnderWay = underWay.has(live.own);
   const last = lastReceivers.get(live.own);
   const typing = typingIn(live);
-  const { strokes, keepers } = typing;
-  // Each of a page's documents counts its own.
-  if (stroke.stray) keepers.set(live, Math.max(stroke.stray, keepers.get(live) ?? 0));
+  const { strokes } = typing;
+  if (stroke.stray) typing.keepers.add(live);
+  countHeard(typing, stroke);
   if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
   typing.composingSince = COMPOSING.test(stroke.key) ? performance.now() : undefined;
   if (isUnderWay) return;
@@ -114,6 +124,10 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   }
   // A late one follows the others. From the frame page the engine would never bring it to its view.
   receiveTyping(at === 'view' && last?.state.current.focused ? last : live).catch(ignoreGone);
+}
+
+function countHeard({ heard }: TypingAhead, { frame, stray }: StrayKey): void {
+  if (frame && stray) heard.set(frame, stray);
 }
 
 /** Notes that a view has the keyboard now. What was typed for whoever gets it next belongs there. */
@@ -149,9 +163,13 @@ function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): v
 
 /** Gives back what was typed while `from` had the keyboard for a moment. What comes now waits until that is through. */
 export async function returnCaught(from: LiveView, to: LiveView, caught: readonly StrayKey[]): Promise<void> {
-  const { strokes, keepers } = typingIn(to);
-  keepers.set(from, Math.max(0, ...caught.map(({ stray = 0 }) => stray)));
-  for (const stroke of caught) if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
+  const typing = typingIn(to);
+  typing.keepers.add(from);
+  for (const frame of from.frames.all) typing.heard.delete(frame);
+  for (const stroke of caught) {
+    countHeard(typing, stroke);
+    if (canBeRepeated(stroke)) insertInOrder(typing.strokes, stroke);
+  }
   await ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
   // It may still count as the one that has it.
   await to.view.focus().catch(ignoreGone);
@@ -208,7 +226,7 @@ export async function receiveTyping(
   const isLatest = typing.receivers.begin();
   typing.receiver = live;
   lastReceivers.set(live.own, live);
-  if (!typing.keepers.has(live)) typing.keepers.set(live, 0);
+  typing.keepers.add(live);
   // A page that gets ready is at work. Without an answer it keeps no keys yet, and would have the latest ones first.
   const patience = ready && KEYBOARD_LIMIT_MS.within;
   await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within), patience);
@@ -242,7 +260,7 @@ export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<voi
   return async () => {
     const { strokes, keepers } = typing;
     try {
-      for (const live of keepers.keys()) if (!(await release(typing, live))) await release(typing, live);
+      for (const live of keepers) if (!(await release(typing, live))) await release(typing, live);
       await link.call(() => {});
       await pressAll();
     } finally {
@@ -273,7 +291,7 @@ async function keepUntil<Result>(
 }
 
 function sourceOf({ source, keepers }: TypingAhead, otherwise: LiveView): LiveView {
-  const [first = otherwise] = keepers.keys();
+  const [first = otherwise] = keepers;
   return source ?? first;
 }
 
@@ -286,7 +304,7 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
     let isOver = false;
     while (!isOver) {
       // What the other pages have yet to tell may have been typed first. Asked once more, all they kept is known.
-      const others = [...keepers.keys()].filter((live) => live !== to);
+      const others = [...keepers].filter((live) => live !== to);
       for (const live of others)
         if ((await release(typing, live)) || (await release(typing, live))) keepers.delete(live);
       await Promise.all([hearFramePage(), to.awaitsDocument || ask(to, 'true')]);
@@ -323,12 +341,12 @@ async function untilComposed(typing: TypingAhead): Promise<void> {
 
 /** Lets a page's kept keys go. False when it has kept more than are known here. */
 async function release(
-  { keepers }: TypingAhead,
+  { heard }: TypingAhead,
   live: LiveView,
   timeoutMs = TELLING_LIMIT_MS,
 ): Promise<boolean> {
   // A page whose next document is on the way would answer only then.
-  return live.awaitsDocument || ask(live, releaseKeysProgram(keepers.get(live) ?? 0), timeoutMs);
+  return live.awaitsDocument || ask(live, (frame) => releaseKeysProgram(heard.get(frame) ?? 0), timeoutMs);
 }
 
 const mayLeadOn = ({ key, control, alt, meta }: KeyStroke) =>
@@ -338,9 +356,15 @@ const mayLeadOn = ({ key, control, alt, meta }: KeyStroke) =>
 const AFTER_PAGE = 'new Promise((resolve) => setTimeout(resolve, 0, true))';
 
 /** Runs it in all frames. False when one says no; one that says nothing doesn't object. */
-async function ask(live: LiveView, program: string, timeoutMs = PATIENCE_MS): Promise<boolean> {
+async function ask(
+  live: LiveView,
+  program: string | ((frame: Frame) => string),
+  timeoutMs = PATIENCE_MS,
+): Promise<boolean> {
   const answers = live.frames.all.map((frame) =>
-    frame.evaluate(program, { timeoutMs }).catch(() => undefined),
+    frame
+      .evaluate(typeof program === 'string' ? program : program(frame), { timeoutMs })
+      .catch(() => undefined),
   );
   return !(await Promise.all(answers)).includes(false);
 }

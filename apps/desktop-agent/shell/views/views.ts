@@ -75,14 +75,14 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     live?.own.escapedKeys.seen(press);
     if (live) noteKey(live.own.window, press);
     if (live && press.stray) {
-      if (goesOnAtOnce(live, press)) live.events.emit('key', { ...press, taken: true });
-      else hearStrayKey(live, press, 'view');
+      if (goesOnAtOnce(live, frame, press)) live.events.emit('key', { ...press, taken: true });
+      else hearStrayKey(live, { ...press, frame }, 'view');
       return;
     }
     const isOutdated = live && isLeftTab(live) && (press.pressedAt ?? Infinity) < live.lostAt;
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
     if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
-    if (live && press.leadsAway) beginTypingAhead(live, press);
+    if (live && press.leadsAway) beginTypingAhead(live, frame, press);
     live?.events.emit('pressed', undefined);
     // Automation works in tabs alone. What it presses there is no wish of a person who has the keyboard elsewhere.
     const isPersons = !press.isOfLoan || live?.view === live?.own.window.page;
