@@ -46,12 +46,15 @@ test('a lazy window is made once for all callers, and anew after a load that fai
     expect(window).toBe(loading);
 });
 
-test('the page is not told that the keyboard has left it for the instant in which an agent types elsewhere', () => {
+test('the page is told that the keyboard has left it when a tab has it, not while an agent types elsewhere or a question is open', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const events = createEmitter<Pick<ViewEvents, 'focus' | 'blur'>>();
   const state = { focused: true };
-  const window = Object.assign(fakeWindow(), { page: { on: events.on, state } as unknown as PageView });
+  const tab = { state: { focused: false } } as { state: { focused: boolean } } & PageView;
+  const page = { on: events.on, state } as unknown as PageView;
+  const window = Object.assign(fakeWindow(), { page, views: [page, tab] });
+  Object.assign(window.state, { focused: true });
   const told: boolean[] = [];
   publishWindowState(window, {
     pushToPage: (...sent: readonly unknown[]) =>
@@ -68,5 +71,8 @@ test('the page is not told that the keyboard has left it for the instant in whic
   }
   expect(told).not.toContain(false);
   move(false, 1000);
+  expect(told).not.toContain(false);
+  Object.assign(tab.state, { focused: true });
+  vi.advanceTimersByTime(1000);
   expect(told.at(-1)).toBe(false);
 });

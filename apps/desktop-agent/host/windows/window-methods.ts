@@ -89,10 +89,17 @@ export function publishWindowState(window: ShellWindow, events: Pick<HostEvents,
   };
   for (const change of ['full-screen', 'focus', 'blur'] as const) window.on(change, publish);
   window.page.on('focus', publish);
-  window.page.on('blur', () => {
+  window.page.on('blur', leave);
+
+  function leave(): void {
     clearTimeout(leaving);
-    leaving = setTimeout(publish, LENT_MS);
-  });
+    leaving = setTimeout(() => (isWithNobody() ? leave() : publish()), LENT_MS);
+  }
+
+  /** As while a question is open. The page may get it back then, and whoever writes there goes on. */
+  function isWithNobody(): boolean {
+    return window.state.focused && !window.views.some(({ state }) => state.focused);
+  }
 }
 
 function windowStateOf(window: ShellWindow | undefined): WindowStateMessage {
