@@ -22,6 +22,8 @@ export interface AppContract extends AreaContract {
     uiPreferenceChanged: { readonly key: UiPreferenceKey; readonly value: string | null };
     /** Something that the person should know, in one sentence. */
     notice: string;
+    /** One that can wait until no other is on view. */
+    laterNotice: string;
   };
   routes: {
     'GET /api/status': { result: RuntimeStatus };

@@ -168,7 +168,7 @@ export function createHost(
     showError,
   });
 
-  const returnNotice = createReturnNotice(showNotice);
+  const returnNotice = createReturnNotice((notice) => showNotice(notice, 'orvan-window:later-notice'));
   const restart = connectRuntime(host, allAreas(), returnNotice.tell);
   processes.frontend.onNavigationReady(createDamageNotices(showNotice));
   processes.frontend.onNavigationReady(returnNotice.tell);
@@ -187,10 +187,13 @@ export function createHost(
   for (const area of allAreas()) area.connect?.();
 
   /** False while no window's page can show it. */
-  function showNotice(notice: string): boolean {
+  function showNotice(
+    notice: string,
+    channel: 'orvan-window:notice' | 'orvan-window:later-notice' = 'orvan-window:notice',
+  ): boolean {
     const window = areas.windows.workspace.current;
     if (!window || !processes.frontend.isNavigationReady(window)) return false;
-    bridge.events.pushToWindow(window, 'orvan-window:notice', notice);
+    bridge.events.pushToWindow(window, channel, notice);
     return true;
   }
 

@@ -3,9 +3,14 @@ import { feature } from '../feature.ts';
 
 /** Shows what the host has to tell. It waits for the first screen, whose own notices would take its place. */
 export function showHostNotices(): Disposer {
-  const stop = window.orvanBrowser?.onNotice?.(async (notice) => {
-    await window.OrvanShellPresentation.ready;
-    feature('toast').show(notice);
-  });
-  return () => stop?.();
+  const host = window.orvanBrowser;
+  const { ready } = window.OrvanShellPresentation;
+  const stop = host?.onNotice?.((notice) => void ready.then(() => feature('toast').show(notice)));
+  const stopLater = host?.onLaterNotice?.(
+    (notice) => void ready.then(() => feature('toast').showLater(notice)),
+  );
+  return () => {
+    stop?.();
+    stopLater?.();
+  };
 }

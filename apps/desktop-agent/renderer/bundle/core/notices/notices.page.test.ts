@@ -38,6 +38,22 @@ test('a long message is cut, and Dismiss ends it', () => {
   expect(root.childElementCount).toBe(0);
 });
 
+test('a notice that can wait covers none, and comes back when one has covered it', () => {
+  const root = document.createElement('div');
+  const toast = createToast(root);
+  toast.show('Your form may have been sent');
+  toast.showLater(`The browser had to restart ${'.'.repeat(240)}`);
+  expect(root.textContent).toBe('Your form may have been sent');
+  vi.advanceTimersByTime(6_000);
+  expect(root.textContent).toMatch(/^The browser/);
+  toast.show('Copied');
+  expect(root.textContent).toBe('Copied');
+  vi.advanceTimersByTime(6_000);
+  expect(root.textContent).toMatch(/^The browser/);
+  vi.advanceTimersByTime(6_000);
+  expect(root.childElementCount).toBe(0);
+});
+
 test('the status line reads back what was announced', () => {
   const root = document.createElement('div');
   const { announce, control } = createAnnouncements(root);

@@ -20,6 +20,8 @@ const LONGEST_MESSAGE = 240;
 export function createToastStore({ onChange, hideDelay = 6_000, timers = globalThis }: ToastStoreOptions) {
   let state: ToastState = Object.freeze({ message: '', id: 0 });
   let timer: unknown;
+  /** Still to be read, as soon as nothing else is on view. */
+  let later = '';
 
   function publish(message: string, id: number): void {
     state = Object.freeze({ message, id });
@@ -27,17 +29,29 @@ export function createToastStore({ onChange, hideDelay = 6_000, timers = globalT
   }
 
   function show(message: unknown): void {
-    const text = typeof message === 'string' ? message.trim() : '';
+    const text = fitting(message);
     if (!text) return;
     timers.clearTimeout(timer as never);
-    publish(text.length > LONGEST_MESSAGE ? `${text.slice(0, LONGEST_MESSAGE - 1)}…` : text, state.id + 1);
+    publish(text, state.id + 1);
     timer = timers.setTimeout(dismiss, hideDelay);
+  }
+
+  function showLater(message: string): void {
+    later = fitting(message);
+    if (!state.message) show(later);
   }
 
   function dismiss(): void {
     timers.clearTimeout(timer as never);
+    if (state.message === later) later = '';
     if (state.message) publish('', state.id);
+    show(later);
   }
 
-  return Object.freeze({ show, dismiss, snapshot: () => state });
+  return Object.freeze({ show, showLater, dismiss, snapshot: () => state });
+}
+
+function fitting(message: unknown): string {
+  const text = typeof message === 'string' ? message.trim() : '';
+  return text.length > LONGEST_MESSAGE ? `${text.slice(0, LONGEST_MESSAGE - 1)}…` : text;
 }

@@ -9,7 +9,7 @@ export function createToast(root: Element | null): ToastFeature {
   const draw = ({ message, id }: ToastState) => {
     if (root) render(<ToastView key={id} message={message} onDismiss={dismiss} />, root);
   };
-  const { show, dismiss, snapshot } = createToastStore({ onChange: draw });
+  const { show, showLater, dismiss, snapshot } = createToastStore({ onChange: draw });
   draw(snapshot());
-  return { show, dismiss };
+  return { show, showLater, dismiss };
 }

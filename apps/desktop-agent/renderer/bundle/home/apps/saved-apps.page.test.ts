@@ -68,7 +68,7 @@ const tab = (url: string, more: Partial<PageListEntry> = {}) =>
   }) as PageListEntry;
 const sources = { apps: [gmail, wiki], pages: [], currentUrl: '' };
 
-const toast = registerFeature('toast', { show: vi.fn(), dismiss() {} });
+const toast = registerFeature('toast', { show: vi.fn(), dismiss() {}, showLater() {} });
 registerFeature('orvanDialog', {
   open: ({ onConfirm }: { onConfirm(answer: object): void }) => onConfirm({}),
   close() {},

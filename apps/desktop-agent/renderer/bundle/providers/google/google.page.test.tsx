@@ -14,7 +14,7 @@ const openAuthorizationUrl = vi.fn(async () => ({ ok: true }));
 const asked: unknown[] = [];
 const told: unknown[] = [];
 let status: object;
-registerFeature('toast', { show: (message) => void told.push(message), dismiss() {} });
+registerFeature('toast', { show: (message) => void told.push(message), dismiss() {}, showLater() {} });
 registerFeature('orvanDialog', {
   open({ detail, onConfirm }: { detail: string; onConfirm(answer: object): void }) {
     told.push(detail);
