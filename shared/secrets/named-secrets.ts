@@ -154,9 +154,13 @@ export const isTold = ({ word, before, after, between }: Candidate) =>
   (GOES_ON.test(between) && !PHONE_NUMBER.test(word));
 
 const AT_LOCK = new RegExp(`${ANY_LOCK}(?<!phone|handy)`, 'iu');
-/** In a search a code that opens nothing is what somebody wants to know about: "dishwasher code 4015". */
+const ON_DEVICE = /(?<!\p{L})(?<!my )i(?:phone|pad) code $/iu;
+/** In a search a code that opens nothing is what somebody wants to know about: "dishwasher code 4015", "iphone code 4013". */
 export const maskSearched = (text: string, mask: Mask): string =>
-  maskCandidates(text, mask, (one) => isTold(one) && (!isAnyCode(one.before) || AT_LOCK.test(one.before)));
+  maskCandidates(text, mask, (one) => {
+    const isAsked = ON_DEVICE.test(one.before) || (isAnyCode(one.before) && !AT_LOCK.test(one.before));
+    return isTold(one) && !isAsked;
+  });
 
 export function maskNamed(text: string, mask: Mask): string {
   let label = { text: '', end: -REACH, hasValue: false };

@@ -45,8 +45,10 @@ const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 export const NAMES = {
   phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
   password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])p\/?wd?(?![a-z\d])`,
+  /** May be a plain word. Of networks in general people tell other things: "the router code is JavaScript". */
+  wifi: `(?:wi-?fi|wlan)[ _-]?(?:${KEY}|code|pass(?=:| is ))|(?:${KEY}|code) (?:for|to|f(?:ü|ue)rs?) (?:(?:the|our|my|das) )?(?:wi-?fi|wlan)(?![a-z])`,
   /** Often digits alone, in groups as the router has them on its back. */
-  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code|pass(?=:| is ))|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|code (?:for|to|f(?:ü|ue)rs?) (?:(?:the|our|my|das) )?(?:wi-?fi|wlan)(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
+  network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4})(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
     '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|pre-?shared|vpn|setup|activation|product|windows|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
@@ -68,7 +70,7 @@ export const NAMES = {
 
 /** The names of what nobody but the person should read, also where no text introduces it, as a pattern. */
 export const SECRET_NAMES = [
-  ...[NAMES.phrase, NAMES.password, NAMES.network, NAMES.codes, NAMES.key, NAMES.digits],
+  ...[NAMES.phrase, NAMES.password, NAMES.wifi, NAMES.network, NAMES.codes, NAMES.key, NAMES.digits],
   'iban|(?:credit|debit|bank) ?card|card ?(?:number|no)(?![a-z])|(?<!limit der )kreditkarte(?!n)|kartennummer',
 ].join('|');
 

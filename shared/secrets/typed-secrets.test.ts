@@ -142,6 +142,7 @@ test.each([
   "The code for the wifi at grandma's is {rosebud}. The wifi password here is {monkey}, our wifi key: {dragon}",
   'Guest wifi is {sunflower}, door code {5512}, bed at 1930',
   'Wifi is free, door code {5512}. The wifi is called Lobby',
+  'The router code is JavaScript. Project Network Operations, key: NETOPS',
   'Send the password to my brother and tell him it is urgent',
   'The wifi is excellent, breakfast is at eight. The door is open from 0800',
 ])('an answer or a page tells only what it names: %j', (text) => {

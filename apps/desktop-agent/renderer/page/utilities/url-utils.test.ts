@@ -161,6 +161,8 @@ test('a search never carries a password or a local address typed into the addres
 
 test.each([
   ['dishwasher code 4015', 'dishwasher code 4015'],
+  ['iphone code 4013', 'iphone code 4013'],
+  ['my iphone code 4013', 'my iphone code'],
   ['golf fault code P0420', 'golf fault code P0420'],
   ['ps4 code CE-34878-0', 'ps4 code CE-34878-0'],
   ['ski pass 5400 yen or 6100', 'ski pass 5400 yen or 6100'],
