@@ -74,3 +74,30 @@ test('what has no name is told by what it says, and an id is known in any argume
     title: 'Kombi',
   });
 });
+
+test.each([
+  [
+    '| Id | What | Who | Paid |\n|---|---|---|---|\n| 14 | Bread | Lea | 3 |\n| 3 | Milk | Tom | 14 |',
+    'Bread; Lea; 3',
+  ],
+  ['Bread for Lea (id: 14)\nMilk, 14 bottles (id: 3)', 'Bread for Lea (id: 14)'],
+  ['14  Bread  Lea\n3  Milk  Tom', 'Bread; Lea'],
+  // Nobody knows which is meant, or the line says nothing more.
+  ['#14 Bread\n#14 Milk', ''],
+  ['Id: 14\nWhat: Bread', ''],
+  ['14.50 for bread\n14 May: milk\n114 | Tea', ''],
+])('in %j, 14 is %j', (result, apart) => {
+  const body = { id: 14, amount: 3 };
+  for (const said of [result, { result }, { text: result, structuredContent: {} }]) {
+    const transcript = [{ tool: 'list', arguments: {}, result: said }];
+    expect(namesOfIds(body, transcript)).toEqual(apart ? [{ id: '14', name: '', apart }] : []);
+    const line = result.split('\n').find((one) => /\b14\b.*Bread|Bread.*\b14\b/.test(one));
+    expect(recordsBefore(body, transcript)).toEqual(apart ? [line] : []);
+  }
+});
+
+test('a line that was read again counts as it stands now', () => {
+  const read = (result: string) => ({ tool: 'list', arguments: {}, result });
+  const transcript = [read('exp_14 Bread 3.00'), read('exp_14 Bread 4.00')];
+  expect(recordsBefore({ expense_id: 'exp_14' }, transcript)).toEqual(['exp_14 Bread 4.00']);
+});

@@ -1,9 +1,10 @@
 import { cutWords } from '#shared/ai/told-words.ts';
 import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { NamedId, Transcript } from '#shared/providers/plan.ts';
 import { argumentLabel, shownArguments } from '../../../turns/approvals/shown-arguments.ts';
-import { redactSensitiveFields } from './arguments.ts';
-import { dataOfEntry } from './results.ts';
+import { providerCallKey, redactSensitiveFields } from './arguments.ts';
+import { dataOfEntry, isErrorEntry } from './results.ts';
 
 const MAX_DEPTH = 6;
 const LONGEST_NAME = 100;
@@ -17,6 +18,7 @@ const MOST_COMPARED = 50;
 const ID = /(?:^| )(?:id|key|uuid|number|ref|reference)s?$/i;
 /** "k2" in `car`: other words and numbers may be an id only by chance. */
 const LOOKS_LIKE_ID = /^(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
+const ID_WORD = '(?:id|key|uuid|number|no|nr|ref|reference)';
 const OWN_IDS = ['id', 'key', 'uuid', 'number', 'ref', 'reference'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
 
@@ -30,6 +32,7 @@ export function namesOfIds(
   before: readonly NamedId[] = [],
 ): readonly NamedId[] {
   const told = recordsIn(transcript.map(dataOfEntry));
+  const texts = textsIn(transcript);
   const all: [id: unknown, member: string][] = [];
   mapIds(body, (...id) => all.push(id));
   const ids = all.slice(0, MOST_IDS);
@@ -43,7 +46,8 @@ export function namesOfIds(
     if (known || meant.length > 0) return known ?? [];
     // A page of a list has a number, too.
     const isRecordOfId = (record: JsonRecord) => member === 'number' || !isSame(record.number, id);
-    return nameless(id, own.filter(isRecordOfId), told) ?? [];
+    const line = own.length === 0 && isIdMember(member) ? lineOf(id, texts) : '';
+    return nameless(id, own.filter(isRecordOfId), told) ?? namedByLine(id, line) ?? [];
   });
 }
 
@@ -89,6 +93,11 @@ function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRe
   return apart ? { id: String(id), name: '', apart } : undefined;
 }
 
+function namedByLine(id: unknown, line: string): NamedId | undefined {
+  const cells = line.split(/\s*[|\t]\s*|\s{2,}/).filter((cell) => cell && !isSame(cell, id));
+  return line ? { id: String(id), name: '', apart: cutWords(cells.join('; '), LONGEST_NAME) } : undefined;
+}
+
 /** Records of one kind begin alike. */
 const kindOf = (record: JsonRecord) => Object.keys(record).slice(0, 2).join(' ');
 
@@ -132,19 +141,49 @@ function recordsIn(told: readonly unknown[]): JsonRecord[] {
   return found;
 }
 
+/** What apps have answered in words, such as a table. The same call, made again, tells how it stands. */
+function textsIn(transcript: Transcript): string[] {
+  const texts = transcript.flatMap((entry) => {
+    const { structuredContent = entry.result, text } = membersOf(entry.result);
+    // Servers put a mere text into a record, under this name.
+    const said = text ?? membersOf(structuredContent).result ?? structuredContent;
+    const isText = typeof said === 'string' && !isErrorEntry(entry) && parseJson(said) === undefined;
+    return isText ? [[providerCallKey(entry), said] as const] : [];
+  });
+  return [...new Map(texts).values()];
+}
+
+/**
+ * The one line that tells of a record, as it stands. A mere number may be an amount or a day: it is an id only where it
+ * begins a line, or is called one.
+ */
+function lineOf(id: unknown, texts: readonly string[]): string {
+  const word = String.raw`(?<![\w.-])${RegExp.escape(String(id))}(?![\w-]|[.,]\d)`;
+  const first = String.raw`^[|*\s[(#-]*${word}(?=[\])*]|\s*[|:,;\t–]|\s+-\s|\s{2})`;
+  const called = String.raw`(?:#|\b${ID_WORD}\b\W{0,4})${word}`;
+  const told = new RegExp(/^\d+$/.test(String(id)) ? `${first}|${called}` : word, 'i');
+  const alone = new RegExp(String.raw`^\W*(?:[\w ]*${ID_WORD})?\W*${word}\W*$`, 'i');
+  const lines = texts.flatMap((text) => text.split('\n')).map((line) => line.trim());
+  const [line = '', ...others] = new Set(lines.filter((line) => told.test(line)));
+  return others.length > 0 || alone.test(line) ? '' : line;
+}
+
 /**
  * The records whose ids a call names, as the app told them before it, each as JSON. Whoever wants one back that was
  * deleted or changed can have it only from this.
  */
 export function recordsBefore(body: unknown, transcript: Transcript = []): string[] {
   const told = recordsIn(transcript.map(dataOfEntry));
+  const texts = textsIn(transcript);
   let room = ROOM_FOR_RECORDS;
   const records = namesOfIds(body, transcript).flatMap(({ id }) => {
     // A list tells less of each than the record itself, and what was read last is true.
     const [known] = recordsOf(id, OWN_IDS, told)
       .toReversed()
       .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
-    return known ? recordInShort(membersOf(redactSensitiveFields(known))) : [];
+    return known
+      ? recordInShort(membersOf(redactSensitiveFields(known)))
+      : cutWords(lineOf(id, texts), LONGEST_RECORD) || [];
   });
   return [...new Set(records)].filter(({ length }) => {
     room -= length;
