@@ -49,10 +49,6 @@ export function editDraft(opened: PersonalAgentDraft) {
       const shown = pick(before, names) as Fields;
       return names.length > 0 ? { draftId: draft.id, profile, shown } : null;
     },
-    /** What the person sees of their own text is all of it: what was changed meanwhile doesn't come into it any more. */
-    hold(): void {
-      before = pick(draft.profile, fields()) as Fields;
-    },
     written(profile: Fields): void {
       before = { ...before, ...profile };
     },

@@ -44,11 +44,12 @@ function openStore(answers: Record<string, unknown> = {}, confirms = true) {
 }
 
 test('only what was typed in this window is written before a save', async () => {
+  const written = { ...draft, updatedAt: '2', profile: { ...profile, name: 'Spanish tutor' } };
   const { store, page, sent } = openStore({
-    '/api/personal-agents/draft/update': { draft },
+    '/api/personal-agents/draft/update': { draft: written },
     '/api/personal-agents/save': { agent },
   });
-  await store.open(draft as never);
+  await store.open({ ...draft, updatedAt: '1' } as never);
   store.update({ name: 'Spanish tutor' }, profile);
   await store.save();
   expect(sent('/api/personal-agents/draft/update')).toEqual([
@@ -103,14 +104,14 @@ test('a field shows what is typed until it is left, and then what was changed me
   ]);
 });
 
-test('what is saved of a field that the person is still in is what they see there', async () => {
+test('a field that was changed meanwhile is saved only once the person sees both', async () => {
   const withPromise = (description: string, updatedAt: string) => ({
     ...draft,
     updatedAt,
     messages: [{ role: 'assistant', text: 'Changed.' }],
     profile: { ...profile, description },
   });
-  const written = [withPromise('Brews tea. Tells how long.', '3'), withPromise('Brews tea.', '4')];
+  const written = [withPromise('Brews tea. Tells how long.', '3')];
   const { store, sent } = openStore({
     '/api/personal-agents/draft/update': () => ({ draft: written.shift() }),
     '/api/personal-agents/draft/turn': { draft: withPromise('Tells how long.', '2') },
@@ -120,12 +121,12 @@ test('what is saved of a field that the person is still in is what they see ther
   const turn = store.turn('Say how long');
   store.update({ description: 'Brews tea.' }, profile);
   await turn;
-  await vi.waitFor(() => expect(written).toHaveLength(1));
+  await expect(store.save()).rejects.toThrow('Now you see both');
+  expect(store.snapshot().activeDraft?.profile.description).toBe('Brews tea. Tells how long.');
+  expect(sent('/api/personal-agents/save')).toEqual([]);
   await store.save();
-  expect(sent('/api/personal-agents/draft/update').at(-1)).toMatchObject({
-    profile: { description: 'Brews tea.' },
-    shown: { description: 'Brews tea. Tells how long.' },
-  });
+  expect(sent('/api/personal-agents/save')).toEqual([{ draftId: 'draft-1' }]);
+  expect(sent('/api/personal-agents/draft/update')).toHaveLength(1);
 });
 
 test('nobody can save while the Agent Builder answers: what it changes would be saved unseen', async () => {

@@ -29,6 +29,8 @@ const STARTING = 'Personal agents are still starting.';
 const FAILED = 'Personal agent request failed.';
 const DRAFT_GONE = 'This agent draft is no longer available.';
 const DRAFT_DISCARDED = 'This draft was discarded elsewhere. What you type here is not saved any more.';
+const CHANGED_MEANWHILE =
+  'What you typed was changed elsewhere, too. Now you see both: look at it, then save again.';
 const CHECKING: PublisherIdentity = { status: 'loading', verified: false, primaryEmail: '' };
 
 /** No more than this much typing is lost with a page that dies. */
@@ -167,10 +169,9 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   };
 
   /** Only what the person has typed is written, and what they typed it over: the rest may have been changed elsewhere. */
-  function writeTyped({ asShown = false } = {}): Promise<void> {
+  function writeTyped(): Promise<void> {
     const own = edited;
     return queueTyped(async () => {
-      if (asShown) own?.hold();
       const changes = own?.changes();
       if (!own || !changes) return;
       const draft = await writeFields(changes).catch((reason) => writeAfterSave(changes, reason));
@@ -364,7 +365,11 @@ export function createPersonalAgents(): PersonalAgentsFeature {
       isSaving = true;
       return runBusy('The agent could not be saved', async () => {
         const { agent, draftId } = await queueOperation(async () => {
-          await writeTyped({ asShown: true });
+          await writeTyped();
+          if (edited && edited.changedMeanwhile().length > 0) {
+            feature.leave();
+            throw new Error(CHANGED_MEANWHILE);
+          }
           const body = { draftId: activeDraft().id };
           return {
             ...body,
