@@ -114,7 +114,7 @@ export async function prepareWordpressPublish(
   const blog = (await blogs.getMeantConnection(named)) ?? (await blogs.getConnectedAnew(named));
   if (!blog) {
     return disconnected(
-      named && !isRandomUuid(named)
+      named && !isRandomUuid(named) && (await blogs.listWordpressConnections()).length > 0
         ? `“${named}” is none of your connected blogs, or more than one. Connect it under this name in Connections, or name another one in the instructions of the automation.`
         : 'Connect the destination blog in Connections and choose its connection ID.',
     );
@@ -191,6 +191,7 @@ export async function executeWordpressPublish(
     integration: 'wordpress',
     state: 'setup_required',
     requestedStatus: inputs.status,
+    refused: blog.descriptor.id,
   };
   return { ...done, reason: 'provider_connection_required', provider: 'WordPress', nativeSetup };
 }

@@ -148,6 +148,7 @@ test('a post whose reply was lost is never made again, and one that was refused 
   expect(await publish(draft)).toMatchObject({
     reason: 'provider_connection_required',
     provider: 'WordPress',
+    nativeSetup: { refused: plan.connectionId },
   });
   expect(await publish(draft)).toMatchObject({ ok: true });
 });

@@ -74,6 +74,7 @@ export function ConnectionSetupCard({ action, renderAction }: ConnectionSetupCar
         <WordpressBlogChoice
           owner={owner}
           requestedStatus={setup.requestedStatus}
+          refused={setup.refused}
           isBusy={isBusy}
           isCurrent={() => host?.isCurrent(owner, surface) ?? false}
           perform={perform}

@@ -145,6 +145,7 @@ export function connectServiceActions(
   const connectionSetup = {
     integration: textOf(native.integration),
     requestedStatus: native.requestedStatus ?? null,
+    refused: native.refused,
     label,
     owner: membersOf(execution.connectionSetup).owner ?? native.owner,
     steps: [],

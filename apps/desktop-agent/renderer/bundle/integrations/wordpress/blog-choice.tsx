@@ -16,6 +16,8 @@ export interface WordpressBlogChoiceProps {
   readonly owner: TurnOwner;
   /** What the request has said already. */
   readonly requestedStatus: unknown;
+  /** The id of the blog that has just turned its saved sign-in down. */
+  readonly refused?: unknown;
   readonly isBusy: boolean;
   readonly isCurrent: () => boolean;
   readonly perform: (work: () => unknown) => unknown;
@@ -31,15 +33,17 @@ const HOSTINGS = [
 
 /** Asks which blog a post is for, and whether it is to be public, before the post is reviewed. */
 export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
-  const { owner, requestedStatus, isBusy, isCurrent, perform, resume, renderAction } = props;
+  const { owner, requestedStatus, refused, isBusy, isCurrent, perform, resume, renderAction } = props;
   const asked = isOneOf(requestedStatus, STATUSES) ? requestedStatus : '';
   const choice = useConnectionSetupDraft(taskTurnDedupeKey('wordpress', 'selection', owner), {
     status: asked as string,
     hosting: '',
     selected: '',
   });
-  const { status, hosting, selected } = choice.values;
+  const { status, selected } = choice.values;
   const [blogs, setBlogs] = useState<readonly WordpressConnection[]>([]);
+  const refusing = blogs.find(({ id }) => id === refused);
+  const hosting = choice.values.hosting || (!selected && refusing?.hosting) || '';
   const [error, setError] = useState('');
 
   async function load(): Promise<void> {
@@ -76,6 +80,7 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
     status: chosenStatus,
   } as const;
   const isHosted = hosting === 'wordpress_com';
+  const another = blogs.length > 0 ? 'Or connect another blog:' : 'Where is your WordPress blog hosted?';
   return (
     <>
       <div className="connection-buttons">
@@ -83,7 +88,9 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
           <Choice
             key={id}
             label={label}
-            detail={siteUrl ?? siteId}
+            detail={[siteUrl ?? siteId, id === refused && 'refused the last sign-in']
+              .filter(Boolean)
+              .join(' – ')}
             isOn={id === selected}
             disabled={isBusy}
             onClick={() => choice.update({ selected: id, hosting: '' })}
@@ -98,7 +105,7 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
           </Button>
         </>
       )}
-      <p>{blogs.length > 0 ? 'Or connect another blog:' : 'Where is your WordPress blog hosted?'}</p>
+      <p>{refusing ? `Connect ${refusing.label} again, or another blog:` : another}</p>
       <div className="connection-buttons">
         {HOSTINGS.map(([value, label, detail]) => (
           <Choice
@@ -113,6 +120,8 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
       </div>
       {hosting === 'self_hosted' && (
         <WordpressConnectionForm
+          key={refusing?.id}
+          initialFields={refusing}
           disabled={isBusy}
           draftScope={taskTurnDedupeKey('wordpress', 'site', owner)}
           onConnected={connected}

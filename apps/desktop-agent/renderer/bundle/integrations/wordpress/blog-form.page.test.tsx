@@ -54,3 +54,33 @@ test('the Connections page, open in another tab, hears of a blog that is connect
   );
   await vi.waitFor(() => expect(notifyConnectionsChanged).toHaveBeenCalledOnce());
 });
+
+test('a blog that has turned its password down asks for a new one, with its name and address filled in', async () => {
+  const old = { id: 'old', label: 'Bakery', hosting: 'self_hosted', siteUrl: 'https://bakery.test' };
+  const other = { id: 'other', label: 'Notes', hosting: 'self_hosted', siteUrl: 'https://notes.test' };
+  vi.stubGlobal('orvanBrowser', { readUnsentFields: async () => ({ fields: {} }) });
+  vi.stubGlobal('OrvanApi', { json: async () => ({ connections: [old, other] }) });
+  const work = {
+    isBusy: false,
+    isCurrent: () => true,
+    perform: () => {},
+    resume: () => {},
+    renderAction: () => null,
+  };
+  const typed = () => [...document.querySelectorAll('input')].map(({ value }) => value);
+  for (const [refused, fields] of [
+    [undefined, []],
+    ['old', ['Bakery', 'https://bakery.test', '', '']],
+  ] as const) {
+    const owner = { taskId: 'task', turnId: `refused by ${refused}` };
+    const choice = <WordpressBlogChoice {...work} owner={owner} requestedStatus="draft" refused={refused} />;
+    await act(() => render(null, document.body));
+    await act(() => render(choice, document.body));
+    await vi.waitFor(() => expect(document.body.textContent).toContain('Notes'));
+    expect(typed()).toEqual(fields);
+  }
+  // Its owner may have let the person in again meanwhile.
+  await act(() => document.querySelector('button')?.click());
+  expect(typed()).toEqual([]);
+  expect(document.body.textContent).toContain('Continue to review');
+});
