@@ -31,6 +31,9 @@ test('who presses "Save agent" has not left the field, so nothing unseen comes i
     field?.dispatchEvent(new FocusEvent('focusout', { bubbles: true, relatedTarget }));
     return onLeave.mock.calls.length;
   };
+  // The draft still lacks all, so "Save agent" is out of use, as it is while it saves.
+  const save = document.querySelector('[type=submit]');
+  save?.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
   expect([turnTo('Save agent'), turnTo('Preview')]).toEqual([0, 1]);
 });
 

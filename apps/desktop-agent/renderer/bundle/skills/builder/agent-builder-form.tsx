@@ -62,9 +62,13 @@ export function AgentBuilderForm({
     void actions.onSave().catch(ignore);
   }
 
-  /** Whoever turns to "Save agent" saves what they see: nothing comes into the field by that. */
-  function leave({ relatedTarget }: FocusEvent): void {
-    if ((relatedTarget as Partial<HTMLButtonElement> | null)?.type !== 'submit') actions.onLeave();
+  /**
+   * Whoever turns to "Save agent" saves what they see: nothing comes into the field by that. Nor when the pressed button
+   * loses the keyboard, as it is out of use while the agent is saved.
+   */
+  function leave({ target, relatedTarget }: FocusEvent): void {
+    const turnsToSave = (relatedTarget as Partial<HTMLButtonElement> | null)?.type === 'submit';
+    if (!turnsToSave && !(target as Partial<HTMLButtonElement>).disabled) actions.onLeave();
   }
 
   const textField = (name: TextField, label: string, placeholder: string, rows?: number) => (
