@@ -859,6 +859,64 @@ test('words take the place of nothing that waits', () => {
   expect(written('Drops on the pane,\nagain and again')).not.toContain('still as it was shown');
 });
 
+test.each<[string, string, JsonRecord?]>([
+  ['Should I send this email?', 'ready'],
+  ['Is that okay, or do you want to change anything?', 'ready'],
+  ['Soll ich sie senden?', 'ready'],
+  ['Which Eva do you mean?', 'needs_input'],
+  ['Do you know Tom’s address?', 'needs_input'],
+  ['Today or on Monday?', 'needs_input'],
+  ['Should I send it?', 'needs_input', { subject: '', body: '' }],
+])('beside a whole mail, which its review shows, "%s" leaves it %s', (question, status, lacks) => {
+  const input = { recipient: 'eva@a.test', subject: 'Bus', body: 'It leaves at 6.', ...lacks };
+  expect(plan({ steps: [{ action: 'send_email', input }], question })).toMatchObject({ status });
+});
+
+test('what is asked again after a yes is not asked a third time', () => {
+  const question = 'Shall I look at the new or the old page?';
+  const conversationMessages = [{ role: 'assistant', text: question }];
+  const after = (message: string) => ({ ...everything, message, conversationMessages });
+  expect(plan({ steps: [browse], question }, after('ok'))).toMatchObject({ status: 'ready' });
+  expect(plan({ steps: [browse], question }, after('Hm'))).toMatchObject({ status: 'needs_input' });
+});
+
+test.each([
+  ['6, not 5', 'continue_pending'],
+  ['No, at 6', 'continue_pending'],
+  ['Tell her that the bus leaves at 6', 'new_task'],
+])(
+  '"%s": the corrected mail is shown, and the wrong one does not wait behind a question (%s)',
+  (message, relationship) => {
+    const mail = (hour: number) => ({
+      recipient: 'eva@a.test',
+      subject: `The bus leaves at ${hour}`,
+      body: `At ${hour}.`,
+    });
+    const facts = { ...everything, message, pendingTask: { action: 'send_email', ...mail(5) } };
+    const reply = { steps: [{ action: 'send_email', input: mail(6) }], question: 'Shall I send it?' };
+    const fault = unfit(reply, facts);
+    expect(fault.message).toContain('relationship is missing');
+    const { result } = plannerFor(facts).finish(membersOf(fault.insisted), facts);
+    expect(result).toMatchObject({ data: { status: 'ready', relationship, task: mail(6) } });
+    // Nor behind one that has to be answered.
+    const isAsked = { status: 'needs_input', relationship };
+    expect(plan({ ...reply, question: 'Which bus?' }, facts)).toMatchObject(isAsked);
+  },
+);
+
+test('another text for the file that waits takes its place, also when the model never tells', () => {
+  const pendingTask = { action: 'create_workspace_file', path: '/srv/a.txt', content: 'Open from 8' };
+  const facts = { ...everything, message: 'that’s english. german please', pendingTask };
+  const { insisted } = unfit({ steps: [save('Ab 8 Uhr')], question: 'Is that okay?' }, facts);
+  expect(insisted).toMatchObject({ relationship: 'continue_pending' });
+});
+
+test('beside a page, too, nothing is claimed in place of the step that does it', () => {
+  const facts = { ...everything, activePageContext: { title: 'Advert' }, message: 'put it in then' };
+  const claim = { answer: 'Done! I put the new text into the form.' };
+  expect(unfit(claim, facts)).toMatchObject({ message: expect.stringContaining('nothing was') });
+});
+
 test('a step like the one that waits must say whether it takes its place', () => {
   const waiting = { ...everything, pendingTask: { action: browse.action } };
   expect(() => plan({ steps: [browse] }, waiting)).toThrow('relationship is missing');

@@ -20,7 +20,7 @@ import {
   validateTaskPlan,
 } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
-import { type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
+import { ACTION_DEFINITIONS, type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
@@ -68,7 +68,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { asOne, isCorrection, isSameByProgram, isSameThing } from './same-thing.ts';
+import { asOne, isCorrection, isSameByProgram, isSameFile, isSameThing } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -118,7 +118,11 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
       savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
     }),
     mayQuote: true,
-    withoutJson: () => LONG_ANSWER.reply,
+    withoutJson: (words) => {
+      // Beside a page an answer is no member, and would be dropped with what it claims.
+      if (claimsDeed(words, facts)) throw new UnfitReply(NOTHING_DONE, LONG_ANSWER.reply);
+      return LONG_ANSWER.reply;
+    },
     finish: (plan) => finishPlan(plan, facts, actions, question.personalAgentProfile),
   });
 }
@@ -280,6 +284,8 @@ const LONG_ANSWER: Example<Plan> = {
   reply: { steps: [{ action: ANSWER }] },
 };
 
+const NOTHING_DONE = `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted. What was sent or done before stays so: tell them, when they want it undone.`;
+
 const EXAMPLES: readonly Example<Plan>[] = [
   { given: '"What is the capital of Peru?"', reply: { answer: 'The capital of Peru is Lima.' } },
   {
@@ -388,7 +394,10 @@ function finishPlan(
   actions: readonly GuidedAction[],
   person: unknown,
 ): PlanResult {
-  const told = withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written);
+  const told = withoutNeedlessQuestion(
+    withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written),
+    facts,
+  );
   const plan: Plan = repeatsWaiting(told, facts)
     ? { ...told, relationship: 'continue_pending' }
     : withoutOthers(told, facts);
@@ -492,7 +501,7 @@ function finishPlan(
   if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
     const { answer: _, ...others } = written;
     throw new UnfitReply(
-      `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted. What was sent or done before stays so: tell them, when they want it undone.`,
+      NOTHING_DONE,
       // It may be what the person wants to read. If not, they are told behind it that nothing was done.
       { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
     );
@@ -527,7 +536,10 @@ function finishPlan(
     }
     throw new UnfitReply(
       `relationship ${plan.relationship ? 'does not tell it' : 'is missing'}. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?`,
-      { ...plan, relationship: 'new_task' } satisfies Plan,
+      {
+        ...plan,
+        relationship: correctsWaiting(steps, facts) ? 'continue_pending' : 'new_task',
+      } satisfies Plan,
     );
   }
   const { waitingId: dropped } = isQuestion ? {} : (droppedStep(plan, steps, facts) ?? {});
@@ -759,9 +771,11 @@ function seemsToChange(answer: string, { message, pendingTask, ...facts }: Facts
   return isShown && !isPlainYes(said) && seemsToChangeWaiting(answer, said, JSON.stringify(pendingTask));
 }
 
-function isAskedLast({ conversationMessages }: Facts): boolean {
+const isAskedLast = (facts: Facts): boolean => /[?？؟]\s*$/.test(lastSaid(facts));
+
+function lastSaid({ conversationMessages }: Facts): string {
   const said = listOf(conversationMessages).map(membersOf);
-  return /[?？؟]\s*$/.test(textOf(said.findLast(({ role }) => role === 'assistant')?.text));
+  return textOf(said.findLast(({ role }) => role === 'assistant')?.text);
 }
 
 const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
@@ -781,6 +795,14 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
     !refuses_pending &&
     waitingList(facts).some((task) => isOfKind(task) && !isBeside(steps, task, facts))
   );
+}
+
+/** "No, room 14", or another text for the same file: two of them can't both be wanted. */
+function correctsWaiting(steps: readonly Step[], facts: Facts): boolean {
+  const parts = waitingList(facts).flatMap(partsOf);
+  const isAnew = (step: Step, part: (typeof parts)[number]) =>
+    isSameThing(step, part) && (isCorrection(textOf(facts.message)) || isSameFile(step.input, part.input));
+  return steps.some((step) => parts.some((part) => isAnew(step, part)));
 }
 
 /**
@@ -850,7 +872,8 @@ function repeatsWaiting(plan: Plan, facts: Facts): boolean {
   const isMeant = relationship ? relationship === 'new_task' && isMail : question.trim() !== '';
   const [before, now] = [peopleOf(waiting), peopleOf(input)];
   const isAll = before.length > 0 && before.every((one) => now.includes(one));
-  return isMeant && isAll && (isMail ? input.subject === waiting.subject : input.title === waiting.title);
+  const isSame = isMail ? input.subject === waiting.subject : input.title === waiting.title;
+  return isMeant && isAll && (isSame || isCorrection(textOf(facts.message)));
 }
 
 /** What is still to be done of the longer task that the plan takes the place of. */
@@ -902,7 +925,36 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
 }
 
-const ASKS_FOR_ADDRESS = /\baddress\b|adresse?\b|direcci[oó]n|indirizzo|endereço|アドレス|\be-?mail\s*[?？]/i;
+/** "Which Eva?", "At what time?", "Do you know his address?", "Today or on Monday?": no yes or no tells that. */
+const ASKS_FOR_MORE =
+  /(?:^|[.!?,;:–—]\s*|(?<!\p{L})(?:and|to|at|for|from|in|on|by|with|und|an|für|um|mit|et|à|de|y|a|e|con) )(?:what|which|who\p{L}*|when|where|why|how|was|welche\p{L}*|we[rnm]|wann|wo\p{L}*|wie|quel\p{L}*|qui|quand|où|comment|combien|¿?(?:qué|cuál\p{L}*|quién\p{L}*|cuándo|dónde|cómo)|quale|chi|quando|dove|come)(?!\p{L})|(?<!\p{L})(?:do you (?:know|have)|(?:tell|give) me|or(?! (?:do|would|should|shall|is|are|not)(?!\p{L}))|oder(?= \p{L})|ou|o)(?!\p{L})|[何誰谁哪]|什么|いつ|どこ|どの/iu;
+
+/**
+ * The plan without a question that only asks for leave. What changes something is put before the person before it is
+ * done, and that asks them: behind a question they would not see it, and what it corrects could still be approved.
+ */
+function withoutNeedlessQuestion(plan: Plan, facts: Facts): Plan {
+  const { question = '', ...others } = plan;
+  const steps = stepsOf(plan, facts);
+  if (!question.trim() || isWords(steps) || !steps.every((step) => isWhole(step, facts))) return plan;
+  // Small models repeat their own last reply.
+  if (isPlainYes(textOf(facts.message)) && lastSaid(facts).includes(question.trim())) return others;
+  const asksForMore = ASKS_FOR_MORE.test(question) || ASKS_FOR_ADDRESS.test(question);
+  const isShown = steps.some((step) => effectOf(step) === 'state_change' || mayChange(step, facts));
+  return isShown && !asksForMore ? others : plan;
+}
+
+/** Whether a step has all that its action needs, with what it keeps of the one that waits. */
+function isWhole({ action, input = {} }: Step, facts: Facts): boolean {
+  // Work on a page or in a connected app needs no address.
+  if (action === BROWSE) return Boolean(input.description);
+  const waiting = waitingList(facts).findLast((task) => asOne(task.action) === asOne(action));
+  const known: JsonRecord = { ...waiting, ...withoutAbsent(input) };
+  return (ACTION_DEFINITIONS.get(action)?.requiredFields ?? []).every((name) => Boolean(known[name]));
+}
+
+const ASKS_FOR_ADDRESS =
+  /\baddress\b|adresse?\b|direcci[oó]n|indirizzo|endereço|アドレス|(?<!\bsend(?: \w+)? )\be-?mail\s*[?？]/i;
 
 /** "What is Joe's email?", when others are invited already. */
 function asksForGuest({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {

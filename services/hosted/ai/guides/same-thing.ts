@@ -30,9 +30,7 @@ export function isSameThing(step: Thing, waiting: Thing): boolean {
   const [site, siteBefore] = [now, before].map(siteOf);
   if (site && siteBefore) return site === siteBefore;
   if (now.path && before.path) {
-    return (
-      !now.content || nameOf(now) === nameOf(before) || isAlike(textOf(now.content), textOf(before.content))
-    );
+    return !now.content || isSameFile(now, before) || isAlike(textOf(now.content), textOf(before.content));
   }
   const [people, earlier] = [readersOf(now), readersOf(before)];
   if (earlier.some((one) => people.some((name) => one === name || one.startsWith(`${name}@`)))) return true;
@@ -63,6 +61,9 @@ const readersOf = (input: StepInput): string[] =>
     .map((one) => one.toLowerCase());
 
 const nameOf = ({ path }: StepInput) => textOf(path).split(/[\\/]/).at(-1);
+/** What waits has its path in full. */
+export const isSameFile = (now: StepInput = {}, before: StepInput = {}): boolean =>
+  Boolean(now.path) && nameOf(now) === nameOf(before);
 
 function siteOf({ url_or_query: url }: StepInput): string | undefined {
   const address = URL.parse(textOf(url));
@@ -85,10 +86,10 @@ function isAlike(now: string, before: string): boolean {
 }
 
 const CORRECTS =
-  /^\W*sorry(?!\p{L})|(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
+  /^\W*sorry(?!\p{L})|^\W*(?:\S+ ){0,2}\S+, (?:not|nicht|pas|no|non) (?:\S+ ?){1,3}$|(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
 /** "And tell Tom that we meet at five instead" */
 const ADDS = /^\W*(?:and|also|und|auch|et|aussi|y|también|e|anche)(?!\p{L})/iu;
 
-/** "No, mail it to Eva", "Save it as a file instead", "eva@a.test" */
+/** "No, mail it to Eva", "6, not 5", "Save it as a file instead", "eva@a.test" */
 export const isCorrection = (message: string): boolean =>
   beginsWithNo(message) || ONLY_ADDRESS.test(message) || (CORRECTS.test(message) && !ADDS.test(message));
