@@ -872,6 +872,16 @@ test.each<[string, string, JsonRecord?]>([
   expect(plan({ steps: [{ action: 'send_email', input }], question })).toMatchObject({ status });
 });
 
+test('a change in a connected app, which its review shows, does not wait behind "Is Tuesday okay?"', () => {
+  const mcpConnections = [{ id: '1', label: 'Postbox', domain: 'postbox.example' }];
+  const pendingTask = { action: browse.action, service: 'Postbox', description: 'Add: call the plumber' };
+  const input = { description: 'Add: call the plumber on Tuesday' };
+  const steps = [{ action: browse.action, service: 'Postbox', input, changes: true }];
+  const reply = { steps, relationship: 'continue_pending', question: 'Is Tuesday okay?' };
+  const facts = { ...everything, message: 'tuesday, sorry', mcpConnections, pendingTask };
+  expect(plan(reply, facts)).toMatchObject({ status: 'ready', relationship: 'continue_pending' });
+});
+
 test('what is asked again after a yes is not asked a third time', () => {
   const question = 'Shall I look at the new or the old page?';
   const conversationMessages = [{ role: 'assistant', text: question }];

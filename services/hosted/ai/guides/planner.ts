@@ -68,7 +68,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { asOne, isCorrection, isSameByProgram, isSameFile, isSameThing } from './same-thing.ts';
+import { asOne, correctsThis, isCorrection, isSameByProgram, isSameFile, isSameThing } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -801,7 +801,8 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
 function correctsWaiting(steps: readonly Step[], facts: Facts): boolean {
   const parts = waitingList(facts).flatMap(partsOf);
   const isAnew = (step: Step, part: (typeof parts)[number]) =>
-    isSameThing(step, part) && (isCorrection(textOf(facts.message)) || isSameFile(step.input, part.input));
+    isSameThing(step, part) &&
+    (correctsThis(textOf(facts.message), part.input) || isSameFile(step.input, part.input));
   return steps.some((step) => parts.some((part) => isAnew(step, part)));
 }
 
@@ -873,7 +874,7 @@ function repeatsWaiting(plan: Plan, facts: Facts): boolean {
   const [before, now] = [peopleOf(waiting), peopleOf(input)];
   const isAll = before.length > 0 && before.every((one) => now.includes(one));
   const isSame = isMail ? input.subject === waiting.subject : input.title === waiting.title;
-  return isMeant && isAll && (isSame || isCorrection(textOf(facts.message)));
+  return isMeant && isAll && (isSame || (!relationship && correctsThis(textOf(facts.message), waiting)));
 }
 
 /** What is still to be done of the longer task that the plan takes the place of. */

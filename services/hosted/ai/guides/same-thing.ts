@@ -86,10 +86,16 @@ function isAlike(now: string, before: string): boolean {
 }
 
 const CORRECTS =
-  /^\W*sorry(?!\p{L})|^\W*(?:\S+ ){0,2}\S+, (?:not|nicht|pas|no|non) (?:\S+ ?){1,3}$|(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
+  /^\W*sorry(?!\p{L})|(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
 /** "And tell Tom that we meet at five instead" */
 const ADDS = /^\W*(?:and|also|und|auch|et|aussi|y|también|e|anche)(?!\p{L})/iu;
 
-/** "No, mail it to Eva", "6, not 5", "Save it as a file instead", "eva@a.test" */
+/** "No, mail it to Eva", "Save it as a file instead", "eva@a.test" */
 export const isCorrection = (message: string): boolean =>
   beginsWithNo(message) || ONLY_ADDRESS.test(message) || (CORRECTS.test(message) && !ADDS.test(message));
+
+/** "6, not 5", when what waits says 5. */
+export function correctsThis(message: string, waiting: TaskInputs): boolean {
+  const [, wrong = ''] = /(?<!\p{L})(?:not|nicht|pas|non?)\s+(\S+?)\W*$/iu.exec(message) ?? [];
+  return isCorrection(message) || (wrong !== '' && JSON.stringify(waiting).includes(wrong));
+}
