@@ -21,7 +21,7 @@ export function createToastStore({ onChange, hideDelay = 6_000, timers = globalT
   let state: ToastState = Object.freeze({ message: '', id: 0 });
   let timer: unknown;
   /** Still to be read, as soon as nothing else is on view. */
-  let later = '';
+  const later = new Set<string>();
 
   function publish(message: string, id: number): void {
     state = Object.freeze({ message, id });
@@ -37,15 +37,16 @@ export function createToastStore({ onChange, hideDelay = 6_000, timers = globalT
   }
 
   function showLater(message: string): void {
-    later = fitting(message);
-    if (!state.message) show(later);
+    later.add(fitting(message));
+    if (!state.message) show(message);
   }
 
   function dismiss(): void {
     timers.clearTimeout(timer as never);
-    if (state.message === later) later = '';
+    later.delete(state.message);
     if (state.message) publish('', state.id);
-    show(later);
+    const [next] = later;
+    show(next);
   }
 
   return Object.freeze({ show, showLater, dismiss, snapshot: () => state });

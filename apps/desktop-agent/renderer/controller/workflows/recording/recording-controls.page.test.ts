@@ -10,7 +10,7 @@ const startUrl = 'https://shop.example/';
 const verified = { ok: true, result: { answer: 'It works.' }, taskResult: { assistantMessage: 'It works.' } };
 
 /** Records on a task's page; `steps` is what the host then has. What a test doesn't look at does nothing. */
-async function record(steps: object[]) {
+async function record(steps: object[], kept: Record<string, string> = {}) {
   const idle = <Known extends object>(known: Known) =>
     new Proxy(known, { get: (own, name) => Reflect.get(own, name) ?? (() => undefined) });
   const seen = {
@@ -31,6 +31,7 @@ async function record(steps: object[]) {
   const features = idle({
     showCard: (card: RecordingCard | null) => Object.assign(seen, { card }),
     setText: (...texts: string[]) => Object.assign(seen, { status: texts.join(': ') }),
+    showLater: (text: string) => seen.told.push(text),
     setRecordCurrentIdle: (mayRecord: boolean) => Object.assign(seen, { mayRecord }),
   });
   vi.stubGlobal('OrvanRenderer', { getFeature: () => features, surfaceState: () => idle({}) });
@@ -42,7 +43,13 @@ async function record(steps: object[]) {
       recording: { startUrl, steps: [{ action: 'goto', url: startUrl }, ...steps] },
     }),
     cancelWorkflowRecording: async () => ({ ok: true }),
+    readUnsentFields: async () => ({ fields: { ...kept } }),
+    async keepUnsentFields(_form: string, fields: object) {
+      for (const name of Object.keys(kept)) delete kept[name];
+      Object.assign(kept, fields);
+    },
   });
+  vi.stubGlobal('OrvanShellPresentation', { ready: Promise.resolve() });
   const dialogs = {
     openOrvanDialog: vi.fn(async () => ({ confirmed: true, value: ' Orders ' })),
     confirmOrvanAction: vi.fn(async () => false),
@@ -138,6 +145,16 @@ test.each([
   await press();
   const run = request.mock.calls.find(([path]) => path.endsWith('run-recorded'));
   expect(run).toMatchObject([expect.any(String), { body: { activeBrowserPageId: expected } }]);
+});
+
+test('a recording that ended with its page is told as lost by the next one, unless it was saved', async () => {
+  const kept = {};
+  await record([click], kept);
+  const next = await record([click], kept);
+  expect(next.seen.told).toEqual([expect.stringContaining('is lost')]);
+  await next.press();
+  const last = await record([click], kept);
+  expect(last.seen.told).toEqual([]);
 });
 
 test('what was recorded is tested and kept when the user goes elsewhere meanwhile', async () => {

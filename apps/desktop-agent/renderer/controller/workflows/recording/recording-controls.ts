@@ -30,6 +30,10 @@ const TEACH_LABELS = {
 const SIGN_IN_FIRST =
   'Use the address bar above. When the account is ready, choose Start recording. Login details are not recorded.';
 
+const UNSAVED = 'unsaved recording';
+const LOST =
+  'The automation that you were recording is lost, unless you had saved it already. Record it again from the start.';
+
 type RecordingUnderWay = Extract<RecordingPhase, { name: 'recording' }>;
 
 /** One press of the button, with all that follows from it. */
@@ -55,6 +59,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (title) status().setText(title, detail);
     const { name } = phase;
     const recording = name === 'recording';
+    // It ends with this page, which can't tell any more then.
+    void window.orvanBrowser?.keepUnsentFields?.(UNSAVED, recording || name === 'pending' ? { name } : {});
     status().setFlags({
       isTeaching: name === 'teaching',
       isWorkflowActive: name !== 'idle',
@@ -313,11 +319,20 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     feature('toast').show(`Recording discarded. ${detail}`);
   }
 
+  async function tellOfLost(): Promise<void> {
+    const left = await window.orvanBrowser?.readUnsentFields?.(UNSAVED).catch(() => null);
+    if (!left?.fields.name || phase.name !== 'idle') return;
+    void window.orvanBrowser?.keepUnsentFields?.(UNSAVED, {});
+    await window.OrvanShellPresentation.ready;
+    feature('toast').showLater(LOST);
+  }
+
   async function loadAvailability(): Promise<void> {
     const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
     if (info?.workflowRecordingEnabled !== true) return;
     isAvailable = true;
     if (page.document.isInternal) return;
+    void tellOfLost();
     status().onDiscard(discard);
     page.lifetime.add(page.browserEvents.on('toolbarUpdated', renderCard));
     page.lifetime.add(page.browserEvents.on('compactModeChanged', renderCard));
