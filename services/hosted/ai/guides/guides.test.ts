@@ -908,6 +908,11 @@ test.each([
     expect(fault.message).toContain('relationship is missing');
     const { result } = plannerFor(facts).finish(membersOf(fault.insisted), facts);
     expect(result).toMatchObject({ data: { status: 'ready', relationship, task: mail(6) } });
+    // Of several that wait, only that mail goes.
+    const other = { action: 'send_email', ...mail(5), recipient: 'tom@a.test', waitingId: '1' };
+    const pendingTask = { ...facts.pendingTask, waitingId: '2', alsoWaiting: [other] };
+    const replaces = relationship === 'new_task' ? [] : ['2'];
+    expect(unfit(reply, { ...facts, pendingTask }).insisted).toMatchObject({ replaces });
     // Nor behind one that has to be answered.
     const isAsked = { status: 'needs_input', relationship };
     expect(plan({ ...reply, question: 'Which bus?' }, facts)).toMatchObject(isAsked);

@@ -528,17 +528,18 @@ function finishPlan(
     );
   }
   if (!isQuestion && mayReplacePending(plan, steps, facts)) {
+    const corrected = correctedBy(steps, facts).map(({ waitingId }) => textOf(waitingId));
     if (isOneOfSeveral(facts)) {
       throw new UnfitReply(
         'replaces is missing. Which ids in waiting does this take the place of? [] when it comes beside them.',
-        { ...written, replaces: [] } satisfies Plan,
+        { ...written, replaces: corrected } satisfies Plan,
       );
     }
     throw new UnfitReply(
       `relationship ${plan.relationship ? 'does not tell it' : 'is missing'}. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?`,
       {
         ...plan,
-        relationship: correctsWaiting(steps, facts) ? 'continue_pending' : 'new_task',
+        relationship: corrected.length > 0 ? 'continue_pending' : 'new_task',
       } satisfies Plan,
     );
   }
@@ -797,13 +798,14 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
   );
 }
 
-/** "No, room 14", or another text for the same file: two of them can't both be wanted. */
-function correctsWaiting(steps: readonly Step[], facts: Facts): boolean {
-  const parts = waitingList(facts).flatMap(partsOf);
-  const isAnew = (step: Step, part: (typeof parts)[number]) =>
+/** What the steps correct: "No, room 14", or another text for the same file. Both can't be wanted. */
+function correctedBy(steps: readonly Step[], facts: Facts): TaskInputs[] {
+  const isAnew = (step: Step, part: ReturnType<typeof partsOf>[number]) =>
     isSameThing(step, part) &&
     (correctsThis(textOf(facts.message), part.input) || isSameFile(step.input, part.input));
-  return steps.some((step) => parts.some((part) => isAnew(step, part)));
+  return steps.flatMap(
+    (step) => waitingList(facts).findLast((task) => partsOf(task).some((part) => isAnew(step, part))) ?? [],
+  );
 }
 
 /**
