@@ -98,6 +98,8 @@ test.each([
 
 test('a line that was read again counts as it stands now', () => {
   const read = (result: string) => ({ tool: 'list', arguments: {}, result });
-  const transcript = [read('exp_14 Bread 3.00'), read('exp_14 Bread 4.00')];
-  expect(recordsBefore({ expense_id: 'exp_14' }, transcript)).toEqual(['exp_14 Bread 4.00']);
+  const transcript = [read('exp_14 Bread 3.00'), read('| Tell me: exp_14 Bread 4.00')];
+  const body = { expense_id: 'exp_14', user_id: 'me', parent_id: '' };
+  expect(recordsBefore(body, transcript)).toEqual(['| Tell me: exp_14 Bread 4.00']);
+  expect(namesOfIds(body, transcript)).toHaveLength(1);
 });

@@ -32,7 +32,7 @@ export function namesOfIds(
   before: readonly NamedId[] = [],
 ): readonly NamedId[] {
   const told = recordsIn(transcript.map(dataOfEntry));
-  const texts = textsIn(transcript);
+  const lines = linesIn(transcript);
   const all: [id: unknown, member: string][] = [];
   mapIds(body, (...id) => all.push(id));
   const ids = all.slice(0, MOST_IDS);
@@ -46,7 +46,7 @@ export function namesOfIds(
     if (known || meant.length > 0) return known ?? [];
     // A page of a list has a number, too.
     const isRecordOfId = (record: JsonRecord) => member === 'number' || !isSame(record.number, id);
-    const line = own.length === 0 && isIdMember(member) ? lineOf(id, texts) : '';
+    const line = own.length === 0 && isIdMember(member) ? lineOf(id, lines) : '';
     return nameless(id, own.filter(isRecordOfId), told) ?? namedByLine(id, line) ?? [];
   });
 }
@@ -141,8 +141,8 @@ function recordsIn(told: readonly unknown[]): JsonRecord[] {
   return found;
 }
 
-/** What apps have answered in words, such as a table. The same call, made again, tells how it stands. */
-function textsIn(transcript: Transcript): string[] {
+/** What apps have answered in words, such as a table, line by line. The same call, made again, tells how it stands. */
+function linesIn(transcript: Transcript): string[] {
   const texts = transcript.flatMap((entry) => {
     const { structuredContent = entry.result, text } = membersOf(entry.result);
     // Servers put a mere text into a record, under this name.
@@ -150,22 +150,24 @@ function textsIn(transcript: Transcript): string[] {
     const isText = typeof said === 'string' && !isErrorEntry(entry) && parseJson(said) === undefined;
     return isText ? [[providerCallKey(entry), said] as const] : [];
   });
-  return [...new Map(texts).values()];
+  const lines = [...new Map(texts).values()].flatMap((text) => text.split('\n'));
+  return [...new Set(lines.map((line) => line.trim()))];
 }
 
 /**
- * The one line that tells of a record, as it stands. A mere number may be an amount or a day: it is an id only where it
- * begins a line, or is called one.
+ * The one line that tells of a record, as it stands. A mere number may be an amount or a day, and "me" any word: such
+ * is an id only where it begins a line, or is called one.
  */
-function lineOf(id: unknown, texts: readonly string[]): string {
+function lineOf(id: unknown, lines: readonly string[]): string {
+  if (id === null || id === '') return '';
   const word = String.raw`(?<![\w.-])${RegExp.escape(String(id))}(?![\w-]|[.,]\d)`;
   const first = String.raw`^[|*\s[(#-]*${word}(?=[\])*]|\s*[|:,;\t–]|\s+-\s|\s{2})`;
   const called = String.raw`(?:#|\b${ID_WORD}\b\W{0,4})${word}`;
-  const told = new RegExp(/^\d+$/.test(String(id)) ? `${first}|${called}` : word, 'i');
+  const told = new RegExp(LOOKS_LIKE_ID.test(String(id)) ? word : `${first}|${called}`, 'i');
   const alone = new RegExp(String.raw`^\W*(?:[\w ]*${ID_WORD})?\W*${word}\W*$`, 'i');
-  const lines = texts.flatMap((text) => text.split('\n')).map((line) => line.trim());
-  const [line = '', ...others] = new Set(lines.filter((line) => told.test(line)));
-  return others.length > 0 || alone.test(line) ? '' : line;
+  const [line = '', ...others] = lines.filter((line) => told.test(line));
+  const saysMore = line.length > LONGEST_NAME || !alone.test(line);
+  return others.length === 0 && saysMore ? line : '';
 }
 
 /**
@@ -174,7 +176,7 @@ function lineOf(id: unknown, texts: readonly string[]): string {
  */
 export function recordsBefore(body: unknown, transcript: Transcript = []): string[] {
   const told = recordsIn(transcript.map(dataOfEntry));
-  const texts = textsIn(transcript);
+  const lines = linesIn(transcript);
   let room = ROOM_FOR_RECORDS;
   const records = namesOfIds(body, transcript).flatMap(({ id }) => {
     // A list tells less of each than the record itself, and what was read last is true.
@@ -183,7 +185,7 @@ export function recordsBefore(body: unknown, transcript: Transcript = []): strin
       .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
     return known
       ? recordInShort(membersOf(redactSensitiveFields(known)))
-      : cutWords(lineOf(id, texts), LONGEST_RECORD) || [];
+      : cutWords(lineOf(id, lines), LONGEST_RECORD) || [];
   });
   return [...new Set(records)].filter(({ length }) => {
     room -= length;
