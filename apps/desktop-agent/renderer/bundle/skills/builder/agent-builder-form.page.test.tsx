@@ -56,4 +56,11 @@ test('Enter in a conversation starter leads to the next one, and does not save t
   starters()[0]?.focus();
   press('Enter');
   expect([starters().length, starters().indexOf(document.activeElement as never)]).toEqual([2, 1]);
+  // The same twice is stored as one: the other would look like changed by somebody else.
+  await act(() => {
+    starters()[1]!.value = 'One';
+    starters()[1]!.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  expect(done).toHaveBeenLastCalledWith({ starters: ['One'] }, expect.anything());
+  expect(starters()).toHaveLength(2);
 });

@@ -230,11 +230,9 @@ interface StartersProps {
 
 /** At least one row is always there to type into. */
 const rowsFor = (starters: readonly string[]) => (starters.length > 0 ? starters : ['']);
+/** As they are stored: the same starter twice is one. */
 const filled = (rows: readonly string[]) =>
-  rows
-    .map((row) => row.trim())
-    .filter(Boolean)
-    .slice(0, MOST_STARTERS);
+  [...new Set(rows.map((row) => row.trim()))].filter(Boolean).slice(0, MOST_STARTERS);
 
 function ConversationStartersEditor({ starters, onType, onRemove }: StartersProps) {
   const given = JSON.stringify(starters);
