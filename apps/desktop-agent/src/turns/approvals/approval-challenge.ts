@@ -1,8 +1,8 @@
-import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { contentInShort } from '../conversation/shown-proposals.ts';
-import { taskPlanProgress } from '../core/steps/run-task-plan.ts';
+import { hasApprovedOutput } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { redactTaskText } from '../redaction/message.ts';
 import { inTrueOrder, proposalSubject, valuesInTrueOrder } from './proposal-subject.ts';
@@ -111,14 +111,6 @@ export async function attachApprovalChallenge(
     ...(message && { message }),
     permission: challenge,
   };
-}
-
-function hasApprovedOutput(record: unknown): boolean {
-  const { taskPlan, outputs = {} } = taskPlanProgress(record) ?? {};
-  return listOf(taskPlan?.steps).some((step) => {
-    const { id, approvalRequired } = membersOf(step);
-    return approvalRequired === true && Object.hasOwn(outputs, textOf(id));
-  });
 }
 
 export function plansOf(execution: TaskExecution): StepPlans {

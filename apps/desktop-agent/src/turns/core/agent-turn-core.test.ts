@@ -978,6 +978,19 @@ test.each([
   });
 });
 
+test('a step that waits for a sign-in does not deny what was done before it', async () => {
+  const message = 'Sign in to Gmail. No changes were made.';
+  const signIn: ExecuteAction = async ({ action }) => ({ ok: false, action, needsLogin: true, message });
+  const invite: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Invited.' });
+  const { say, plan } = await openTestCore({
+    executors: { send_email: signIn, send_calendar_invite: invite },
+  });
+  const mail = step('mail', 'send_email', {});
+  plan(taskPlan(mail), taskPlan(step('invite', 'send_calendar_invite', {}), mail));
+  expect((await say('Mail Ana')).execution?.message).toBe(message);
+  expect((await say('Invite Ana and mail her')).execution?.message).toBe('Sign in to Gmail.');
+});
+
 test('whoever allowed a step sees the rest of its task done, by their own words', async () => {
   const said: unknown[] = [];
   const invite: ExecuteAction = async ({ action, turn }) => {

@@ -2,6 +2,7 @@ import {
   isOneOf,
   isRecord,
   type JsonRecord,
+  listOf,
   membersOf,
   pick,
   textOf,
@@ -155,6 +156,15 @@ export function progressAfter(continuation: unknown, execution: TaskExecution): 
   return { ...stopped, outputs: { ...stopped.outputs, [id]: stepOutput(execution) } };
 }
 
+/** Whether a task has changed something already. */
+export function hasApprovedOutput(record: unknown): boolean {
+  const { taskPlan, outputs = {} } = taskPlanProgress(record) ?? {};
+  return listOf(taskPlan?.steps).some((step) => {
+    const { id, approvalRequired } = membersOf(step);
+    return approvalRequired === true && Object.hasOwn(outputs, textOf(id));
+  });
+}
+
 /** What later steps may refer to, and what the user is shown in the end. */
 function stepOutput(execution: TaskExecution): StepOutput {
   const { message, url, title, sources = [], output, path, bytes } = execution;
@@ -197,8 +207,12 @@ function stoppedPlan(
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const kept = { ...progress, taskPlan };
   const needsLeave = execution.reason === 'permission_required';
+  const { message } = execution;
+  // True of this step alone, it would deny what the steps before it have done.
+  const told =
+    message && hasApprovedOutput(progress) ? message.replace(/ No changes were made\.$/, '') : message;
   return {
-    ...endedAt(execution, progress, id),
+    ...endedAt({ ...execution, message: told }, progress, id),
     taskPlan,
     pendingTask: { ...kept, action: 'task_plan', pendingStep },
     ...(needsLeave && { taskPlanContinuation: { ...kept, pendingStep } }),
