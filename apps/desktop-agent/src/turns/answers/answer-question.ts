@@ -31,6 +31,8 @@ export interface Question {
   readonly conversation?: AgentTurnOptions['conversationMessages'];
   /** What earlier steps of the same task found out. */
   readonly taskEvidence?: JsonRecord;
+  /** It needs nothing that those steps have read. What is asked about may stand on the open page. */
+  readonly needsNoFinds?: boolean;
   /** Later steps of the task use the text as it stands. */
   readonly hasDependentSteps?: boolean;
   readonly turn: Partial<AgentTurnOptions>;
@@ -52,7 +54,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
   return async function answerQuestion(question) {
     const { message, planned, reply = {}, conversation, taskEvidence, turn } = question;
     // The steps before may have led the page elsewhere, and what they found is what counts.
-    const page = taskEvidence ? null : await readOpenPage(question);
+    const page = taskEvidence && !question.needsNoFinds ? null : await readOpenPage(question);
     const pageEvidence = page?.ok ? page.evidence : null;
     const context = {
       ...turn,
@@ -64,7 +66,8 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     const written = plannedDirectAnswer(reply, context);
     if (written) return toExecution(written);
     // What a page says can only be told by who has read it.
-    if (page && !page.ok) return { ...page, action: 'direct_answer', presentation: 'conversation' };
+    if (page && !page.ok && !taskEvidence)
+      return { ...page, action: 'direct_answer', presentation: 'conversation' };
     try {
       const answer = await ask(question, pageEvidence);
       if (!answer) return await lookUpOnSite(question);
@@ -87,8 +90,10 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     const used = hasDependentSteps && { hasDependentSteps };
     const post = postOf(evidenceCache);
     const { conversationAttachments: attachments } = turn;
-    if (taskEvidence)
-      return ai.answerWithOpenAI({ ...asked, ...used, taskEvidence, attachments, requiresCurrentData });
+    if (taskEvidence) {
+      const read = { taskEvidence, ...(pageEvidence && { pageEvidence }) };
+      return ai.answerWithOpenAI({ ...asked, ...used, ...read, attachments, requiresCurrentData });
+    }
     if (planned.use_evidence_cache === true && evidenceCache) {
       return ai.answerFromEvidenceCache({ ...asked, evidenceCache });
     }
@@ -114,13 +119,13 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     });
   }
 
-  async function readOpenPage({ message, turn }: Question): Promise<AskedPage | null> {
+  async function readOpenPage({ message, taskEvidence, turn }: Question): Promise<AskedPage | null> {
     const { activePageContext, activeBrowserPage: page, activeBrowserUrl: url } = turn;
     const { pageWhenAsked, isStepUnconfirmed } = turn;
     if (!activePageContext || !page || !url) return null;
     const now = await browserAutomation.readPageForQuestion(page, url, message);
     const hasMoved = !now.ok && isOneOf(now.reason, ['source_page_unavailable', 'source_page_changed']);
-    const before = hasMoved ? await pageWhenAsked : null;
+    const before = hasMoved && !taskEvidence ? await pageWhenAsked : null;
     if (before?.ok) return before;
     if (now.ok || !isStepUnconfirmed) return now;
     // An order that was stopped on its way leads the page on. Until then the conversation tells how it stands.

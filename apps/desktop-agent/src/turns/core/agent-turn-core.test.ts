@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import { type PlannedTask, parsePlannedTask } from '#shared/turns/plan.ts';
@@ -720,6 +720,33 @@ test('a research of the catalog is done in the words of the catalog', async () =
   expect(told('answerWithOpenAI')).toMatchObject([
     { message: 'Research the market.', requiresCurrentData: true },
   ]);
+});
+
+test.each([
+  ['that was changed for it', 'edit_google_doc', 'Bring a salad.'],
+  ['but not where a step has read something for it', 'direct_answer', undefined],
+])('a later step of a task sees the open page %s', async (_when, capability, seen) => {
+  const url = 'https://docs.example/plan';
+  const evidence = { url, title: 'Plan', visibleText: 'Bring a salad.' };
+  const { say, plan, service, told } = await openTestCore({
+    executors: { edit_google_doc: async ({ action }) => ({ ok: true, action, message: 'Changed.' }) },
+    browserAutomation: {
+      ...vacantAreas.browserAutomation,
+      readPageForQuestion: async () => ({ ok: true as const, evidence }),
+    },
+  });
+  const tell = step('tell', 'direct_answer', { description: 'What is left to do?' }, ['first']);
+  plan(taskPlan(step('first', capability, { description: 'April is now May' }), tell));
+  service.reply('answerAskPageWithAI', answer('Read.'));
+  service.reply('answerWithOpenAI', answer('A salad.'));
+  await say('Do it', {
+    activePageContext: true,
+    activeBrowserPage: createFakePage(url),
+    activeBrowserUrl: url,
+  });
+  const { taskEvidence, pageEvidence } = told('answerWithOpenAI').at(-1) ?? {};
+  expect(taskEvidence).toBeTruthy();
+  expect(membersOf(pageEvidence).visibleText).toBe(seen);
 });
 
 test('a question about the open page is answered from what it says', async () => {

@@ -21,17 +21,18 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
   const { answerQuestion, carryOutAction, runtime, turn, progress } = options;
   const { taskPlan, completedOutputs = {} } = progress;
 
-  return async ({ id, capability, input, verification, approvalRequired }, dependencies) => {
+  return async ({ id, capability, input, verification, approvalRequired, dependsOn }, dependencies) => {
     const message = textOf(input.command || input.description) || taskPlan.goal;
     if (capability === 'direct_answer') {
       const { requires_current_data: isOfToday } = input;
       const isInformed = Object.keys({ ...dependencies, ...completedOutputs }).length > 0;
+      const hasRead = taskPlan.steps.some((one) => dependsOn.includes(one.id) && !one.approvalRequired);
       const evidence = { goal: taskPlan.goal, dependencies, priorEvidence: completedOutputs };
       return answerQuestion({
         message,
         planned: { requires_current_data: isOfToday === true },
         hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
-        ...(isInformed && { taskEvidence: taskEvidenceContext(evidence) }),
+        ...(isInformed && { taskEvidence: taskEvidenceContext(evidence), needsNoFinds: !hasRead }),
         // What waited for a sign-in or an answer may have been done by the steps before this one.
         turn: { ...turn, waiting: (turn.waiting ?? []).filter((one) => one.isProposed || one.inRun) },
       });
