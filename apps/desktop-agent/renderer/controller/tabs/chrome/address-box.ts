@@ -336,17 +336,30 @@ export function createAddressBox(page: PageParts) {
         ?.getData('text/plain')
         .trim()
         .split(/\s*[\r\n]\s*/) ?? [];
+    // The engine would empty the box.
+    if (!first) event.preventDefault();
     if (others.length === 0 || !directBrowserUrl(first)) return;
     const isWrapped = /[/?#]/.test(first) && !others.some((line) => /\s|:\/\//.test(line));
     event.preventDefault();
     document.execCommand('insertText', false, isWrapped ? first + others.join('') : first);
   }
 
-  /** Opens a link that is dropped on the address box. The engine would put it into the middle of the address there. */
-  function openDroppedLink(event: DragEvent): void {
+  /**
+   * Opens a link that is dropped on the address box, and begins a search with other text. The engine would put both into
+   * the middle of the address there, which is right only for somebody who is writing it.
+   */
+  function takeDropped(event: DragEvent): void {
     const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
-    if (!url) return;
+    const text = event.dataTransfer?.getData('text/plain').trim();
+    if (!url && (!text || box.matches(':focus'))) return;
     event.preventDefault();
+    if (!url) {
+      void page.keyboard.toThisPage();
+      box.focus();
+      box.select();
+      document.execCommand('insertText', false, text);
+      return;
+    }
     endTyping();
     box.value = url;
     navigate(url, 'Browser').catch(reportError);
@@ -382,7 +395,7 @@ export function createAddressBox(page: PageParts) {
     menuAskedAt = timeStamp;
   });
   listen(box, 'paste', pasteAddress);
-  listen(box, 'drop', openDroppedLink);
+  listen(box, 'drop', takeDropped);
   listen(box, 'mousedown', (event) => {
     // The right button, too: its menu is to copy the address.
     if (event.button === 1 || box.matches(':focus')) return;

@@ -796,3 +796,18 @@ test('the site on screen is loaded anew when it is typed again, and a known mach
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: 'http://wiki/team' }]);
   expect(await asked(page, 'navigate')).toMatchObject([{ action: 'reload', isEntered: true }]);
 });
+
+test('a word that is dropped on the address box is the whole of what is sought', async () => {
+  const page = await openSite();
+  const box = page.getByRole('combobox', { name: 'Address' });
+  const drop = (text: string) =>
+    box.evaluate((own, text) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData('text/plain', text);
+      return own.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
+    }, text);
+  expect(await drop('bread')).toBe(false);
+  expect(await box.inputValue()).toBe('bread');
+  // Whoever writes there chooses the place.
+  expect(await drop('butter')).toBe(true);
+});
