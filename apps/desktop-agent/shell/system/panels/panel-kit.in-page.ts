@@ -78,6 +78,11 @@ export function preparePanelKit(style: string, dark: boolean): void {
       dimFrame();
       const control = dialog.querySelector<HTMLElement>('[autofocus]');
       control?.focus();
+      // A click beside the controls gives it the keyboard. Enter still presses what it did before.
+      dialog.addEventListener('focus', ({ relatedTarget }) => {
+        const left = relatedTarget instanceof HTMLElement ? relatedTarget : control;
+        left?.focus();
+      });
       // On a busy machine the click that led here may only now give the keyboard to its view.
       const { signal } = opening;
       setTimeout(() => opening.abort(), 1000);
