@@ -50,6 +50,15 @@ test('a window follows to the display that is left, a maximized one when it is r
   expect(maximized.state.bounds).toEqual(LAPTOP);
 });
 
+test('a window that gets its own size while it is restored keeps that', async () => {
+  const [window, own] = [fakeWindow(MONITOR), { ...ON_MONITOR, x: 1200 }];
+  keepWindowOnDisplay(window, fakeScreens(MONITOR));
+  await window.maximize();
+  await Promise.all([window.restore(), window.setBounds(own)]);
+  await settled();
+  expect(window.state.bounds).toEqual(own);
+});
+
 test('the first-run card gives back what the window was before it was first turned on', async () => {
   const { setEnabled } = createOnboardingWindowPresentation(fakeScreens(LAPTOP, MONITOR));
   const bounds = { ...ON_MONITOR, x: 1200 };

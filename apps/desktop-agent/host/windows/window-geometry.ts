@@ -63,15 +63,16 @@ export function workAreaMatching(screens: Pick<Screens, 'displays' | 'primary'>,
   return best.workArea;
 }
 
-/** Gives the window this geometry, as far as the display that it lies on allows. */
+/** Gives the window this geometry, or lets it keep its own, as far as the display that it lies on allows. */
 export async function fitWindow(
   window: ShellWindow,
-  { bounds, minSize }: WindowGeometry,
+  { bounds, minSize }: Partial<WindowGeometry>,
   screens: Pick<Screens, 'displays' | 'primary'>,
 ): Promise<void> {
-  const workArea = workAreaMatching(screens, bounds);
-  await window.setMinSize(atMost(minSize, workArea));
-  const fitted = fitWindowBounds(bounds, workArea);
+  const workArea = workAreaMatching(screens, bounds ?? window.state.bounds);
+  await window.setMinSize(atMost(minSize ?? window.minSize, workArea));
+  // One that no longer fills its display may have got its own size only now.
+  const fitted = fitWindowBounds(bounds ?? window.state.bounds, workArea);
   if (!isDeepStrictEqual(fitted, window.state.bounds)) await window.setBounds(fitted);
 }
 
@@ -81,9 +82,9 @@ export function keepWindowOnDisplay(window: ShellWindow, screens: Screens): void
   let needsRefit = false;
 
   function refit(): void {
-    const { closed, fullScreen, maximized, visible, bounds } = window.state;
+    const { closed, fullScreen, maximized, visible } = window.state;
     needsRefit = closed || fullScreen || maximized || !visible;
-    if (!needsRefit) fitWindow(window, { bounds, minSize: window.minSize }, screens).catch(() => {});
+    if (!needsRefit) fitWindow(window, {}, screens).catch(() => {});
   }
 
   const stop = screens.on('changed', (now) => {
