@@ -35,6 +35,11 @@ const DRAWS_TEXT = `<!doctype html><title>Code</title>
     };
   </script>`;
 const LETTER = `<!doctype html><title>Letter</title><div id="editor" contenteditable></div><textarea id="field"></textarea>`;
+/** As most sites do with their comments. */
+const DRAWS_LATE = `<script>
+    const late = Object.assign(document.createElement('textarea'), { id: 'late' });
+    onload = () => setTimeout(() => document.body.append(late), 100);
+  </script>`;
 const TEXT = 'Dear Sam, the password is tulip2024';
 const IN_EDITOR = 'And one more thing';
 
@@ -213,7 +218,7 @@ test('an editor whose text stands in no field is asked about until its text is g
 });
 
 test('whoever reloads or leaves a page is asked before a text is lost, and not about what Back brings again', async () => {
-  await using site = await startTestSite({ '/letter': LETTER });
+  await using site = await startTestSite({ '/letter': `${LETTER}${DRAWS_LATE}` });
   await using stage = await openTestTabs();
   await stage.openWindow();
   const person = createPerson(stage.shell);
@@ -260,11 +265,14 @@ test('whoever reloads or leaves a page is asked before a text is lost, and not a
   await expect.poll(() => textIn('editor')).toBe('');
 
   await write('field');
+  await expect.poll(() => textIn('late')).toBe('');
+  await write('late');
+  expect(await holdsTypedText(tab, 'left')).toBe(false);
   await open('/other');
   await stage.loaded(`${site.origin}/other`);
   await stage.tabs.navigateBrowserPage(tab, 'back');
   await stage.loaded(letter);
-  await expect.poll(() => textIn('field')).toBe(TEXT);
+  for (const field of ['field', 'late']) await expect.poll(() => textIn(field)).toBe(TEXT);
   await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
 });
 
@@ -593,6 +601,27 @@ test('a text comes back with Back and Forward, also from another site, and not w
   // As after a restart: what lies before and after the page is loaded anew.
   await tab.view.continueHistory(tab.view.state.history);
   await go('back', letter);
+  await expect.poll(text).toBe(TEXT);
+});
+
+test('a text comes back when Back leads only a frame to its document before', async () => {
+  await using site = await startTestSite({
+    '/letter': `${LETTER}${DRAWS_LATE}`,
+    '/page': '<!doctype html><title>Page</title><iframe src="/letter"></iframe>',
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const { view } = await stage.open(`${site.origin}/page`);
+  const field = 'frames[0].document.getElementById("late")';
+  const text = () => view.evaluate(`${field}?.value`);
+  await expect.poll(text).toBe('');
+  await view.focus();
+  await view.evaluate(`${field}.focus()`);
+  await view.insertText(TEXT);
+  await expect.poll(stage.leftPages).toContain(TEXT);
+  await view.evaluate('frames[0].location = "/other"');
+  await expect.poll(async () => (await view.history()).current).toBe(1);
+  await view.goBack();
   await expect.poll(text).toBe(TEXT);
 });
 

@@ -30,19 +30,20 @@ export interface UnsentTextWorld {
 export function noteUnsentText(
   host: PageConnection<UnsentTextChannel>,
   findChange: typeof changeBetween,
+  isSecret: (field: Element) => boolean,
 ): ReadonlyMap<HTMLElement, string> {
   const SHORTEST = 15;
   const SEARCHES = '[type=search], [role=searchbox], [role=combobox], [role=search] *, search *';
   /** With what stood there before the person wrote. Pages may keep `defaultValue` at what is there now. */
   const typedInto = new Map<HTMLElement, string>();
-  /** The fields that are filled in again when somebody comes back to the document. */
-  const kept = new WeakSet<HTMLElement>();
+  /** The fields that the engine fills in again when somebody comes back to the document, also those for secrets. */
+  const keptByEngine = new WeakSet<HTMLElement>();
   /** Of fields that only take the typing for an editor: where it shows the text, with what stood there before. */
   const editors = new WeakMap<HTMLElement, { readonly editor: HTMLElement; readonly before: string }>();
   /** What stood in a field when the person came to it. */
   const found = new WeakMap<HTMLElement, string>();
 
-  const isField = (element: unknown) =>
+  const isField = (element: unknown): element is HTMLInputElement | HTMLTextAreaElement =>
     element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
 
   function textIn(element: HTMLElement): string {
@@ -66,12 +67,18 @@ export function noteUnsentText(
     if (element instanceof HTMLInputElement) found.set(element, textIn(element));
   }
 
+  /** Whether a field is filled in again when somebody comes back to the document, also one that a script draws there. */
+  function isKept(element: HTMLElement): boolean {
+    if (!isField(element) || element.autocomplete === 'off' || element.form?.autocomplete === 'off')
+      return false;
+    // An editor doesn't get its text back with the field that took the typing.
+    return !editors.has(element) && (keptByEngine.has(element) || !isSecret(element));
+  }
+
   function isMissed(element: HTMLElement, end: DocumentEnd): boolean {
     // Such as that of the volume.
     if (element.matches('[type=range]')) return false;
-    // An editor doesn't get its text back with the field that took the typing.
-    const isKept = kept.has(element) && !editors.has(element);
-    if (end !== 'closed' && end !== 'replaced' && isKept) return false;
+    if (end !== 'closed' && end !== 'replaced' && isKept(element)) return false;
     if (end === 'moved') return true;
     if (element.matches(SEARCHES)) return false;
     // No page gets a password back.
@@ -169,7 +176,7 @@ export function noteUnsentText(
     const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
     const fields = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea');
     for (const field of fields) {
-      if (field.autocomplete !== 'off' && field.form?.autocomplete !== 'off') kept.add(field);
+      keptByEngine.add(field);
       // So what stands there now was written before.
       if (navigation?.type !== 'back_forward' || field.value === field.defaultValue) continue;
       const before = firstTextIn(field);

@@ -74,8 +74,9 @@ export const NOTE_LEFT_TEXT: PageScript = {
   frames: 'all',
   source: `(host) => {
     const changeBetween = ${changeBetween};
-    const typedInto = (${noteUnsentText})(host, changeBetween);
-    (${tellWhatIsLeft})(host, typedInto, ${isSecretField}, changeBetween, ${createFieldPlaces});
+    const isSecret = ${isSecretField};
+    const typedInto = (${noteUnsentText})(host, changeBetween, isSecret);
+    (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces});
   }`,
 };
 
@@ -261,8 +262,13 @@ export function createLeftPages(parts: {
     /** What the present document left at its former places. It holds all of that itself. */
     let steps = new WeakSet<LeftPage>();
     let isReturning = false;
-    tab.view.on('navigation-started', ({ mainFrame, inPage, returning }) => {
-      if (mainFrame && !inPage) isReturning = returning;
+    tab.view.on('navigation-started', ({ url, mainFrame, inPage, returning }) => {
+      if (inPage) return;
+      if (mainFrame) isReturning = returning;
+      // Back may lead only a frame to its document before.
+      const { present, awaited } = pagesOf.get(tab.id) ?? {};
+      const place = addressOf(url);
+      if (!mainFrame && returning && present?.documents.has(place)) awaited?.add(place);
     });
     tab.view.on('document-requested', ({ mainFrame, method }) => {
       if (!mainFrame) return;
