@@ -780,13 +780,18 @@ test('a host that is known only without a secure page is completed to the page t
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: nas.url }]);
 });
 
-test('the site on screen is loaded anew when it is typed again, and a known machine gets its path', async () => {
+test('the site on screen gets the keyboard and is loaded anew when it is typed again, and a known machine gets its path', async () => {
   const page = await openSite();
   await page.evaluate(() => {
     const getAddressSuggestions = async () => ({
       suggestions: [{ url: 'http://wiki/start', title: 'Start' }],
     });
-    Object.assign(window.orvanBrowser ?? {}, { getAddressSuggestions });
+    const focusPage = async () => {
+      await new Promise(requestAnimationFrame);
+      Reflect.get(window, 'asked').navigate.push({ action: 'focus' });
+      return { ok: true };
+    };
+    Object.assign(window.orvanBrowser ?? {}, { getAddressSuggestions, focusPage });
   });
   const box = page.getByRole('combobox', { name: 'Address' });
   for (const typed of ['a.example', 'wiki/team']) {
@@ -794,7 +799,9 @@ test('the site on screen is loaded anew when it is typed again, and a known mach
     await page.keyboard.press('Enter');
   }
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: 'http://wiki/team' }]);
-  expect(await asked(page, 'navigate')).toMatchObject([{ action: 'reload', isEntered: true }]);
+  // Else a question about a lost text would give the keyboard back to the address box.
+  const [first, second] = await asked(page, 'navigate');
+  expect([first, second]).toMatchObject([{ action: 'focus' }, { action: 'reload', isEntered: true }]);
 });
 
 test('a word that is dropped on the address box is the whole of what is sought', async () => {
