@@ -79,8 +79,8 @@ export type EditorReason =
 
 export interface EditorRefusal {
   readonly ok: false;
-  /** The last four have no sentence of their own there. */
-  readonly reason?: EditorReason | 'changed' | 'failed' | 'invalid' | 'nothing';
+  /** The last five have no sentence of their own there. `undone`: by the person, while the text went in. */
+  readonly reason?: EditorReason | 'changed' | 'failed' | 'invalid' | 'nothing' | 'undone';
   readonly clipboard?: ClipboardNote;
 }
 

@@ -117,12 +117,14 @@ export function createTextMeasures() {
 
   /**
    * The same for a text that was written anew, maybe in another language, where some phrases must find their place
-   * again. They are looked for by their letters, as their neighbours tell nothing. `missing` counts the others.
+   * again. They are looked for by their letters, as their neighbours tell nothing, but never beyond those in `kept`, which
+   * still stand there word for word. `missing` counts the others.
    */
   function differencesAround(
     before: string,
     after: string,
     phrases: readonly Stretch[],
+    kept: readonly Stretch[] = [],
   ): { found: Difference[]; missing: number } {
     const found: Difference[] = [];
     const mayMove = linesOf(before, after);
@@ -139,6 +141,12 @@ export function createTextMeasures() {
           newEnd: newAt + each.newEnd,
         });
     }
+    const fixed = kept.flatMap(({ start, end }) => {
+      const words = before.slice(start, end);
+      const newStart = after.indexOf(words);
+      const isOnce = newStart >= 0 && newStart === after.lastIndexOf(words);
+      return isOnce ? [{ start, end, newStart, newEnd: newStart + words.length }] : [];
+    });
     for (const { start, end } of phrases) {
       // Within one that has its place.
       if (start < at) continue;
@@ -147,10 +155,16 @@ export function createTextMeasures() {
       const isWhole = borders.has(start) && borders.has(end);
       const corrected = isWhole && correctedPhrase({ start, end }, before, after, changed);
       // A part of a word is like too many others.
+      const from = Math.max(newAt, ...fixed.filter((each) => each.end <= start).map(({ newEnd }) => newEnd));
+      const to = Math.min(
+        after.length,
+        ...fixed.filter((each) => each.start >= end).map(({ newStart }) => newStart),
+      );
       const place =
         corrected && corrected.start >= newAt
           ? corrected
-          : isWhole && placeOf(phrase, after, newAt, (newStart) => mayMove(line, lineAt(after, newStart)));
+          : isWhole &&
+            placeOf(phrase, after.slice(0, to), from, (newStart) => mayMove(line, lineAt(after, newStart)));
       if (!place) {
         missing += 1;
         continue;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { createTextMeasures } from './text-measures.in-page.ts';
+import { createTextMeasures, type Stretch } from './text-measures.in-page.ts';
 
 const { differences, differencesAround } = createTextMeasures();
 
@@ -86,6 +86,18 @@ test.each([
     expect(missing).toBe(0);
   },
 );
+
+test('a phrase that went does not get onto words beyond one that stays', () => {
+  const before = 'As agreed, here is the project plan; their are three things.';
+  const [phrase, kept] = ['agreed', 'project plan'].map((words) => {
+    const start = before.indexOf(words);
+    return { start, end: start + words.length };
+  }) as [Stretch, Stretch];
+  const after = 'Here is the project plan. We need three things.';
+  const { found, missing } = differencesAround(before, after, [phrase], [kept]);
+  expect(missing).toBe(1);
+  expect(found.some(({ start, end }) => start < kept.end && end > kept.start)).toBe(false);
+});
 
 test('a phrase that is a part of a word does not get onto a word that is like it', () => {
   const [before, after] = ['The websitte is up. We know.', 'The page is up. We know.'];

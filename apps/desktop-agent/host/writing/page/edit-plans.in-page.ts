@@ -62,6 +62,20 @@ export function createEditPlans(
     return [...loose.values()].sort((one, other) => one.start - other.start);
   }
 
+  /** The words with a link or format that no edit touches. */
+  function keptFormats(field: FieldHandle, edits: readonly Edit[]): Stretch[] {
+    return (text.modelIn(field)?.parts ?? [])
+      .filter(({ node }) => node.parentElement?.closest(INLINE_FORMATS))
+      .filter(({ from, to }) => edits.every(({ start, end }) => end <= from || to <= start))
+      .map(({ from, to }) => ({ start: from, end: to }));
+  }
+
+  /** Those that lie in a part of a text, by their places in it. */
+  const within = (stretches: readonly Stretch[], from: number, to: number): Stretch[] =>
+    stretches
+      .filter(({ start, end }) => from <= start && end <= to)
+      .map(({ start, end }) => ({ start: start - from, end: end - from }));
+
   /** Links and formats stay on their words, also where those were translated, as far as they can be made out. */
   function planFor(
     field: FieldHandle,
@@ -104,15 +118,12 @@ export function createEditPlans(
     const edits = plan(compare((was, is) => differences(was, is, { asWhole })));
     const loose = looseFormats(field, edits);
     if (loose.length === 0 || asWhole) return { edits, isFormatMoved: loose.length > 0 };
-    const phrases = loose
-      .filter((phrase) => start <= phrase.start && phrase.end <= end)
-      .map((phrase) => ({ start: phrase.start - start, end: phrase.end - start }));
+    const phrases = within(loose, start, end);
+    const kept = within(keptFormats(field, edits), start, end);
     let missing = 0;
     const found = compare((was, is, offset) => {
-      const own = phrases
-        .map((phrase) => ({ start: phrase.start - offset, end: phrase.end - offset }))
-        .filter((phrase) => phrase.start >= 0 && phrase.end <= was.length);
-      const around = differencesAround(was, is, own);
+      const part = (each: readonly Stretch[]) => within(each, offset, offset + was.length);
+      const around = differencesAround(was, is, part(phrases), part(kept));
       missing += around.missing;
       return around.found;
     });

@@ -34,6 +34,8 @@ export function createHeldKeys(
     Backspace: 'deleteContentBackward',
     Delete: 'deleteContentForward',
   };
+  /** Since the last change began. */
+  let hasTyped = false;
   /** Where a key takes the caret, and how far with Control held. */
   const MOVES: Record<string, readonly [direction: string, by: string, byFar: string]> = {
     ArrowLeft: ['left', 'character', 'word'],
@@ -53,6 +55,7 @@ export function createHeldKeys(
     work: (person: Person) => Promise<Result>,
   ): Promise<Result> {
     let held: Event[] | undefined = [];
+    hasTyped = false;
     let goBack = wayBack(field);
     const person: Person = {
       hasActed: false,
@@ -83,6 +86,10 @@ export function createHeldKeys(
     };
     function act(event: Event): void {
       if (!event.isTrusted) return;
+      hasTyped ||=
+        event instanceof KeyboardEvent
+          ? event.type === 'keydown' && inputTypeOf(event) !== undefined
+          : event.type === 'beforeinput' || event.type === 'paste';
       // What an input method puts together cannot be held back.
       if (!held || !event.cancelable) {
         person.hasActed = true;
@@ -146,14 +153,19 @@ export function createHeldKeys(
         type('insertText', dataTransfer?.getData('text/plain') ?? '');
     } else if (event.type === 'mousedown') goTo(event as MouseEvent);
     else if (event instanceof KeyboardEvent && event.type === 'keydown') {
-      const { key, ctrlKey, metaKey, shiftKey } = event;
+      const { key, ctrlKey, shiftKey } = event;
       const move = moveOf(event);
       if (move) getSelection()?.modify(shiftKey ? 'extend' : 'move', move[0], move[ctrlKey ? 2 : 1]);
-      const inputType = TYPING[key] ?? (key.length === 1 && !ctrlKey && !metaKey ? 'insertText' : undefined);
+      const inputType = inputTypeOf(event);
       const data = inputType === 'insertText' ? key : null;
       const input = { bubbles: true, cancelable: true, composed: true, inputType, data };
       if (inputType && target.dispatchEvent(new InputEvent('beforeinput', input))) type(inputType, data);
     }
+  }
+
+  /** What a key writes or deletes. */
+  function inputTypeOf({ key, ctrlKey, metaKey }: KeyboardEvent): string | undefined {
+    return TYPING[key] ?? (key.length === 1 && !ctrlKey && !metaKey ? 'insertText' : undefined);
   }
 
   function isPasteKey(event: Event): boolean {
@@ -200,5 +212,5 @@ export function createHeldKeys(
     else if (isEditable(elementOf(node))) getSelection()?.collapse(node, offset);
   }
 
-  return { besidePerson };
+  return { besidePerson, hasTyped: () => hasTyped };
 }

@@ -66,6 +66,7 @@ export function createTextChanges(
     undoTo,
     redoTo,
     besidePerson,
+    hasTyped,
     returnTo,
     rewind,
   }: FieldPlaces & HeldKeys & TextHistory & TextEntry,
@@ -89,8 +90,8 @@ export function createTextChanges(
   /** The person has written since. An undo is of their words then, even where those have gone again. */
   let isCovered = false;
   let chosen: Chosen | undefined;
-  /** The answer that goes in now, or went in last. */
-  let entering = { isCalledOff: false };
+  /** The answer that goes in now. */
+  let entering: { isCalledOff: boolean; isUndone: boolean } | undefined;
   let dictation:
     | {
         field: ChangingField;
@@ -183,14 +184,16 @@ export function createTextChanges(
     if (!isInsertion) replacement = lists.withoutMarks(field, scope, replacement);
     if (replacement.length > roomIn(field, whole, range.text)) return refuse('no_room');
     const formatsBefore = formatsOf(field);
-    const mine = { isCalledOff: false };
+    const mine = { isCalledOff: false, isUndone: false };
     entering = mine;
     const until = Date.now() + LONGEST_ENTRY_MS;
     const written = await write(field, range, replacement, whole, {
       keepsCaret: !isInsertion,
       isCalledOff: () => mine.isCalledOff || Date.now() > until,
     });
-    if (typeof written === 'string') return refuse(written);
+    entering = undefined;
+    if (typeof written === 'string')
+      return refuse(mine.isUndone && written !== 'left_over' ? 'undone' : written);
     const { text: after, steps, selection, isFormatMoved } = written;
     // Some editors take in an edit of blank lines, and are as before.
     if (!isInsertion && after === whole && text.shapeOf(field) === steps.shape)
@@ -396,7 +399,14 @@ export function createTextChanges(
     },
     /** The person wants the old text after all, although the answer may be going in. */
     callOff(): void {
+      if (entering) entering.isCalledOff = true;
+    },
+    /** An undo while an answer goes in is of all of it, unless they have typed since. Tells whether it was. */
+    undoEntering(): boolean {
+      if (!entering || hasTyped()) return false;
       entering.isCalledOff = true;
+      entering.isUndone = true;
+      return true;
     },
     /** Somebody else changed the text. */
     edited(): void {

@@ -190,7 +190,7 @@ export function createTextEntry(
           const after = text.read(field);
           // Some draw a line's new place in its list a moment after its words.
           isMisplaced = list !== undefined && depths !== lists.depthsIn(field);
-          if (isWhole(after) && !isMisplaced) {
+          if (isWhole(after) && !isMisplaced && !isCalledOff()) {
             if (!person.hasActed) {
               placeCaret(after);
               await tellOfSelection(field);

@@ -481,6 +481,14 @@ test('words in or beside a link or a bold word are written anew, and it stays, a
   const moved = await rewrite(await openEditor(), () => 'He will join the big session', 'draft');
   expect(moved).toMatchObject({ ok: true, formatsLost: true });
   expect(await view.evaluate('field.querySelectorAll("a").length')).toBe(1);
+
+  // A word that went looks for its like, but not beyond a link that stays.
+  await view.evaluate(
+    'field.innerHTML = "<p>As <b>agreed</b>, here is the <a href=\'#a\'>project plan</a>; their are three things.</p>"',
+  );
+  await rewrite(await openEditor(), () => 'Here is the project plan. We need three things.', 'draft');
+  const formatted = '[...field.querySelectorAll("a, b")].map((each) => each.textContent)';
+  expect(await view.evaluate(formatted)).toEqual(['project plan']);
 });
 
 test('what is typed while a change is made or taken back goes where the person is', async () => {
@@ -602,13 +610,26 @@ test('a rewrite that is called off while it goes in leaves the old text', async 
   }; 0`);
   const editor = await openEditor();
   editor.announce(true);
-  const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
-  if (!captured.ok) throw new Error(captured.reason);
-  const text = captured.text.replace('him goes', 'he go').replace('has', 'have').replace('Their', 'There');
-  const answer = editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text });
+  const correct = (text: string) =>
+    text.replace('him goes', 'he go').replace('has', 'have').replace('Their', 'There');
+  const begin = async () => {
+    const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+    if (!captured.ok) throw new Error(captured.reason);
+    const { id: captureId, text } = captured;
+    return { answer: editor.ask<'apply'>({ type: 'apply', captureId, text: correct(text) }) };
+  };
+  const content = () => view.evaluate('field.innerHTML.replaceAll("&nbsp;", " ")');
+  const { answer } = await begin();
   editor.announce(false);
   expect(await answer).toEqual({ ok: false, reason: 'unsafe' });
-  expect(await view.evaluate('field.innerHTML.replaceAll("&nbsp;", " ")')).toBe(letter);
+  expect(await content()).toBe(letter);
+
+  // Also by the keys that undo, whether all of it has gone in by then or not.
+  const undone = await begin();
+  await vi.waitFor(async () => expect(await content()).not.toBe(letter));
+  await view.press({ key: 'z', control: true });
+  await undone.answer;
+  await vi.waitFor(async () => expect(await content()).toBe(letter));
 
   // One that takes in a single change, and gives nothing back.
   await view.evaluate(`field.onkeydown = (event) => event.preventDefault();
@@ -617,7 +638,7 @@ test('a rewrite that is called off while it goes in leaves the old text', async 
       field.onpaste = (next) => next.preventDefault();
       document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
     }; 0`);
-  expect(await rewrite(editor, () => text, 'draft')).toEqual({ ok: false, reason: 'left_over' });
+  expect(await rewrite(editor, correct, 'draft')).toEqual({ ok: false, reason: 'left_over' });
 });
 
 test('what is typed during a dictation stays, and the spoken words come behind it', async () => {

@@ -228,8 +228,14 @@ export function runWritingPage(
     /** By its keys, or by a menu. */
     function rewind(event: Event): void {
       const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
-      if (!way || !event.isTrusted || field.applying || !event.composedPath().includes(element)) return;
+      if (!way || !event.isTrusted || !event.composedPath().includes(element)) return;
       const isUndo = way === 'historyUndo';
+      if (field.applying) {
+        if (!isUndo || !changes.undoEntering()) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
       const isOurs = isUndo ? changes.canUndo(field) : changes.canRedo(field);
       if (isOurs) {
         event.preventDefault();

@@ -144,6 +144,11 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     change({ status: { phase: 'error', message }, focus, announcement: `${ERROR_TITLE}. ${message}` });
   }
 
+  function showUndone(answer: Parameters<typeof undoneDetail>[0]): void {
+    const detail = undoneDetail(answer);
+    change({ status: { phase: 'undone', detail }, announcement: `Undone. ${detail}` });
+  }
+
   /**
    * Whoever pressed a button goes on in their text. Whoever is in the instruction stays there: the next one that they
    * type must not end up in their text.
@@ -175,7 +180,8 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
       const corrected = spec.action === 'fix_grammar';
       const status = { phase: 'same', mode: answer.mode, corrected } as const;
       change({ status, announcement: 'No changes needed.' });
-    } else if (asksForInstruction) fail(prompt, 'instruction');
+    } else if (answer?.status === 'error' && answer.reason === 'undone') showUndone({ ok: true });
+    else if (asksForInstruction) fail(prompt, 'instruction');
     else fail(problemFor(answer));
     if (!asksForInstruction) returnKeyboard();
     await refresh();
@@ -217,10 +223,8 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
     if (state.summary?.canUndo !== true || isLoading()) return;
     const answer = await ask(api.undo);
     if (answer === null) return;
-    if (answer?.ok) {
-      const detail = undoneDetail(answer);
-      change({ status: { phase: 'undone', detail }, announcement: `Undone. ${detail}` });
-    } else fail(undoProblem(answer?.reason));
+    if (answer?.ok) showUndone(answer);
+    else fail(undoProblem(answer?.reason));
     returnKeyboard();
     await refresh();
   }
