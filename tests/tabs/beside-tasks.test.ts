@@ -78,7 +78,12 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   // Whoever was in the page is there again, and not in the conversation beside it.
   const isInPage = () =>
     page.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused === false);
-  await tab!.getByRole('heading').click();
+  await page.locator('#command:focus').waitFor();
+  // A click by automation would give the keyboard back to whoever had it.
+  await page.evaluate(async () => {
+    document.getElementById('command')?.blur();
+    await window.orvanBrowser?.focusPage?.();
+  });
   await expect.poll(isInPage).toBe(true);
   await page.getByRole('tab', { name: 'New tab' }).click();
   await page.locator('#start-command:focus').waitFor();

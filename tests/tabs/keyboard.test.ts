@@ -231,7 +231,8 @@ test('the find bar comes out of full screen, and gives the keyboard back to the 
 
   const whoTypes = () =>
     ui.evaluate(async () => (await window.orvanBrowser?.getWindowState?.())?.shellFocused);
-  await openAsk(ui);
+  // A click by automation gives the keyboard back to the page, on a busy machine only after the next step.
+  await ui.locator('#browser-ask-orvan').evaluate((button: HTMLElement) => button.click());
   const draft = ui.locator('#browser-assistant-command');
   await draft.waitFor();
   await ui.evaluate(() => window.orvanBrowser?.focusShell?.());
