@@ -1,6 +1,6 @@
 /** Begins with a word for no, or calls something off: "No, leave it", "Nein, lass das", "いいえ". */
 const NO =
-  /^[^\p{L}]*(?:(?:no(?! (?:problem|worries|idea|rush|hurry)\b)|nope|nah|stop|cancel|(?:don['’]?t|do not)(?! (?:worry|rush|hurry)\b)|forget|never ?mind(?! (?:the|my|your|about|what|if)\b)|nein|nicht|lass|vergiss|non|annule[rz]?|oublie[rz]?|cancela|olvida|annulla|lascia|nee|nej|nei|nie|ne|hayır|não|нет|не)(?!\p{L})|いいえ|いや|やめ|不|别|取消|아니|취소|لا(?!\p{L}))/iu;
+  /^[^\p{L}]*(?:(?:no(?! (?:problem|worries|idea|rush|hurry)\b)|nope|nah|stop|cancel|(?:don['’]?t|do not)(?! (?:worry|rush|hurry|forget)\b)|forget|never ?mind(?! (?:the|my|your|about|what|if)\b)|nein|nicht|lass|vergiss|non|annule[rz]?|oublie[rz]?|cancela|olvida|annulla|lascia|nee|nej|nei|nie|ne|hayır|não|нет|не)(?!\p{L})|いいえ|いや|やめ|不|别|取消|아니|취소|لا(?!\p{L}))/iu;
 
 const MOST_WORDS = 4;
 

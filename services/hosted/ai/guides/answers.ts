@@ -1,11 +1,13 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isFilledText, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import {
   claimsDeed,
   hasDoneBefore,
+  onlyReads,
   promisesReminder,
   STILL_AS_SHOWN,
   seemsToChangeWaiting,
@@ -137,8 +139,8 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       if (written.checks.length === 0) {
         throw new UnfitReply('checks is empty: give one for each requirement of the request.');
       }
-      const isShown = ({ satisfied, evidence_basis = '' }: (typeof written.checks)[number]) =>
-        !satisfied || !isOnlyAsked(evidence_basis, facts);
+      const isShown = ({ satisfied, evidence_basis = '', requirement }: (typeof written.checks)[number]) =>
+        !satisfied || !isOnlyAsked(evidence_basis, requirement, facts);
       const unshown = written.checks.find((check) => !isShown(check));
       if (unshown) {
         const reason = `No call in the transcript shows that this was done: ${unshown.requirement}`;
@@ -233,9 +235,13 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
 
 /**
  * Whether a quote has the words of the request that no call and no result in a connected app has. Small models take what
- * was asked for as proof that it was done.
+ * was asked for as proof that it was done, and so they do with what was read before anything was changed.
  */
-function isOnlyAsked(quote: string, { request, evidenceCache, conversationMessages }: Facts): boolean {
+function isOnlyAsked(
+  quote: string,
+  requirement: string,
+  { request, evidenceCache, conversationMessages }: Facts,
+): boolean {
   const { extractedData } = membersOf(evidenceCache);
   const { goal, transcript } = isRecord(extractedData) ? extractedData : {};
   if (!transcript || !isRecord(goal) || goal.effect !== 'state_change') return false;
@@ -244,7 +250,40 @@ function isOnlyAsked(quote: string, { request, evidenceCache, conversationMessag
   const said = listOf(conversationMessages).map(membersOf);
   const requests = [request, goal.outcome, ...said.map(({ role, text }) => (role === 'user' ? text : ''))];
   const asked = wordsOf(quote).intersection(wordsOf(requests.map(textOf).join('\n')));
-  return asked.size > 2 * asked.intersection(wordsOf(JSON.stringify(transcript))).size;
+  const shown = onlyReads(requirement) ? transcript : shownSinceChange(listOf(transcript));
+  return asked.size > 2 * asked.intersection(wordsOf(JSON.stringify(shown))).size;
+}
+
+/** The calls from the first change on, and what was read before of the records that they changed. */
+function shownSinceChange(transcript: readonly unknown[]): readonly unknown[] {
+  const calls = transcript.map(membersOf);
+  const first = calls.findIndex(({ approval }) => approval);
+  if (first < 0) return transcript;
+  const changes = calls.filter(({ approval }) => approval).map((call) => call.arguments);
+  const ids = new Set(valuesIn(changes));
+  const read = calls.slice(0, first).map(({ result }) => result);
+  return [...calls.slice(first), ...partsAbout(ids, read)];
+}
+
+function valuesIn(data: unknown): string[] {
+  if (typeof data === 'object' && data) return Object.values(data).flatMap(valuesIn);
+  return typeof data === 'string' || typeof data === 'number' ? [String(data)] : [];
+}
+
+/** The records, or the lines of a text, that have one of the ids. */
+function partsAbout(ids: ReadonlySet<string>, read: unknown): unknown[] {
+  if (typeof read === 'string') {
+    const data = parseJson(read);
+    if (typeof data === 'object' && data) return partsAbout(ids, data);
+    return read.split('\n').filter((line) => line.split(/[^\w.:-]+/).some((word) => ids.has(word)));
+  }
+  if (Array.isArray(read)) return read.flatMap((one) => partsAbout(ids, one));
+  if (!isRecord(read)) return [];
+  const [lists, own] = [true, false].map((isList) =>
+    Object.values(read).filter((member) => Array.isArray(member) === isList),
+  ) as [unknown[], unknown[]];
+  const isMeant = own.some((member) => typeof member !== 'object' && ids.has(String(member)));
+  return [...(isMeant ? own : partsAbout(ids, own)), ...partsAbout(ids, lists)];
 }
 
 /** Tells milliseconds in hours and minutes: `totalMs` becomes `total`. */

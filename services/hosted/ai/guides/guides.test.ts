@@ -806,6 +806,8 @@ const meet = (attendees: string, day: number) => ({
   input: { attendees, title: 'Lunch', startsAt: `2027-01-${day}T12:00:00` },
 });
 
+const inTasks = (description: string) => ({ action: browse.action, input: { description } });
+
 test.each<[string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }]>([
   [
     'new_task',
@@ -836,6 +838,65 @@ test.each<[string, string, { action: string; input: JsonRecord }, { action: stri
   const facts: JsonRecord = { ...everything, message, pendingTask: { ...input, action } };
   const reply = { steps: [step], relationship: 'continue_pending', dropsPeople: true };
   expect(plannerFor(facts).finish(reply, facts).result).toMatchObject({ data: { relationship } });
+});
+
+test.each<
+  [string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }, string?]
+>([
+  [
+    'new_task',
+    'also mail bob that he should bring the key',
+    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
+    mail('bob@a.test', 'Rehearsal', 'Hi Bob, please bring the key to the rehearsal.'),
+  ],
+  [
+    'new_task',
+    'oh and tell bob to bring the key',
+    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
+    mail('bob@a.test', 'Key', 'Hi Bob, please bring the key.'),
+    'continue_pending',
+  ],
+  [
+    'continue_pending',
+    'and ask him to bring the key',
+    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
+    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6. Please bring the key.'),
+  ],
+  ['continue_pending', 'oh no, on the 12th', meet('bob@a.test', 11), meet('bob@a.test', 12)],
+  [
+    'new_task',
+    'and invite bob on the 12th',
+    meet('bob@a.test', 11),
+    meet('bob@a.test', 12),
+    'continue_pending',
+  ],
+  ['continue_pending', 'no thats the rent!', inTasks('Delete task 42'), inTasks('Delete task 46')],
+  ['new_task', 'cancel my dentist', inTasks('Delete task 42'), inTasks('Cancel the dentist')],
+  ['new_task', 'don’t forget the milk', inTasks('Delete task 42'), inTasks('Add milk')],
+])(
+  'it is a %s, though the model says otherwise: "%s"',
+  (relationship, message, { action, input }, step, told) => {
+    const facts: JsonRecord = { ...everything, message, pendingTask: { ...input, action } };
+    const reply = { steps: [{ ...step, changes: true }], relationship: told ?? 'new_task' };
+    expect(plannerFor(facts).finish(reply, facts).result).toMatchObject({ data: { relationship } });
+    // Of several, just that one.
+    const other = { ...mail('eva@a.test', 'Cake').input, action: 'send_email', waitingId: '1' };
+    const pendingTask = { ...input, action, waitingId: '2', alsoWaiting: [other] };
+    const both = { ...facts, pendingTask };
+    const replaces = told === 'continue_pending' ? ['2'] : [];
+    expect(plannerFor(both).finish({ steps: reply.steps, replaces }, both).result).toMatchObject({
+      data: { replaces: relationship === 'new_task' ? [] : ['2'] },
+    });
+  },
+);
+
+test('one more guest comes to the meeting that waits, and to no second one', () => {
+  const { action, input } = meet('bob@a.test', 11);
+  const facts = { ...everything, message: 'also tom@a.test', pendingTask: { ...input, action } };
+  expect(plan({ steps: [meet('tom@a.test', 11)], relationship: 'new_task' }, facts)).toMatchObject({
+    relationship: 'continue_pending',
+    task: { attendees: 'bob@a.test, tom@a.test' },
+  });
 });
 
 test('words take the place of nothing that waits', () => {
@@ -1496,6 +1557,35 @@ test('what was asked for is no proof that it was done', () => {
   facts.request = 'you didnt. do it in taskbox';
   facts.conversationMessages = [{ role: 'user', text: 'push the passport renewal to march' }];
   expect(() => judge('passport renewal is now in March')).toThrow('no evidence');
+});
+
+test.each([
+  {
+    tasks: [
+      { id: 18, title: 'Call the dentist' },
+      { id: 21, title: 'Renew passport' },
+    ],
+  },
+  '[{"id": 18, "title": "Call the dentist"}, {"id": 21, "title": "Renew passport"}]',
+  '18 | Call the dentist\n21 | Renew passport',
+])('what was read before the change is no proof of another one: %j', (result) => {
+  const transcript = [
+    { tool: 'list_tasks', arguments: {}, result },
+    { tool: 'complete_task', arguments: { id: 18 }, result: 'ok', approval: { status: 'approved' } },
+  ];
+  const facts: JsonRecord = {
+    request: 'tick off the dentist and move the passport thing to march 1',
+    evidenceCache: { extractedData: { goal: { effect: 'state_change' }, transcript } },
+  };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const judge = (requirement: string, evidence_basis: string) => {
+    const check = { requirement, evidence_basis, answer_support: 'Done', satisfied: true };
+    return guide?.finish({ checks: [check], reason: 'Seen.' }, facts).result;
+  };
+  expect(() => judge('Move the passport renewal to March 1', 'Renew passport')).toThrow('no evidence');
+  const isAccepted = { acceptance: { accepted: true } };
+  expect(judge('Tick off the dentist', 'Call the dentist')).toMatchObject(isAccepted);
+  expect(judge('Tell when the passport is due', 'Renew passport')).toMatchObject(isAccepted);
 });
 
 test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {

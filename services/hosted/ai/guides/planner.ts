@@ -21,7 +21,6 @@ import {
 } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { ACTION_DEFINITIONS, type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
-import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { siteName } from '#shared/web/site-name.ts';
@@ -68,7 +67,16 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { asOne, correctsThis, isCorrection, isSameByProgram, isSameFile, isSameThing } from './same-thing.ts';
+import {
+  adds,
+  asOne,
+  isCorrection,
+  isOneMore,
+  isSameByProgram,
+  isSameThing,
+  saysNo,
+  takesItsPlace,
+} from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -398,9 +406,7 @@ function finishPlan(
     withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written),
     facts,
   );
-  const plan: Plan = repeatsWaiting(told, facts)
-    ? { ...told, relationship: 'continue_pending' }
-    : withoutOthers(told, facts);
+  const plan = inPlaceOfTheSame(told, facts);
   const { answer, question, cannot } = wordsOf(plan);
   const steps = asOneVisit(
     stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
@@ -411,7 +417,7 @@ function finishPlan(
   const isOnlyWritten = isWords(steps);
   if (!question.trim() && isOnlyWritten && mayRefuse(written, answer, facts)) {
     // Taken for a no by mistake, it can be asked for again.
-    const isNo = saysNo(facts);
+    const isNo = saysNo(textOf(facts.message));
     const change = 'If they want it changed, plan its action with the new input.';
     if (isOneOfSeveral(facts)) {
       const all = waitingList(facts).map(({ waitingId }) => textOf(waitingId));
@@ -754,15 +760,12 @@ function asOfSeveral(plan: Plan): Plan {
   };
 }
 
-/** "Oh no, leave it", "Ok, forget it", "What? No!" */
-const SIGH =
-  /^(?:\W*(?:oh|ah|ach|hm+|ok(?:ay)?|well|actually|sorry|wait|hey|huh|(?:what|was)(?=[?!,.]))\W+)+/i;
-const saysNo = ({ message }: Facts): boolean => beginsWithNo(textOf(message).replace(SIGH, ''));
-
 /** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
 function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Facts): boolean {
   const isTold = refuses_pending !== undefined || Boolean(refuses);
-  return Boolean(facts.pendingTask) && !isTold && (saysNo(facts) || seemsToChange(answer, facts));
+  return (
+    Boolean(facts.pendingTask) && !isTold && (saysNo(textOf(facts.message)) || seemsToChange(answer, facts))
+  );
 }
 
 /** Of what only asks something nothing has been shown that could stay as it is. A plain yes wants it as it is. */
@@ -798,21 +801,18 @@ function mayReplacePending({ relationship, refuses_pending }: Plan, steps: reado
   );
 }
 
-/** What the steps correct: "No, room 14", or another text for the same file. Both can't be wanted. */
+/** What surely goes for these steps: "No, room 14", or another text for the same file. */
 function correctedBy(steps: readonly Step[], facts: Facts): TaskInputs[] {
-  const isAnew = (step: Step, part: ReturnType<typeof partsOf>[number]) =>
-    isSameThing(step, part) &&
-    (correctsThis(textOf(facts.message), part.input) || isSameFile(step.input, part.input));
-  return steps.flatMap(
-    (step) => waitingList(facts).findLast((task) => partsOf(task).some((part) => isAnew(step, part))) ?? [],
-  );
+  const isAnew = (step: Step, task: TaskInputs) =>
+    partsOf(task).some((part) => takesItsPlace(step, part, textOf(facts.message)));
+  return steps.flatMap((step) => waitingList(facts).findLast((task) => isAnew(step, task)) ?? []);
 }
 
 /**
- * The plan, taking the place only of what it is about. An automation is asked about as a whole: there a step may go for
- * another one. Words that may be meant to change something are asked for as a step first.
+ * The plan, taking the place of just what it is about, whatever the model says. An automation is asked about as a whole:
+ * there a step may go for another one. Words that may be meant to change something are asked for as a step first.
  */
-function withoutOthers(plan: Plan, facts: Facts): Plan {
+function inPlaceOfTheSame(plan: Plan, facts: Facts): Plan {
   const steps = stepsOf(plan, facts);
   const isAsking = Boolean(plan.question?.trim());
   // A question may follow from the one that waits already.
@@ -820,6 +820,15 @@ function withoutOthers(plan: Plan, facts: Facts): Plan {
     ? listOf(facts.pendingMissingFields).length > 0
     : !wantsOnlyWords(textOf(facts.message));
   if (plan.refuses_pending || (isWords(steps) && mayBeAbout)) return plan;
+  if (plan.relationship !== 'continue_pending') {
+    // Else the model is asked. Behind a question it can't be, and what waits could be approved beside it.
+    const isClear = plan.relationship || isAsking || ONLY_ADDRESS.test(textOf(facts.message));
+    const corrected = isClear ? correctedBy(steps, facts) : [];
+    if (corrected.length === 0) return plan;
+    return isOneOfSeveral(facts)
+      ? asOfSeveral({ ...plan, replaces: corrected.map((task) => textOf(task.waitingId)) })
+      : { ...plan, relationship: 'continue_pending' };
+  }
   const meant = tasksGoneOnWith(plan, facts);
   const left = meant.filter((task) => task.automation || !isBeside(steps, task, facts));
   if (left.length === meant.length) return plan;
@@ -833,7 +842,8 @@ function isBeside(steps: readonly Step[], task: TaskInputs, { message }: Facts):
   const parts = partsOf(task);
   if (parts.length === 0 || (!isWords(steps) && isCorrection(textOf(message)))) return false;
   const isSame = (step: Step, part: (typeof parts)[number]) =>
-    isSameThing(step, part) || isSameByProgram(step, part, textOf(message));
+    (isSameThing(step, part) && !isOneMore(step, part, textOf(message))) ||
+    isSameByProgram(step, part, textOf(message));
   return !steps.some((step) => parts.some((part) => isSame(step, part)));
 }
 
@@ -856,27 +866,6 @@ function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Fac
   const isPlanned = ({ action }: TaskInputs) => planned.includes(asOne(action));
   const replaced = waitingList(facts).filter(({ waitingId: id }) => replaces.includes(textOf(id)));
   return replaced.some(isPlanned) ? replaced.find((task) => task.automation && !isPlanned(task)) : undefined;
-}
-
-/**
- * "Tom gets a copy": the mail that waits, with one more to read it, is no second one beside it. Nor is what waits while
- * its newest guest or reader is asked for: when the model doesn't tell, both would be left to be approved.
- */
-function repeatsWaiting(plan: Plan, facts: Facts): boolean {
-  const { relationship, question = '' } = plan;
-  const [waiting = {}, ...others] = waitingList(facts);
-  const [step, ...more] = stepsOf(plan, facts);
-  if (others.length > 0 || !step || more.length > 0) return false;
-  const { input = {} } = step;
-  const isMail = asOne(step.action) === 'send_email';
-  const isInvite = step.action === INVITE;
-  if (!(isMail || isInvite) || asOne(step.action) !== asOne(waiting.action)) return false;
-  if (!relationship && isAskedLast(facts) && ONLY_ADDRESS.test(textOf(facts.message))) return true;
-  const isMeant = relationship ? relationship === 'new_task' && isMail : question.trim() !== '';
-  const [before, now] = [peopleOf(waiting), peopleOf(input)];
-  const isAll = before.length > 0 && before.every((one) => now.includes(one));
-  const isSame = isMail ? input.subject === waiting.subject : input.title === waiting.title;
-  return isMeant && isAll && (isSame || (!relationship && correctsThis(textOf(facts.message), waiting)));
 }
 
 /** What is still to be done of the longer task that the plan takes the place of. */
@@ -912,7 +901,19 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const { action, input } = step;
   if (!input) return step;
   const waiting = tasksGoneOnWith(plan, facts).findLast((task) => asOne(task.action) === asOne(action));
-  if (action === INVITE) return { ...step, input: withPlace(withTimeAsTold(input, facts), waiting) };
+  if (action === INVITE) {
+    const invitation = withPlace(withTimeAsTold(input, facts), waiting);
+    const [guests, own] = [peopleOf(waiting ?? {}), peopleOf(input)];
+    // "Also tom@a.test" makes small models name only Tom.
+    const isGuestMore =
+      adds(textOf(facts.message)) && own.length > 0 && !own.some((one) => guests.includes(one));
+    return {
+      ...step,
+      input: isGuestMore
+        ? { ...invitation, attendees: [...guests, ...peopleIn(input)].join(', ') }
+        : invitation,
+    };
+  }
   if (action !== 'send_email' || !waiting) return step;
   const known = peopleOf(waiting);
   // "Bob" is whoever has bob@example.com, of those to whom it goes already.

@@ -62,7 +62,7 @@ const readersOf = (input: StepInput): string[] =>
 
 const nameOf = ({ path }: StepInput) => textOf(path).split(/[\\/]/).at(-1);
 /** What waits has its path in full. */
-export const isSameFile = (now: StepInput = {}, before: StepInput = {}): boolean =>
+const isSameFile = (now: StepInput = {}, before: StepInput = {}): boolean =>
   Boolean(now.path) && nameOf(now) === nameOf(before);
 
 function siteOf({ url_or_query: url }: StepInput): string | undefined {
@@ -85,17 +85,66 @@ function isAlike(now: string, before: string): boolean {
   return now === before || mostlyIn(now.match(/[\p{L}\p{N}]{4,}/gu)?.join(' ') ?? now, before);
 }
 
+/** "Oh no, leave it", "Ok, forget it", "What? No!" */
+const SIGH =
+  /^(?:\W*(?:oh|ah|ach|hm+|ok(?:ay)?|well|actually|sorry|wait|hey|huh|(?:what|was)(?=[?!,.]))\W+)+/i;
+export const saysNo = (message: string): boolean => beginsWithNo(message.replace(SIGH, ''));
+
 const CORRECTS =
   /^\W*sorry(?!\p{L})|(?<!\p{L})(?:instead|rather|actually|I meant?|statt\p{L}*|lieber|eigentlich|ich meinte?|plutôt|au lieu|en vez|mejor|invece|piuttosto)(?!\p{L})/iu;
-/** "And tell Tom that we meet at five instead" */
-const ADDS = /^\W*(?:and|also|und|auch|et|aussi|y|también|e|anche)(?!\p{L})/iu;
+/** "And tell Tom that we meet at five instead", "Oh, and can you …" */
+const ADDS = /^\W*(?:(?:can|could) you )?(?:and|also|und|auch|et|aussi|y|también|e|anche)(?!\p{L})/iu;
+export const adds = (message: string): boolean => ADDS.test(message.replace(SIGH, ''));
+/** "Mail Bob that …", "And ask her to …": something to tell, and not "write it in German". */
+const TELLS =
+  /^\W*(?:(?:and|also|und|auch|please|bitte|can you|could you)\W+)*(?:tell|ask|e?-?mail|write|message|remind|invite|let|sage?|schreibe?|frage?|erinnere?|lade?)(?!\p{L})(?! (?:it|this|that|es|das)(?!\p{L}))/iu;
+const tells = (message: string): boolean => TELLS.test(message.replace(SIGH, ''));
 
 /** "No, mail it to Eva", "Save it as a file instead", "eva@a.test" */
 export const isCorrection = (message: string): boolean =>
-  beginsWithNo(message) || ONLY_ADDRESS.test(message) || (CORRECTS.test(message) && !ADDS.test(message));
+  saysNo(message) || ONLY_ADDRESS.test(message) || (CORRECTS.test(message) && !adds(message));
 
 /** "6, not 5", when what waits says 5. */
-export function correctsThis(message: string, waiting: TaskInputs): boolean {
+function correctsThis(message: string, waiting: TaskInputs): boolean {
   const [, wrong = ''] = /(?<!\p{L})(?:not|nicht|pas|non?)\s+(\S+?)\W*$/iu.exec(message) ?? [];
   return isCorrection(message) || (wrong !== '' && JSON.stringify(waiting).includes(wrong));
 }
+
+/** Whether nothing is lost when the new one takes the place of the old one. */
+function saysAll({ action, input: now = {} }: Thing, { input: before = {} }: Thing): boolean {
+  if (action === 'send_calendar_invite') return isSameMeeting(now, before);
+  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/\p{L}{4,}|\p{N}+/gu));
+  return (['body', 'content'] as const).every(
+    (name) => !toldIn(now, name) || wordsOf(toldIn(before, name)).isSubsetOf(wordsOf(toldIn(now, name))),
+  );
+}
+
+/** "Also ask her to bring the speakers", beside a mail to her that says when the party is. */
+export const isOneMore = (step: Thing, waiting: Thing, message: string): boolean =>
+  adds(message) && tells(message) && !correctsThis(message, waiting.input ?? {}) && !saysAll(step, waiting);
+
+/**
+ * Whether a step takes the place of one that waits whatever the model says of it, because both can't be wanted. A no
+ * refuses what waits. Whoever has one more thing to tell refuses nothing: what waits goes only when the new one says it,
+ * too.
+ */
+export function takesItsPlace(step: Thing, waiting: Thing, message: string): boolean {
+  const [now = {}, before = {}] = [step.input, waiting.input];
+  if (!isSameThing(step, waiting)) return false;
+  // "Cancel my dentist appointment" is an order of its own when the step does just that.
+  if (correctsThis(message, before) && !beginsWithNo(textOf(now.description))) return true;
+  if (step.action === 'send_calendar_invite') return isSameMeeting(now, before);
+  const isSame = isSameFile(now, before) || isSameLetter(now, before);
+  return isSame && ((!adds(message) && !tells(message)) || saysAll(step, waiting));
+}
+
+function isSameLetter(now: StepInput, before: StepInput): boolean {
+  const [people, earlier] = [peopleOf(now), peopleOf(before)];
+  const isForAll = earlier.length > 0 && earlier.every((one) => people.includes(one));
+  return isForAll && Boolean(now.subject) && now.subject === before.subject;
+}
+
+/** With one more guest, or before its time is known, it is still the same. */
+const isSameMeeting = (now: StepInput, before: StepInput): boolean =>
+  now.title === before.title &&
+  (!now.startsAt || !before.startsAt || isAlike(textOf(now.startsAt), textOf(before.startsAt)));
