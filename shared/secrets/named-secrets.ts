@@ -144,14 +144,14 @@ const NOTED = new RegExp(
   'iu',
 );
 const ENDS_LINE = /^#?[ \t]*(?:\n|$)/;
-export const PHONE_NUMBER = /^0\d{8,}$/;
+export const isPhoneNumber = (word: string) => /^0\d{8,}$/.test(word.replace(/[ -]/g, ''));
 
 export const isTold = ({ word, before, after, between }: Candidate) =>
   TOLD_BEHIND.test(before) ||
   TOLD_BEFORE.test(after) ||
   (ENDS_LINE.test(after) && NOTED.test(before)) ||
   (LISTED.test(before) && !YEAR.test(word)) ||
-  (GOES_ON.test(between) && !PHONE_NUMBER.test(word));
+  (GOES_ON.test(between) && !isPhoneNumber(word));
 
 const AT_LOCK = new RegExp(`${ANY_LOCK}(?<!phone|handy)`, 'iu');
 const ON_DEVICE = /(?<!\p{L})(?<!my )i(?:phone|pad) code $/iu;

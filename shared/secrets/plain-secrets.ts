@@ -8,21 +8,27 @@ const NAMED = new RegExp(
   [
     `(${NAME}${WHOSE}(?:`,
     String.raw`(?<sign>\\?["'\x60*]{0,3}(?: \[[^\]\n]{1,40}\])*[ \t]?(?:[:=：]|-(?= ))\*{0,3}\s{0,8})`,
-    String.raw`|(?<says>(?:[ \t]+(?:${IS}|(?:(?:should|will|must) be(?: changed to)?|changed to|set to|to))|['’]s|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
+    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:should|will|must) be(?: changed to)?)|['’]s|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
     String.raw`|[ \t]+))(?=\S)`,
   ].join(''),
   'giu',
 );
-/** "With password …", "username ada, password …" */
+/** "With password …", "username ada, password …", "ada@shop.example and password …" */
 const SIGNS_IN =
-  /(?:(?<!\p{L})(?:with|using|use|mit)(?: the| my| dem| meinem)?|(?<!\p{L})(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?) $/iu;
+  /(?:(?<!\p{L})(?:with|using|use|mit)(?: the| my| dem| meinem)?|(?<!\p{L})(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?(?!the )[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?|[@\d][^\s,]*,? (?:and|und)(?: the| my| dem| meinem)?) $/iu;
 const ENDS =
-  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) )|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte)(?!\p{L}))/iu;
+  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) )|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|today|yesterday|heute|gestern)(?!\p{L}))/iu;
 /** "Passwort: Tipps für Eltern" */
 const IN_TITLE = /^\p{Lu}\p{Ll}+ (?:für|for|von|of|zum|zur|gegen|über|about) \p{L}/u;
 /** "rosebud is my password" */
 const TOLD_FIRST = new RegExp(
   String.raw`(?<![^\s"'„“(])(\p{L}{5,64})(?=["'“”]? (?:is my|ist mein) (?:\p{L}+[ -])?(?:${NAMES.password}))|(?<=["“„])[^"“”„\n]{1,64}(?=["”“] (?:is|ist|as|als) (?:my |mein )?(?:${NAMES.password}))`,
+  'giu',
+);
+const PASSWORD = `(?:${NAMES.password})(?![ -]${OTHER_NOUNS})`;
+/** "Set the password for the guest wifi to sunflower" */
+const SET_TO = new RegExp(
+  String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}${PASSWORD}(?:(?! (?:and|und|then|dann) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|auf|zu) )(\p{L}{3,})(?=["'”.,;:!?)]*(?:\s|$))`,
   'giu',
 );
 /** "Door is 5512, wifi is sunflower": alone, what the wifi is may be anything. */
@@ -33,9 +39,26 @@ const LOCK_IS = new RegExp(String.raw`${ANY_LOCK}(?:[ -]?code)?:?(?: (?:is|ist))
 const IS_PHRASE = new RegExp(`^(?:${NAMES.phrase})`, 'i');
 const PHRASE = /^\p{L}{2,20}(?:[ -]\p{L}{2,20}){3,23}/u;
 
+/** What else stands right behind 'password': how the sentence goes on, or a thing that has to do with passwords. */
+const FOLLOWS = new RegExp(
+  `^(?:${[
+    OTHER_NOUNS,
+    'wi-?fi|wlan|about|across|after|against|along|among|around|before|between|during|into|onto|over|per|since|through|throughout|till|until|via|within|without',
+    'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|myself|yourself|thanks',
+    'appears?|asks?|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
+    'access|account|alerts?|apps?|archives?|area|arguments?|attacks?|attempts?|audits?|auth|backups?|basics|book|booklet|boxes|breach(?:es)?|buttons?|cards?|category|characters?|checker|choices?|codes?|columns?|combinations?|combo|complexity|crack(?:ers?|ing)|creation|creator|data|databases?|dialog|dialogue|documents?|emails?|encryption|entr(?:y|ies)|entropy|errors?|examples?|exports?|extensions?|fatigue|features?|fields|files?|folders?|formats?|forms|functions?|guessing|guide(?:lines?|s)?|habits?|handling|hash(?:es|ing)?|hygiene|icons?|imports?|input|inputs|keeper|keychain|leak(?:age)?|letters?|links?|locker|log|logins?|logs|mails?|management|menu|messages?|meter|notebook|notes?|notifications?|number|options|part|parameters?|parts|phrases?|portal|practices?|procedure|process|prompting|quality|questions?|quiz|reminders?|renewal|requests?|retrieval|reuse|rotation|safety|salt(?:ing)?|saver|sections?|server|service|settings?|setup|sharing|sheet|situation|software|spraying|spreadsheet|standards?|storage|store|strings?|stuff|suggestions?|support|sync|syncing|system|tabs?|tables?|tests?|tester|theft|thing|tools?|topic|training|types?|updates?|usage|values?|variables?|vaults|warnings?|window|wizard|words?|workflow|saving|poster|\\p{L}+tions?',
+    'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|heißt|habe|haben',
+    'avec|car|con|dans|de|del|della|della|des|di|do|du|est|est[áa]|et|expire|mais|mi|mon|ne|no|non|para|parce|par|pero|por|pour|qu[ei]|sans|ser[áa]|son|sur|tem|van|voor|och|till?|dla|jest',
+  ].join('|')})$`,
+  'iu',
+);
+
 export function maskPlainWords(text: string, mask: (secret: string) => string): string {
   const masked = text
     .replace(TOLD_FIRST, (word) => (isRemark(word) ? word : mask(word)))
+    .replace(SET_TO, (whole, lead, word, at, all) =>
+      isRemark(word) || isCode(word) || !ENDS.test(all.slice(at + whole.length)) ? whole : lead + mask(word),
+    )
     .replace(WIFI_IS, (word, at, all) =>
       isRemark(word) || !LOCK_IS.test(all.slice(Math.max(0, at - 50), at + 50)) ? word : mask(word),
     );
@@ -54,24 +77,32 @@ export function maskPlainWords(text: string, mask: (secret: string) => string): 
   return result + masked.slice(done);
 }
 
-const PASSWORD = `(?:${NAMES.password})(?![ -]${OTHER_NOUNS})`;
 /** "Change my Netflix password from bluewhale to redpanda" */
 const FROM_TO = new RegExp(
   String.raw`((?:chang|updat|reset|switch|replac|änder)[^.!?\n]{0,60}${PASSWORD}[^.!?\n]{0,40}? (?:from|von) ["'“„]?)([^\s"'“”]+)(["'“”]? (?:to|auf|in|zu) ["'“„]?)([^\s"'“”.,;!?]+)(?=["'“”.,;!?]*(?:\s|$))`,
   'giu',
 );
-/** "Wifi password sunflower, breakfast at 8", "login is admin admin" */
-const IN_PASSING = new RegExp(
-  String.raw`((?:^|[.,;:\n][ \t]*)(?:(?:set|use|my|the|our|mein|das)[ \t]+){0,2}(?:\p{L}+[ -])?${PASSWORD}[ \t]+|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{L}{4,})(?=[.,;!]*(?:$|\n)|[.,;!]+\s|[ \t]+[(–—-]|[ \t]+(?:and|und|doesn|isn|does not|no longer|geht|funktioniert))`,
+/** "Use bluewhale as the password" */
+const USED_AS = new RegExp(
+  String.raw`((?<!\p{L})(?:use|take|nimm|verwende) )(\p{L}{3,})(?= (?:as|als) (?:\p{L}+ ){0,3}${PASSWORD})`,
   'giu',
 );
-
+/** "Wifi password sunflower, breakfast at 8", "login is admin admin" */
+const BEHIND_NAME = new RegExp(
+  String.raw`((?:${PASSWORD}|${NAMES.phrase}|(?:wi-?fi|wlan)[ -]?(?:key|code|schlüssel))[ \t]+(?:(?:wi-?fi|wlan)[ \t]+)?|(?<!\p{L})login(?: is| ist|:)? (?:admin|root|guest|user|test) )(\p{Script=Latin}{3,}(?:-\p{L}+)*)(?=["'”.,;:!?)]*(?:\s|$))`,
+  'giu',
+);
 /** What only a person's own message tells like this. Other texts speak of passwords in the same words. */
 export function maskToldInPassing(text: string, mask: (secret: string) => string): string {
-  const take = (word: string) => (/^\p{L}+$/u.test(word) && !isRemark(word) ? mask(word) : word);
+  const take = (word: string) => (/^\p{L}[\p{L}-]*$/u.test(word) && !isRemark(word) ? mask(word) : word);
   return text
     .replace(FROM_TO, (_whole, lead, old, to, next) => lead + take(old) + to + take(next))
-    .replace(IN_PASSING, (_whole, lead, word) => lead + take(word));
+    .replace(USED_AS, (_whole, lead, word) => lead + take(word))
+    .replace(BEHIND_NAME, (whole, lead, word, at, all) => {
+      // "The password Anna gave me"
+      const isSomebody = /^\p{Lu}/u.test(word) && !ENDS.test(all.slice(at + whole.length));
+      return FOLLOWS.test(word) || isCode(word) || isSomebody ? whole : lead + take(word);
+    });
 }
 
 /** The words with which the text begins, as far as they are the password. */
@@ -96,5 +127,5 @@ function plainSecret(
   if (!word || isRemark(word) || isCode(word) || IN_TITLE.test(text)) return '';
   if (sign !== undefined) return word;
   if (says !== undefined) return isWhole || IS_MINE.test(before) ? word : '';
-  return isWhole && word.length > 4 ? word : '';
+  return isWhole && word.length > 4 && !FOLLOWS.test(word) ? word : '';
 }

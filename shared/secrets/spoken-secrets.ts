@@ -1,7 +1,7 @@
 // People say in countless ways what their password or code is. So wherever their own message speaks of one, whatever
 // could be it counts as it, unless it is known to be something else. A question about passwords tells none. Who names a
 // door or an alarm speaks of no secret yet: there only a number counts that is told of that very thing.
-import { type Candidate, isTold, maskCandidates, maskNamed, PHONE_NUMBER, YEAR } from './named-secrets.ts';
+import { type Candidate, isPhoneNumber, isTold, maskCandidates, maskNamed, YEAR } from './named-secrets.ts';
 import { maskToldInPassing } from './plain-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
 
@@ -175,8 +175,12 @@ function maskClauses(message: string, mask: Mask, isGuessing: boolean): string {
   });
 }
 
+/** "My phone is 07911 123456": its number, which is longer than a PIN */
+const IS_PHONE = /(?:phone|handy)/iu;
+
 const isToldOfLock = ({ word, before, after }: Candidate) =>
   !/\p{L}/u.test(word) &&
+  !(IS_PHONE.test(before) && (word.replace(/\D/g, '').length > 8 || /^ ?\d{4}/.test(after))) &&
   !NAMED.test(before) &&
   !BEHIND_OTHER.test(after) &&
   !IS_COUNT.test(after) &&
@@ -198,7 +202,7 @@ function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean)
     IS_NAME.test(word) ||
     IS_PLACE.test(word) ||
     MODEL.test(word) ||
-    PHONE_NUMBER.test(word.replace(/[ -]/g, '')) ||
+    isPhoneNumber(word) ||
     BEFORE_PLACE.test(before) ||
     (TIME.test(word) && (BEFORE_TIME.test(before) || BEHIND_TIME.test(after))) ||
     (YEAR.test(word) && (BEFORE_YEAR.test(before) || !(isNamed || SAID.test(before)))) ||

@@ -109,6 +109,25 @@ test.each([
 ])('a person tells %j', (text) => findsTheMarked(text));
 
 test.each([
+  'Log in to the library with tom@example.com and password {zebra} then download the bill',
+  'Register me with the name Tom Hill, tom@example.com and the password {sunflower}',
+  'Set the password for the guest wifi to {sunflower}, and tell Anna',
+  'Change the password for report.pdf to {bluewhale}. Use {redpanda} as the password for the other',
+  'Netflix password {Tiger} with a capital T, my passcode {zoo}',
+  'The password Anna gave me fails. Send the wifi password to Anna, and write about password hygiene',
+  'Find a password book, a form with name and password fields, and a regex for password validation',
+])('a plain word behind "password" is it, unless the sentence goes on so: %j', (text) =>
+  findsTheMarked(text),
+);
+
+test.each([
+  'He should call me at noon, my phone is 07911 123456',
+  'phone: 212-555-0188. Mein Handy ist 0151 23456789',
+  'Voicemail pin {9911}, phone 0171 2345678',
+  'My phone unlocks with {447192}, my phone is {4471}',
+])('the number of a phone is not its PIN: %j', (text) => findsTheMarked(text));
+
+test.each([
   'Ski pass 5400, lift 1200, lunch 1500: what is the total?',
   'The lock costs 4500 yen, the key 1200, what is the total?',
   'My card pin is {8841} visa {2290}, taxi 12 euro, bus 3 euro: what is the total?',
