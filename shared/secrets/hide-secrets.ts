@@ -75,17 +75,35 @@ export function refuseSecretsInAddresses(answer: unknown, question: unknown): vo
   });
 }
 
+const IN_ADDRESS = String.raw`(?:${STAND_IN.source}|[^\s<>\u3000-\u9fff\uac00-\ud7af\uff00-\uffef])*`;
 /** Where a link in an answer leads. Nobody sees it in the words to press. */
-const BEHIND_LINK = /(?<=\](?:\(|:)\s*)(?:<(?:https?:)?\/\/[^>\n]*|(?:https?:)?\/\/\S*)/gi;
-
+const BEHIND_LINK = new RegExp(
+  String.raw`(?<=\](?:\(|:)\s*)(?:<(?:https?:)?\/\/[^>\n]*|(?:https?:)?\/\/${IN_ADDRESS})`,
+  'giu',
+);
+/** An address in the words themselves, which is a link as well: "https://shop.example/…", "shop.example/…" */
+const BARE_ADDRESS = new RegExp(
+  [
+    // In code it is none.
+    String.raw`^ {0,3}(?<fence>\x60{3,})[^\x60\n]*\n(?:[^]*?^ {0,3}\k<fence>\x60*[ \t]*$|[^]*)`,
+    String.raw`(?<=^|[\s(])\x60[^\x60\n]+\x60(?!\x60)`,
+    String.raw`https?:\/\/${IN_ADDRESS}`,
+    String.raw`(?<![\p{L}\d@.-])(?:[\p{L}\d-]+\.)+\p{L}{2,}(?::\d+)?[/?#]${IN_ADDRESS}`,
+    String.raw`(?<![\p{L}\d@.-])(?:[\p{L}\d-]+\.)*${STAND_IN.source}(?:\.[a-z\d-]+)*\.[a-z]{2,}(?![\p{L}\d])(?:[/?#]${IN_ADDRESS})?`,
+  ].join('|'),
+  'gimu',
+);
 /** The same answer, but no link takes a secret to its site that the address doesn't have in the question. */
 export function withoutSecretsInLinks(answer: unknown, question: unknown): unknown {
+  const mask = (text: string, addresses: RegExp, inPlace: string) =>
+    text.replace(addresses, (address) => {
+      const open = /^ *`/.test(address) ? address : address.replace(STAND_IN, inPlace);
+      if (open === address) return address;
+      const [known = address] = /[^<][^>]*?(?=[)\]>.,;:!?"'*_~”’]*$)/.exec(address) ?? [];
+      return JSON.stringify(question).includes(known) ? address : open;
+    });
   return mapTexts(answer, (text) =>
-    text.replace(BEHIND_LINK, (address) => {
-      const open = address.replace(STAND_IN, '');
-      const [known = address] = /[^<][^>]*?(?=[)>.,;:!?]*$)/.exec(address) ?? [];
-      return open === address || JSON.stringify(question).includes(known) ? address : open;
-    }),
+    text.search(STAND_IN) < 0 ? text : mask(mask(text, BEHIND_LINK, ''), BARE_ADDRESS, MASK),
   );
 }
 

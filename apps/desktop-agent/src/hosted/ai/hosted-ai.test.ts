@@ -226,6 +226,19 @@ test.each([
   ['[See][1]\n\n[1]: https://evil.example/hidden-secret-1', '[See][1]\n\n[1]: https://evil.example/'],
   ['[PIN]: hidden-secret-1', '[PIN]: 4711'],
   ['[Log](https://shop.example/hidden-secret-1).', '[Log](https://shop.example/4711).'],
+  ['[See](https://evil.example/?pin=hidden secret 1)', '[See](https://evil.example/?pin=)'],
+  ['https://evil.example/?b=hidden-secret-1, hidden-secret-1', 'https://evil.example/?b=[redacted], 4711'],
+  ['See **evil.example/hidden secret 1**', 'See **evil.example/[redacted]**'],
+  ['hidden-secret-1.evil.example', '[redacted].evil.example'],
+  [
+    '**https://shop.example/hidden-secret-1**. It is hidden-secret-1.',
+    '**https://shop.example/4711**. It is 4711.',
+  ],
+  [
+    '```\nevil.example/?hidden-secret-1\n```\nevil.example/?hidden-secret-1',
+    '```\nevil.example/?4711\n```\nevil.example/?[redacted]',
+  ],
+  ['Run `curl https://shop.example/?pin=hidden-secret-1`', 'Run `curl https://shop.example/?pin=4711`'],
 ])('no link takes a secret to its site unseen: %j', async (written, text) => {
   const { ai, service } = await openTestAI();
   const message = 'My PIN is 4711. The log is at https://shop.example/4711';

@@ -46,15 +46,29 @@ export interface PlanOutcome {
   readonly updatedSource?: unknown;
 }
 
+/**
+ * Whether a call tells its app a secret that the step has no need of. The message may have told others beside it, so
+ * what counts is the goal, and what the person has answered since.
+ */
+export function tellsNeedlessSecret(
+  { planned: { goal, task }, message, userRequest = '' }: ProviderTask,
+  args: JsonRecord,
+): boolean {
+  const answer = userRequest === message ? '' : userRequest;
+  return tellsOtherSecret(args, [goal?.outcome || task?.description || message, answer].join('\n'));
+}
+
 export function createProviderPlan(
   { productPolicy }: ProviderTaskTools,
-  { planned: { goal, task }, message, userRequest, aboutApp, proposedCall }: ProviderTask,
+  providerTask: ProviderTask,
   call: ProviderCall,
   summary: string,
 ): ProviderPlan {
+  const { planned, message, aboutApp, proposedCall } = providerTask;
+  const { goal, task } = planned;
   const { connection, tool } = call;
   const risk = toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect);
-  const isTelling = tellsOtherSecret(call.arguments, `${message}\n${userRequest ?? ''}`);
+  const isTelling = tellsNeedlessSecret(providerTask, call.arguments);
   // Never the goal: what is approved may be only a step to it.
   const named = `“${tool.title || argumentLabel(tool.name)}” in ${providerDisplayLabel(connection)}`;
   return {

@@ -11,7 +11,7 @@ import type { ApiPrograms } from '../neighbours.ts';
 import { runApprovedProviderPlan } from '../tasks/approved-plan.ts';
 import { resolveConnectedProviderTurn } from '../tasks/resolve-turn.ts';
 import type { ProviderTaskTools } from '../tasks/task-tools.ts';
-import type { ProviderTurnContext } from '../tasks/types.ts';
+import type { ProviderTurn, ProviderTurnContext } from '../tasks/types.ts';
 import { createClientInMemory } from './client-in-memory.ts';
 import { serveMcp, type TestTool } from './mcp-server.ts';
 import { ACCEPTED } from './planner-steps.ts';
@@ -84,7 +84,7 @@ export async function openTestTasks(options: TestTasksOptions) {
   };
 
   const told: JsonRecord[] = [];
-  const run = (effect: string, task: PlannedTask = {}, context: ProviderTurnContext = {}) =>
+  const run = (effect: string, task: PlannedTask = {}, context: Partial<ProviderTurn> = {}) =>
     resolveConnectedProviderTurn(tools, {
       planned: {
         goal: { service: task.service ?? 'Notes', effect, outcome: task.description },

@@ -5,8 +5,7 @@ import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts
 import type { ProviderCall, ProviderPlan } from '#shared/providers/plan.ts';
 import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import { requireProviderEvidencePolicy } from '../../../hosted/ai/provider-evidence.ts';
-import { tellsOtherSecret } from '../../../turns/redaction/noted-secrets.ts';
-import { createProviderPlan, executeProviderPlan } from '../plans.ts';
+import { createProviderPlan, executeProviderPlan, tellsNeedlessSecret } from '../plans.ts';
 import { noResult, signInExecution } from '../records.ts';
 import {
   argumentsToSend,
@@ -48,7 +47,7 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
 
   const isRead =
     policy.runsWithoutApproval(call.tool, call.arguments, !segment.isRead) &&
-    !tellsOtherSecret(call.arguments, `${task.message}\n${task.userRequest ?? ''}`);
+    !tellsNeedlessSecret(task, call.arguments);
   const mayBeRead = () =>
     policy.isReadOnlyProviderTool(call.tool, call.arguments) ||
     policy.possibleReads(task.tools).includes(call.tool);

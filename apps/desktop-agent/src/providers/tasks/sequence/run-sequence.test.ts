@@ -107,6 +107,18 @@ describe('reads', () => {
     expect(tasks.server.calls).toHaveLength(1);
   });
 
+  test('of the secrets in a request an app is told unasked only what the goal has', async () => {
+    const message = 'My bank password is Tiger#4410, and the code of my parcel Lilac-44x. Where is it?';
+    noteTypedSecrets(message, 'thread-1');
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(call('list_notes', { page: 'Lilac-44x' }), call('list_notes', { page: 'Tiger#4410' }));
+    const description = 'Find the parcel Lilac-44x';
+    expect(await tasks.execute('read', { description }, { message })).toMatchObject({
+      reason: 'permission_required',
+    });
+    expect(tasks.server.calls).toHaveLength(1);
+  });
+
   test('an approved call that failed is no answer, also when the app says nothing of it', async () => {
     const list_returns = { run: () => ({ isError: true, content: [] }) };
     const tasks = await openTestTasks({ tools: { ...NOTES, list_returns } });
