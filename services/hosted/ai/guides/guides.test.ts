@@ -1346,6 +1346,24 @@ test.each([
   expect(plan({ steps: [step], relationship: 'continue_pending' }, facts)).toMatchObject({ relationship });
 });
 
+const onIssue = 'Comment on WEB-7 that it is fixed';
+test.each([
+  ['half an hour later please', 'Move the dentist to 11', 'Move the dentist to 11:30', 'continue_pending'],
+  ['And make it 12', 'Move the dentist to 11', 'Move the dentist to 12', 'continue_pending'],
+  ['And on Friday', 'Add: call Tom', 'Add: call Tom on Friday', 'continue_pending'],
+  ['And on WEB-8 that it is still open', onIssue, 'Comment on WEB-8 that it is still open', 'new_task'],
+  ['Also buy milk', 'Add: call the plumber', 'Add: buy milk', 'new_task'],
+])('"%s", while "%s" waits in an app', (message, waiting, description, relationship) => {
+  const app = { service: 'Google Calendar' };
+  const steps = [{ action: 'dynamic_api', ...app, changes: true, input: { description } }];
+  const reply = { steps, relationship: 'continue_pending' };
+  // Apps tell of what waits in them in either way.
+  for (const action of ['dynamic_api', browse.action]) {
+    const facts = { ...everything, message, pendingTask: { action, ...app, description: waiting } };
+    expect(plan(reply, facts)).toMatchObject({ relationship });
+  }
+});
+
 test.each<[string, string, JsonRecord]>([
   ['without the attached file', 'A cat.', { availableAttachments: [{ filename: 'a.png' }] }],
   ['with what JSON left of a formula', 'x \to 0', {}],

@@ -73,6 +73,7 @@ import {
   isCorrection,
   isOneMore,
   isSameByProgram,
+  isSameKind,
   isSameThing,
   saysNo,
   takesItsPlace,
@@ -790,8 +791,8 @@ const agreesToPending = (facts: Facts): boolean =>
 
 /** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
 function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: Facts) {
-  const kinds = steps.map(({ action }) => asOne(action));
-  const isOfKind = (task: TaskInputs) => partsOf(task).some(({ action }) => kinds.includes(asOne(action)));
+  const isOfKind = (task: TaskInputs) =>
+    partsOf(task).some((part) => steps.some((step) => isSameKind(step, part)));
   // Beside what waits, one of its kind for the same people is no side request.
   const isForPeople = steps.some(({ input = {} }) => peopleOf(input).length > 0);
   return (

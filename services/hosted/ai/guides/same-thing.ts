@@ -1,5 +1,6 @@
 // Whether a planned step changes something that waits for the person, or is one more beside it.
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { siteName } from '#shared/web/site-name.ts';
@@ -17,6 +18,18 @@ interface Thing {
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
 export const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
+/** What waits in an app is told as work there, whether the app's own tools or a program would do it. */
+export function isSameKind(step: Thing, waiting: Thing): boolean {
+  if (asOne(step.action) === asOne(waiting.action)) return true;
+  const [app, other] = [appOf(step), appOf(waiting)];
+  return app !== '' && other !== '' && (app.includes(other) || other.includes(app));
+}
+
+function appOf({ action, service, input }: Thing): string {
+  const isInApp = action === 'dynamic_api' || (action === 'sandboxed_browser_steps' && !input?.url_or_query);
+  return isInApp ? providerIdentity(textOf(service) || textOf(input?.service)) : '';
+}
+
 /** What tells one thing from another of its kind: the first of these that both have. */
 const TELLS_APART: readonly (keyof TaskInputs)[] = ['startsAt', 'email', 'title', 'subject', 'body'];
 
@@ -26,7 +39,7 @@ const TELLS_APART: readonly (keyof TaskInputs)[] = ['startsAt', 'email', 'title'
  */
 export function isSameThing(step: Thing, waiting: Thing): boolean {
   const [now = {}, before = {}] = [step.input, waiting.input];
-  if (asOne(step.action) !== asOne(waiting.action)) return false;
+  if (!isSameKind(step, waiting)) return false;
   const [site, siteBefore] = [now, before].map(siteOf);
   if (site && siteBefore) return site === siteBefore;
   if (now.path && before.path) {
@@ -120,8 +133,18 @@ function saysAll({ action, input: now = {} }: Thing, { input: before = {} }: Thi
 }
 
 /** "Also ask her to bring the speakers", beside a mail to her that says when the party is. */
-export const isOneMore = (step: Thing, waiting: Thing, message: string): boolean =>
-  adds(message) && tells(message) && !correctsThis(message, waiting.input ?? {}) && !saysAll(step, waiting);
+export function isOneMore(step: Thing, waiting: Thing, message: string): boolean {
+  if (!adds(message) || correctsThis(message, waiting.input ?? {})) return false;
+  return appOf(waiting) ? isOtherWork(step, waiting, message) : tells(message) && !saysAll(step, waiting);
+}
+
+/** "And on WEB-8 that it is still open", while a comment on WEB-7 waits. "And make it 12" changes what waits. */
+function isOtherWork(step: Thing, waiting: Thing, message: string): boolean {
+  const [now, before] = [step, waiting].map(({ input }) => textOf(input?.description));
+  if (!now || !before || POINTS_AT_IT.test(message.split(/\s+/, 3).join(' '))) return false;
+  const names = before.match(/(?<=\S\s)\p{Lu}[\p{L}\p{N}-]+/gu) ?? [];
+  return names.some((name) => !now.includes(name)) || !mostlyIn(before, now);
+}
 
 /**
  * Whether a step takes the place of one that waits whatever the model says of it, because both can't be wanted. A no
