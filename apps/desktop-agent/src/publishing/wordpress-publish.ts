@@ -122,8 +122,14 @@ export async function publishWordpressDocument(
       );
       // From now on it is known also when somebody gives it another title there.
       if (postId !== undefined && earlier.postId === undefined) await record({ ...earlier, postId });
-    } catch {
-      return unfinished('publish_outcome_unknown', UNCERTAIN);
+    } catch (error) {
+      const isRefused = isSignInRefused(error) && reader.descriptor.id === blog.descriptor.id;
+      if (!isRefused) return unfinished('publish_outcome_unknown', UNCERTAIN);
+      const message = `${errorMessage(error)} ${UNCERTAIN}`;
+      return unfinished('integration_setup_required', message, {
+        integration: 'wordpress',
+        outcomeUnknown: true,
+      });
     }
     if (postId === undefined) {
       // Nobody is left who is sure to see it: the user has to look.
@@ -181,7 +187,7 @@ export async function publishWordpressDocument(
         return { ...store, attempts };
       });
     }
-    const signIn = isOneOf(answered, SIGN_IN_REFUSED);
+    const signIn = isSignInRefused(error);
     const reason = reasonFor(wasRejected, signIn, postId);
     const message = errorMessage(error);
     const isUnknown = reason === 'publish_outcome_unknown';
@@ -397,6 +403,9 @@ async function holdsText(post: JsonRecord, title: string, html: string): Promise
 
 const holdsTitle = (post: JsonRecord, title: string) =>
   meansTheSame(membersOf(post.title).raw, escapeHtml(title));
+
+const isSignInRefused = (error: unknown): boolean =>
+  error instanceof WordpressRequestError && isOneOf(error.status, SIGN_IN_REFUSED);
 
 function reasonFor(wasRejected: boolean, signIn: boolean, postId: number | undefined): Reason {
   if (wasRejected) return signIn ? 'integration_setup_required' : 'publish_request_rejected';

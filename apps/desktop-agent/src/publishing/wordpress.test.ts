@@ -217,8 +217,11 @@ test('a post whose reply was lost is not made again after its text was changed o
   onTestFinished(() => void vi.useRealTimers());
   const { posts, answer } = createBlog();
   let isLost = true;
+  let isRefused = false;
   const { prepare, publish } = await openPublishing(
     play((request) => {
+      if (isRefused)
+        return Response.json({ code: 'incorrect_password', data: { status: 401 } }, { status: 401 });
       const reply = answer(request);
       if (request.method === 'POST' && isLost) throw new TypeError('fetch failed');
       return reply;
@@ -238,6 +241,14 @@ test('a post whose reply was lost is not made again after its text was changed o
   Object.assign(posts[1]!, { content: { raw: '<p>Tom &amp; Jerry, corrected</p>' } });
   vi.advanceTimersByTime(3 * 60_000);
   isLost = false;
+  // Without a new password nobody could ever look for it.
+  isRefused = true;
+  expect(await publish(plan)).toMatchObject({
+    reason: 'provider_connection_required',
+    outcomeUnknown: true,
+    nativeSetup: { refused: plan.connectionId },
+  });
+  isRefused = false;
   for (const again of [(await prepare()).plan, plan]) {
     expect(await publish(again)).toMatchObject({
       reason: 'publish_verification_required',
