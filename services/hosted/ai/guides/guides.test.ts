@@ -1248,6 +1248,25 @@ test.each<[string, object, object, JsonRecord?]>([
       mcpConnections: [{ id: '1', label: 'Example', domain: 'example.com', aliases: ['notes.example.com'] }],
     },
   ],
+  ...[
+    [{}, 'dynamic_api'],
+    [{ mcpConnections: [{ id: '1', label: 'Google Calendar' }] }, browse.action],
+    [{ savedApps: [{ title: 'Google Calendar', url: 'https://calendar.example' }] }, browse.action],
+  ].map(([facts, action]): [string, object, object, JsonRecord] => [
+    `work in an app is done where the person has it: ${JSON.stringify(facts)}`,
+    {
+      steps: [
+        {
+          action: browse.action,
+          service: 'Google Calendar',
+          changes: true,
+          input: { description: 'Move it.' },
+        },
+      ],
+    },
+    { action },
+    facts as JsonRecord,
+  ]),
   [
     'an input may stand in a record of its own',
     { steps: [{ action: 'send_email', input: { email: { to: 'ada@example.com', body: 'Tea?' } } }] },

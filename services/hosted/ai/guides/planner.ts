@@ -24,6 +24,7 @@ import { ACTION_DEFINITIONS, type ActionId, isReadByOthers } from '#shared/turns
 import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { siteName } from '#shared/web/site-name.ts';
+import { connectedProviders } from '../../providers/contract.ts';
 import {
   answeredPlan,
   conversationPlan,
@@ -642,10 +643,12 @@ function finishPlan(
 }
 
 /** The steps as the application calls what is in them. */
-const stepsOf = ({ steps = [] }: Plan, facts: Facts): Step[] =>
-  steps.map((step) =>
-    inFolder(withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow)), facts),
-  );
+const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
+  steps.map((step) => {
+    const known = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
+    // What waits has its place, be it the app or its website.
+    return inFolder(relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts);
+  });
 
 const NAMES_FOLDER =
   /[/\\~]|(?<!\p{L})(?:folder|director(?:y|ies)|repo(?:sitory)?|project|desktop|downloads?|documents|ordner|projekt|dossier|carpeta|cartella)(?!\p{L})/iu;
@@ -1037,6 +1040,19 @@ function withAppLabel(written: Step, { mcpConnections }: Facts): Step {
 /** What the tools of a connected app do is one action, though another is called after connected APIs. */
 function inConnectedApp(step: Step, facts: Facts): Step {
   return step.action === 'dynamic_api' && namesConnectedApp(step, facts) ? { ...step, action: BROWSE } : step;
+}
+
+/** Work in an app that only programs can reach, such as the person's Google calendar, needs no website. */
+function withoutWebsite(step: Step, facts: Facts): Step {
+  const { actionCatalog, activePageContext, savedApps } = facts;
+  const { action, service = '', input } = step;
+  const isMeant = (name: unknown) => providerIdentity(textOf(name)) === providerIdentity(service);
+  const isPlace = Boolean(input?.url_or_query) || Boolean(activePageContext);
+  const isSite = isPlace || listOf(savedApps).some((app) => isMeant(membersOf(app).title));
+  const isOffered = listOf(actionCatalog).some((entry) => membersOf(entry).action === 'dynamic_api');
+  if (action !== BROWSE || isSite || !isOffered || namesConnectedApp(step, facts)) return step;
+  const hasApi = connectedProviders.some(({ api }) => api?.aliases.some(isMeant));
+  return hasApi ? { ...step, action: 'dynamic_api' } : step;
 }
 
 /** People call an app by the name that it gives itself, which may be none of those by which it is known here. */
