@@ -143,6 +143,9 @@ const NOTED = new RegExp(
   String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy|set alarm)|${NAMES.digits})(?: \p{L}+)? $`,
   'iu',
 );
+/** "Alarm 2290, turn it off within 30 s", but not "Alarm 0630, then breakfast" */
+const NOTED_ALARM = /(?:^|\n)[-*• \t]*alarm(?:anlage)?:? $/i;
+export const TIME = /^(?:[01]\d|2[0-3])[0-5]\d$/;
 const ENDS_LINE = /^#?[ \t]*(?:\n|$)/;
 export const isPhoneNumber = (word: string) => /^0\d{8,}$/.test(word.replace(/[ -]/g, ''));
 
@@ -150,6 +153,7 @@ export const isTold = ({ word, before, after, between }: Candidate) =>
   TOLD_BEHIND.test(before) ||
   TOLD_BEFORE.test(after) ||
   (ENDS_LINE.test(after) && NOTED.test(before)) ||
+  (/^[,;]/.test(after) && !TIME.test(word) && NOTED_ALARM.test(before)) ||
   (LISTED.test(before) && !YEAR.test(word)) ||
   (GOES_ON.test(between) && !isPhoneNumber(word));
 

@@ -8,7 +8,7 @@ const NAMED = new RegExp(
   [
     `(${NAME}${WHOSE}(?:`,
     String.raw`(?<sign>\\?["'\x60*]{0,3}(?: \[[^\]\n]{1,40}\])*[ \t]?(?:[:=：]|-(?= ))\*{0,3}\s{0,8})`,
-    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:should|will|must) be(?: changed to)?)|['’]s|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
+    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:(?:should|will|must|to)[ \t]+)?be(?: changed to)?)|['’]s|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
     String.raw`|[ \t]+))(?=\S)`,
   ].join(''),
   'giu',
@@ -17,7 +17,7 @@ const NAMED = new RegExp(
 const SIGNS_IN =
   /(?:(?<!\p{L})(?:with|using|use|mit)(?: the| my| dem| meinem)?|(?<!\p{L})(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?(?!the )[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?|[@\d][^\s,]*,? (?:and|und)(?: the| my| dem| meinem)?) $/iu;
 const ENDS =
-  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) )|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|today|yesterday|heute|gestern)(?!\p{L}))/iu;
+  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) )|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|now|today|tonight|tomorrow|yesterday|jetzt|heute|morgen|gestern|thanks|danke)(?!\p{L}))/iu;
 /** "Passwort: Tipps für Eltern" */
 const IN_TITLE = /^\p{Lu}\p{Ll}+ (?:für|for|von|of|zum|zur|gegen|über|about) \p{L}/u;
 /** "rosebud is my password" */
@@ -28,8 +28,21 @@ const TOLD_FIRST = new RegExp(
 const PASSWORD = `(?:${NAMES.password})(?![ -]${OTHER_NOUNS})`;
 /** "Set the password for the guest wifi to sunflower" */
 const SET_TO = new RegExp(
-  String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}${PASSWORD}(?:(?! (?:and|und|then|dann) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|auf|zu) )(\p{L}{3,})(?=["'”.,;:!?)]*(?:\s|$))`,
+  String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}${PASSWORD}(?= (?:to|into|for|of|on|at|in|from|here|there|auf|f(?:ü|ue)rs?|vo[nm]|beim?|i[nm]|zu|de[rs]|meine[rs]) )(?:(?! (?:and|und|then|dann) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|into|auf|zu) )(\p{L}{3,})(?=["'”.,;:!?)]*(?:\s|$))`,
   'giu',
+);
+/** "Wifi: Seehaus / forelle", "Router: admin / kingfisher", and in the list of a page the name above its word */
+const NOTED_BESIDE = new RegExp(
+  [
+    String.raw`(?<=(?<!\p{L})(?:(?:wi-?fi|wlan)(?::| is| ist)[ \t]+[^\s/]+|(?:router|login)[ \t:]+(?:admin|root|user)) / )(?-i:\p{Ll}{4,})(?=[.,;!)]*(?:\s|$))`,
+    String.raw`(?<=(?:^|\n)[ \t]*(?-i:(?=\p{Lu}))(?:(?:wi-?fi|wlan)[ -])?(?:${NAMES.password})[ \t]*\n\s{0,8})(?-i:\p{Ll}{4,})(?=[ \t]*(?:\n|$))`,
+    String.raw`(?<=- term(?: \[[^\]\n]{1,40}\])*: (?:[^\s\n]+ )?(?:${NAMES.password})\n[ \t]*- definition(?: \[[^\]\n]{1,40}\])*: )\p{L}{4,}(?=[ \t]*(?:\n|$))`,
+  ].join('|'),
+  'giu',
+);
+const IS_NAME = new RegExp(
+  `^(?:${NAMES.password}|user(?:name)?|show|hide|submit|cancel|continue|repeat)$`,
+  'i',
 );
 /** "Door is 5512, wifi is sunflower": alone, what the wifi is may be anything. */
 const WIFI_IS =
@@ -43,12 +56,12 @@ const PHRASE = /^\p{L}{2,20}(?:[ -]\p{L}{2,20}){3,23}/u;
 const FOLLOWS = new RegExp(
   `^(?:${[
     OTHER_NOUNS,
-    'wi-?fi|wlan|about|across|after|against|along|among|around|before|between|during|into|onto|over|per|since|through|throughout|till|until|via|within|without',
-    'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|myself|yourself|thanks',
-    'appears?|asks?|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
-    'access|account|alerts?|apps?|archives?|area|arguments?|attacks?|attempts?|audits?|auth|backups?|basics|book|booklet|boxes|breach(?:es)?|buttons?|cards?|category|characters?|checker|choices?|codes?|columns?|combinations?|combo|complexity|crack(?:ers?|ing)|creation|creator|data|databases?|dialog|dialogue|documents?|emails?|encryption|entr(?:y|ies)|entropy|errors?|examples?|exports?|extensions?|fatigue|features?|fields|files?|folders?|formats?|forms|functions?|guessing|guide(?:lines?|s)?|habits?|handling|hash(?:es|ing)?|hygiene|icons?|imports?|input|inputs|keeper|keychain|leak(?:age)?|letters?|links?|locker|log|logins?|logs|mails?|management|menu|messages?|meter|notebook|notes?|notifications?|number|options|part|parameters?|parts|phrases?|portal|practices?|procedure|process|prompting|quality|questions?|quiz|reminders?|renewal|requests?|retrieval|reuse|rotation|safety|salt(?:ing)?|saver|sections?|server|service|settings?|setup|sharing|sheet|situation|software|spraying|spreadsheet|standards?|storage|store|strings?|stuff|suggestions?|support|sync|syncing|system|tabs?|tables?|tests?|tester|theft|thing|tools?|topic|training|types?|updates?|usage|values?|variables?|vaults|warnings?|window|wizard|words?|workflow|saving|poster|\\p{L}+tions?',
-    'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|heißt|habe|haben',
-    'avec|car|con|dans|de|del|della|della|des|di|do|du|est|est[áa]|et|expire|mais|mi|mon|ne|no|non|para|parce|par|pero|por|pour|qu[ei]|sans|ser[áa]|son|sur|tem|van|voor|och|till?|dla|jest',
+    'wi-?fi|wlan|netflix|google|gmail|amazon|apple|icloud|facebook|instagram|spotify|paypal|microsoft|outlook|disney|steam|about|across|after|against|along|among|around|before|between|during|into|onto|over|per|since|through|throughout|till|until|via|within|without',
+    'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|right|less|underneath|nobody|somebody|someone|everybody|everyone|people|\\p{L}{2,}(?:al|ar|ck|ed|fe|ne|ng|nt|re|se|te|us)ly|myself|yourself|thanks',
+    'appears?|asks?|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|hangs|lies|sits|sticks|stands|hides|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
+    'access|account|alerts?|apps?|archives?|area|arguments?|attacks?|attempts?|audits?|auth|backups?|basics|book|booklet|boxes|breach(?:es)?|buttons?|cards?|category|characters?|checker|choices?|codes?|columns?|combinations?|combo|complexity|crack(?:ers?|ing)|creation|creator|data|databases?|dialog|dialogue|documents?|emails?|encryption|entr(?:y|ies)|entropy|errors?|examples?|exports?|extensions?|fatigue|features?|fields|files?|folders?|formats?|forms|functions?|guessing|guide(?:lines?|s)?|habits?|handling|hash(?:es|ing)?|hygiene|icons?|imports?|input|inputs|keeper|keychain|leak(?:age)?|letters?|links?|locker|log|logins?|logs|mails?|management|menu|messages?|meter|notebook|notes?|notifications?|number|options|part|parameters?|parts|phrases?|portal|practices?|procedure|process|prompting|quality|questions?|quiz|reminders?|renewal|requests?|retrieval|reuse|rotation|safety|salt(?:ing)?|saver|sections?|server|service|settings?|setup|sharing|sheet|situation|software|spraying|spreadsheet|standards?|storage|store|strings?|stuff|suggestions?|support|sync|syncing|system|tabs?|tables?|tests?|tester|theft|things?|thingy|myths?|lock|tools?|topic|training|types?|updates?|usage|values?|variables?|vaults|warnings?|window|wizard|words?|workflow|saving|poster|\\p{L}+tions?',
+    'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|heißt|kommt|steckt|liegt|hängt|klebt|sicherheit|länge|regeln?|tipps|ideen|habe|haben',
+    'avec|marche|ayer|hoy|hier|car|con|dans|de|del|della|della|des|di|do|du|est|est[áa]|et|expire|mais|mi|mon|ne|no|non|para|parce|par|pero|por|pour|qu[ei]|sans|ser[áa]|son|sur|tem|van|voor|och|till?|dla|jest',
   ].join('|')})$`,
   'iu',
 );
@@ -58,6 +71,9 @@ export function maskPlainWords(text: string, mask: (secret: string) => string): 
     .replace(TOLD_FIRST, (word) => (isRemark(word) ? word : mask(word)))
     .replace(SET_TO, (whole, lead, word, at, all) =>
       isRemark(word) || isCode(word) || !ENDS.test(all.slice(at + whole.length)) ? whole : lead + mask(word),
+    )
+    .replace(NOTED_BESIDE, (word) =>
+      isRemark(word) || IS_NAME.test(word) || FOLLOWS.test(word) ? word : mask(word),
     )
     .replace(WIFI_IS, (word, at, all) =>
       isRemark(word) || !LOCK_IS.test(all.slice(Math.max(0, at - 50), at + 50)) ? word : mask(word),

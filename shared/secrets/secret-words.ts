@@ -18,7 +18,7 @@ const REMARK = whole(
   'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
-  'hard|easy|safer|important|free|slow|fast|down|under|behind|inside|where|how',
+  'hard|easy|safer|important|free|slow|fast|cheaper|upstairs|downstairs|down|under|behind|inside|where|how',
   'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|sicher|unsicher|ungültig|gültig|jetzt|noch|auch',
   'oubliée?|perdue?|expirée?|incorrecte?|faux|faible|trop|bloquée?|changée?|refusée?|obligatoire|le|la|un|une|pas|toujours|bien|vide',
   'olvidada|caducada|débil|muy|demasiado|incorrecta|correcta|segura|errata|scaduta|dimenticata|sbagliata|troppo|debole|sicura|el|il|lo',

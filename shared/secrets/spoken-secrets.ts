@@ -1,7 +1,15 @@
 // People say in countless ways what their password or code is. So wherever their own message speaks of one, whatever
 // could be it counts as it, unless it is known to be something else. A question about passwords tells none. Who names a
 // door or an alarm speaks of no secret yet: there only a number counts that is told of that very thing.
-import { type Candidate, isPhoneNumber, isTold, maskCandidates, maskNamed, YEAR } from './named-secrets.ts';
+import {
+  type Candidate,
+  isPhoneNumber,
+  isTold,
+  maskCandidates,
+  maskNamed,
+  TIME,
+  YEAR,
+} from './named-secrets.ts';
 import { maskToldInPassing } from './plain-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
 
@@ -31,7 +39,6 @@ const NAMED = new RegExp(
   'iu',
 );
 
-const TIME = /^(?:[01]\d|2[0-3])[0-5]\d$/;
 const BEFORE_TIME =
   /(?<!\p{L})(?:(?:at|from|von|ab|um|by|since|seit|until|till|bis|around|before|after|gegen|à|las)|(?:[01]\d|2[0-3])[0-5]\d[ \t]*(?:to|bis|-|–)|(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|tonight|\p{L}+tag|mittwoch|heute|morgen|\d{1,2}\.? \p{L}{3,9}|check-?(?:in|out)(?: is)?|arrival|ankunft|(?:set|wake)[^.!?\n]* alarm(?: to)?),?)[ \t]+$/iu;
 const BEHIND_TIME =

@@ -17,6 +17,10 @@ const isToldBelow = (name: string, value: string) =>
   !value.includes('[redacted') &&
   (looksSecret(value) || (PASSWORD_COLUMN.test(name) && !isRemark(value)));
 
+/** A plain word below "Password". In the first column stand names, as in a table of settings. */
+const isPlainBelow = (name: string, column: number, value: string) =>
+  column > 0 && PASSWORD_COLUMN.test(name) && /^\p{L}{5,}$/u.test(value) && !isRemark(value);
+
 function maskExports(text: string, mask: Mask): string {
   let masked = '';
   let done = 0;
@@ -44,24 +48,28 @@ function maskExports(text: string, mask: Mask): string {
 function maskColumns(text: string, mask: Mask): string {
   if (!/[\t|]/.test(text)) return text;
   let columns: readonly number[] = [];
+  let header: readonly string[] = [];
   return text
     .split('\n')
     .map((line) => {
       const cells = line.split(/([\t|])/);
       if (cells.length === 1) {
-        if (line.trim()) columns = [];
+        if (line.trim()) [columns, header] = [[], []];
         return line;
       }
-      const names = cells.flatMap((cell, at) =>
-        SECRET_COLUMN.test(cell.replace(/[\s*]+/g, ' ').trim()) ? at : [],
-      );
+      const titles = cells.map((cell) => cell.replace(/[\s*]+/g, ' ').trim());
+      const names = titles.flatMap((title, at) => (SECRET_COLUMN.test(title) ? at : []));
+      const first = titles.findIndex((title) => /[^|]/.test(title));
+      if (header.length === 0) header = titles;
       if (names.length > 0) {
         columns = cells.some((cell) => looksSecret(cell.trim())) ? [] : names;
         return line;
       }
       for (const at of columns) {
         const cell = cells[at]?.trim() ?? '';
-        if (!/\s/.test(cell) && looksSecret(cell)) cells[at] = cells[at]!.replace(cell, () => mask(cell));
+        if (/\s/.test(cell)) continue;
+        if (looksSecret(cell) || isPlainBelow(header[at] ?? '', at - first, cell))
+          cells[at] = cells[at]!.replace(cell, () => mask(cell));
       }
       return cells.join('');
     })
@@ -71,7 +79,7 @@ function maskColumns(text: string, mask: Mask): string {
 /** The same in a snapshot: `- columnheader "Password"`, and in the rows below it `- cell "hunter2"`. */
 function maskSnapshotColumns(text: string, mask: Mask): string {
   if (!text.includes('- columnheader "')) return text;
-  const columns = new Set<number>();
+  const columns = new Map<number, string>();
   let column = 0;
   return text.replace(
     /^([ \t]*- (table|row|columnheader|rowheader|cell|gridcell)\b(?: "))?([^"\n]*)/gm,
@@ -80,9 +88,12 @@ function maskSnapshotColumns(text: string, mask: Mask): string {
       if (part === 'table') columns.clear();
       if (part === 'table' || part === 'row') column = 0;
       else if (part) column += 1;
-      if (part === 'columnheader' && SECRET_COLUMN.test(name)) columns.add(column);
+      if (part === 'columnheader' && SECRET_COLUMN.test(name)) columns.set(column, name);
       const isSecret =
-        /cell/.test(part ?? '') && columns.has(column) && !/\s/.test(name) && looksSecret(name);
+        /cell/.test(part ?? '') &&
+        columns.has(column) &&
+        !/\s/.test(name) &&
+        (looksSecret(name) || isPlainBelow(columns.get(column) ?? '', column - 1, name));
       return isSecret ? lead + mask(name) : line;
     },
   );

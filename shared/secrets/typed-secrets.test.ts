@@ -115,6 +115,7 @@ test.each([
   'Change the password for report.pdf to {bluewhale}. Use {redpanda} as the password for the other',
   'Netflix password {Tiger} with a capital T, my passcode {zoo}',
   'The password Anna gave me fails. Send the wifi password to Anna, and write about password hygiene',
+  'I want my new password to be {sunflower}. Update the password section of the handbook to German',
   'Find a password book, a form with name and password fields, and a regex for password validation',
 ])('a plain word behind "password" is it, unless the sentence goes on so: %j', (text) =>
   findsTheMarked(text),
@@ -163,6 +164,13 @@ test.each([
   'Wifi is free, door code {5512}. The wifi is called Lobby',
   'The router code is JavaScript. Project Network Operations, key: NETOPS',
   'Send the password to my brother and tell him it is urgent',
+  'Netflix: tom@example.com and password {zebra}\nRouter: admin / {kingfisher}\nAlarm {2290}, turn it off within 30 s',
+  'Wifi: Seehaus / {forelle}. I got this by text: {448201}. The safe word for the alarm is {penguin}',
+  'Name\nSeehaus\nPassword\n{lavendel}\nRoom\nfour',
+  '- term [ref=e3]: Password\n- definition [ref=e4]: {Lavendel}',
+  'Site\tPassword\tNote\nNetflix\t{kingfisher}\tfamily\nBank\tunknown\tbranch',
+  '- columnheader "Site"\n- columnheader "Password"\n- row:\n  - cell "Netflix"\n  - cell "{kingfisher}"',
+  'username\npassword\nfirstname\n\nPassword\nShow\n\n| password | string |\n| firstname | string |\nAlarm 0630, then breakfast',
   'The wifi is excellent, breakfast is at eight. The door is open from 0800',
 ])('an answer or a page tells only what it names: %j', (text) => {
   findsTheMarked(text, secretsInText);

@@ -94,6 +94,8 @@ const SHAPES: readonly RegExp[] = [
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   // The code behind a card's number and its last month.
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
+  // "I got this by text: 448201"
+  /(\b(?:(?:by|via|per) (?:text|sms)(?: message)?:|sms (?:says|said):?) ?)\d{3}[ -]?\d{3}(?![\w-]|[.,]\d)/gi,
   // Keys for an authenticator, in groups of four.
   /()(?<![\w-])(?=(?:[A-Z]{4} ){0,2}(?:[A-Z]+[2-7]|[2-7]+[A-Z]))(?:[A-Z2-7]{4} ){3,15}[A-Z2-7]{2,4}(?![\w-])/g,
   /()(?<![\w-])(?=(?:[a-z]{4} ){0,6}(?:[a-z]+[2-7]|[2-7]+[a-z]))(?:[a-z2-7]{4} ){7}[a-z2-7]{4}(?![\w-])/g,
