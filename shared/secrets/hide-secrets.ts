@@ -102,9 +102,12 @@ export function withoutSecretsInLinks(answer: unknown, question: unknown): unkno
       const [known = address] = /[^<][^>]*?(?=[)\]>.,;:!?"'*_~”’]*$)/.exec(address) ?? [];
       return JSON.stringify(question).includes(known) ? address : open;
     });
-  return mapTexts(answer, (text) =>
-    text.search(STAND_IN) < 0 ? text : mask(mask(text, BEHIND_LINK, ''), BARE_ADDRESS, MASK),
-  );
+  return mapTexts(answer, (text, name) => {
+    if (text.search(STAND_IN) < 0) return text;
+    const linked = mask(text, BEHIND_LINK, '');
+    // What is written into a file, such as a script that the person wants their key in, is no answer to press.
+    return name === 'content' ? linked : mask(linked, BARE_ADDRESS, MASK);
+  });
 }
 
 /** A copy of what the person wrote with something else in place of each secret that one of its texts tells. */

@@ -18,8 +18,9 @@ type FindSecrets = (text: string, mask: (secret: string) => string) => string;
 export const maskMessage = (message: string): string => takeSecrets(message, maskSpoken, () => {});
 /** The same in any other text, such as an answer, a page or a file: nothing is hidden there on a guess. */
 export const maskText = (text: string): string => takeSecrets(text, maskNamed, () => {});
-/** The same in words to search the web for. */
-export const maskSearch = (words: string): string => takeSecrets(words, maskSearched, () => {});
+/** The same in words to search the web for. Whoever types so many has typed a task into the address box. */
+export const maskSearch = (words: string): string =>
+  takeSecrets(words, words.split(/\s+/).length > 12 ? maskSpoken : maskSearched, () => {});
 
 /** The secrets themselves, as they stand in the person's own message. */
 export const secretsInMessage = (message: string): string[] => listSecrets(message, maskSpoken);

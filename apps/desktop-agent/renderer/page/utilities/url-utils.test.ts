@@ -169,6 +169,10 @@ test.each([
   ['wifi password kettle24 too weak', 'wifi password too weak'],
   ['open the gate with code 4711', 'open the gate with code'],
   ['bank pin 4711 blocked', 'bank pin blocked'],
+  [
+    'tell the plumber to come at nine and to turn the alarm off with 2290 first',
+    'tell the plumber to come at nine and to turn the alarm off with first',
+  ],
 ])('of %j the web is searched for %j', (typed, searched) => {
   expect(new URL(normalizeBrowserUrl(typed)).searchParams.get('q')).toBe(searched);
 });

@@ -246,6 +246,18 @@ test.each([
   expect(await ai.requestAIOperation('answerAskPageWithAI', { message })).toEqual({ text });
 });
 
+test('a script gets the key that the person wants in its address', async () => {
+  const { ai, service } = await openTestAI();
+  const script = (key: string) => ({ content: `fetch("https://weather.example/?key=${key}")` });
+  service.reply('planGoogleDocEdits', { result: script('hidden-secret-1') });
+  const facts = {
+    instruction: 'Write a script with my API key Kettle-44x',
+    documentText: '',
+    sourceMaterial: '',
+  };
+  expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual(script('Kettle-44x'));
+});
+
 test('a password in a file that was shown for approval ends where its line does', async () => {
   const { ai, service, asked } = await openTestAI();
   const file = { text: 'The guest password is Lilac-44x\nSay "hello" to Ben!\n' };
