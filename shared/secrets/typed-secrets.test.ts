@@ -116,6 +116,7 @@ test.each([
   'Netflix password {Tiger} with a capital T, my passcode {zoo}',
   'The password Anna gave me fails. Send the wifi password to Anna, and write about password hygiene',
   'I want my new password to be {sunflower}. Update the password section of the handbook to German',
+  'Change my login from password to fingerprint. Set the password for the folder to expire on Friday',
   'Find a password book, a form with name and password fields, and a regex for password validation',
 ])('a plain word behind "password" is it, unless the sentence goes on so: %j', (text) =>
   findsTheMarked(text),
