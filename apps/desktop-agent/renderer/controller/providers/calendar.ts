@@ -69,9 +69,11 @@ export function startCalendar(page: PageParts): void {
 
 /** A card that has left the conversation adds nothing to the one that is there now. */
 function offerRetry({ conversation, stores }: PageParts, { dataset }: ActionButton): void {
-  const { currentTaskId, currentTaskCommand: command } = stores.task.snapshot();
-  if (!currentTaskId || !conversation.conversationMessages().some(({ id }) => id === dataset.ownerMessageId))
-    return;
+  const { currentTaskId, currentTaskCommand } = stores.task.snapshot();
+  const card = conversation.conversationMessages().find(({ id }) => id === dataset.ownerMessageId);
+  if (!currentTaskId || !card) return;
+  // A side question may have been asked since.
+  const command = card.actions?.find(({ continuation }) => continuation)?.command || currentTaskCommand;
   const actions = command ? [{ label: 'Retry request', command }] : [];
   conversation.appendMessage('assistant', 'Google is connected. Retry your request to continue.', actions);
 }

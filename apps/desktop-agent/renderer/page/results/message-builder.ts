@@ -77,6 +77,7 @@ function answer(
     calendarEvent: options.calendarEvent ?? sentInvitation(execution),
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
     ...(waitingRunId && { waitingRunId }),
+    ...(options.isAside && { isAside: true }),
     ...(options.planSteps?.length && { planSteps: options.planSteps }),
     progressivelyReveal:
       text.length >= SHORTEST_REVEALED &&

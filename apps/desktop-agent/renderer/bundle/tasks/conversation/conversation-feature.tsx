@@ -81,7 +81,9 @@ export function createConversation(
   function drawList(): void {
     freePlace = undefined;
     if (!host || isDisposed) return;
-    const latest = messages.findLastIndex(({ role, transient }) => role === 'assistant' && !transient);
+    const latest = messages.findLastIndex(
+      ({ role, transient, isAside }) => role === 'assistant' && !transient && !isAside,
+    );
     flushSync(() =>
       render(
         messages.map((message, index) => viewOf(message, index, index < latest)),
@@ -100,8 +102,8 @@ export function createConversation(
         : !action && later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
     const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
     // The task has gone on since, with the access that it asked for or without.
-    const asksForAccess = isAnswered && shown.some(({ continuation }) => continuation === 'login_complete');
-    const actions = asksForAccess ? [] : shown;
+    const asksForAccess = message.actions?.some(({ continuation }) => continuation === 'login_complete');
+    const actions = isAnswered && asksForAccess ? [] : shown;
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;
     const key = places.get(message.id) ?? message.id;

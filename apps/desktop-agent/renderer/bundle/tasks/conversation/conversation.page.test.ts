@@ -99,6 +99,19 @@ test('the card of a connection goes once its request was continued, or asked aga
   expect(cards()).toBe(0);
 });
 
+test('a sign-in is offered until its task has gone on, also below a side question', () => {
+  const signIn = { label: 'Authorize Gmail', action: 'connect_google' } as const;
+  const done = { label: 'I’ve authorized', continuation: 'login_complete', command: 'Delete the mail' };
+  const asked = answer('Grant access below.', { actions: [signIn, done] });
+  const other = answer('Lima.', { id: 'other' });
+  conversation.setMessages([asked, user('What is the capital of Peru?'), { ...other, isAside: true }]);
+  expect(button('Authorize Gmail')).toBeDefined();
+  for (const again of [[], [user('Delete the mail')]]) {
+    conversation.setMessages([asked, ...again, { ...other, text: 'Deleted.' }]);
+    expect(button('Authorize Gmail')).toBeUndefined();
+  }
+});
+
 test('a placeholder says what is being done, and nothing else', () => {
   expect(conversation.setWorkingActivity('Reading')).toBe(false);
   conversation.setMessages([user('Hi'), answer('', { state: 'responding', transient: true })]);

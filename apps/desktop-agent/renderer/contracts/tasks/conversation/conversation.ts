@@ -44,6 +44,8 @@ export interface ConversationMessage {
   readonly decision?: ProposalDecision;
   /** The automation's run that waited for the person when it said this. */
   readonly waitingRunId?: string;
+  /** It only answers a side question: what the task waits for still waits. */
+  readonly isAside?: boolean;
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
   readonly calendarEvent?: unknown;
@@ -71,6 +73,7 @@ export interface MessageOptions
     | 'generatedImage'
     | 'decision'
     | 'waitingRunId'
+    | 'isAside'
     | 'calendarEvent'
     | 'browserActionTrace'
     | 'planSteps'

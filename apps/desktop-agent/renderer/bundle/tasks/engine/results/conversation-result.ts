@@ -43,6 +43,7 @@ export function createConversationResult(
         sources: normalizedAnswerSources(execution?.sources),
         status: textOf(status),
         planSteps: result.planSteps,
+        isAside: isAside(result),
         suppressCopy: isConnectionInput,
       },
     );
@@ -69,4 +70,10 @@ export function createConversationResult(
   }
 
   return Object.freeze({ present });
+}
+
+/** Whether what waited before this answer still waits. */
+function isAside({ mode, details }: TaskResult): boolean {
+  const { relationship, refuses_pending: isRefused } = details?.data ?? {};
+  return isRefused !== true && (mode === 'chat' || relationship === 'related_request');
 }
