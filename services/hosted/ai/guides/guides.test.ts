@@ -953,6 +953,7 @@ test('what is asked again after a yes is not asked a third time', () => {
 
 test.each([
   ['6, not 5', 'continue_pending'],
+  ['6, not 5, and a bit friendlier', 'continue_pending'],
   ['No, at 6', 'continue_pending'],
   ['Tell her that the bus leaves at 6', 'new_task'],
 ])(

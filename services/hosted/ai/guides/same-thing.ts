@@ -117,9 +117,10 @@ const tells = (message: string): boolean => TELLS.test(message.replace(SIGH, '')
 export const isCorrection = (message: string): boolean =>
   saysNo(message) || ONLY_ADDRESS.test(message) || (CORRECTS.test(message) && !adds(message));
 
-/** "6, not 5", when what waits says 5. */
+/** "6, not 5", also "6, not 5, and without Carl", when what waits says 5. */
 function correctsThis(message: string, waiting: TaskInputs): boolean {
-  const [, wrong = ''] = /(?<!\p{L})(?:not|nicht|pas|non?)\s+(\S+?)\W*$/iu.exec(message) ?? [];
+  const [, wrong = ''] =
+    /(?<!\p{L})(?:not|nicht|pas|non?)\s+(\S+?)(?:\W*$|(?<=\p{N}),\s)/iu.exec(message) ?? [];
   return isCorrection(message) || (wrong !== '' && JSON.stringify(waiting).includes(wrong));
 }
 
