@@ -25,6 +25,8 @@ const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 const WHOLE = new Set([...ELSEWHERE, 'main', 'dialog', 'alertdialog']);
 /** What opens over a page, and is often the same for all things there. */
 const POPUPS = new Set(['dialog', 'alertdialog', 'menu']);
+/** In these a page says what has happened, and takes it away again. */
+export const MESSAGES = new Set(['status', 'alert', 'log']);
 const CURRENCY = String.raw`(?:\p{Sc}|\b(?:EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK)\b|kr|zł|Kč|Ft)`;
 /** A comma after it belongs to the sentence. */
 const AMOUNT = String.raw`\d(?:[\d.,]*\d)?`;
@@ -242,7 +244,7 @@ export function choicesBeside(
   const receivers = receiversIn(parts);
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
-    if (part.isChosen || (part.role === 'status' && isCount(part.text ?? ''))) return true;
+    if (part.isChosen) return true;
     if (part.role !== 'button') return isCounter(part);
     // A calendar has a button for every day.
     const alike =
@@ -266,7 +268,8 @@ export function choicesBeside(
     // A switch says by itself what it is for.
     if (part.role === 'switch') label = '';
     if (!isValue(part)) {
-      if (part.role !== 'button' && part.role !== 'option') label = text;
+      // What the page says of the last step is no name for the next thing.
+      if (part.role !== 'button' && part.role !== 'option' && !isWithin(part, MESSAGES)) label = text;
       continue;
     }
     told.push(label && label.length <= LONGEST_LABEL ? `${label.replace(/:$/, '')}: ${text}` : text);
@@ -310,16 +313,19 @@ function dayNames(): ReadonlySet<string> {
   return names;
 }
 
-/** A number between the buttons that change it. Those of a table's rows or of a scale are nobody's choice. */
-function isCounter({ role, text, above }: Part): boolean {
-  const holdsButton = (part: Part): boolean => part.role === 'button' || part.inside.some(holdsButton);
-  return /^\d{1,4}$/.test(text?.trim() ?? '') && role !== 'cell' && above?.inside.some(holdsButton) === true;
-}
-
 /**
- * Whether a text is a counter's. That has a value, a message says something: "Saved.", "Showing 1 to 10 of 40 entries".
+ * A number between the buttons that change it, also "2 guests" where the page tells of each change. Those of a table's rows
+ * or of a scale are nobody's choice.
  */
-const isCount = (text: string): boolean => !/[.!?…。]\s*$/.test(text) && text.trim().split(/\s+/).length < 6;
+function isCounter(part: Part): boolean {
+  const { role, text, above } = part;
+  const holdsButton = (one: Part): boolean => one.role === 'button' || one.inside.some(holdsButton);
+  const beside = above?.inside ?? [];
+  const at = beside.indexOf(part);
+  const isBetween = beside[at - 1]?.role === 'button' && beside[at + 1]?.role === 'button';
+  const number = MESSAGES.has(role) && isBetween ? /^\d{1,4}(?: |$)/ : /^\d{1,4}$/;
+  return number.test(text?.trim() ?? '') && role !== 'cell' && beside.some(holdsButton);
+}
 
 /** The words before those who get a letter. */
 const TO =
@@ -428,12 +434,16 @@ function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'
   return isListed && (!isForm || hasLike) ? 'perhaps' : null;
 }
 
+/** Beside what is still to be sent, "Sent" would mislead. A status with a number may be the sum of an order. */
+const isMereMessage = ({ role, text, inside }: Part): boolean =>
+  role === 'status' && inside.length === 0 && !/\d/.test(text ?? '');
+
 /** Its text, without what is told elsewhere: the control itself, the fields with their labels, and other buttons. */
 function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {
   const own = part.text?.replace(/\s+/g, ' ').trim() ?? '';
   const inner = part.inside
     .filter(({ role }) => !ELSEWHERE.has(role) && role !== 'button' && !isFieldRole(role))
-    .filter((one) => one !== pressed)
+    .filter((one) => one !== pressed && !isMereMessage(one))
     .map((one) => linesOf(one, pressed, labels));
   if (own && !labels.has(own)) {
     // A row is called by what stands in it.

@@ -418,6 +418,36 @@ test.each([
   expect(choicesBeside(snapshot, 'e4')).toBe(shown);
 });
 
+test.each(['Sent', '"Booked: Thu 7 January"', '1 item added'])(
+  'that a page says %j of the last step is neither chosen nor the name of a choice',
+  (said) => {
+    const snapshot = `- main [ref=e1]:
+  - text: Guests
+  - status [ref=e2]: ${said}
+  - generic [ref=e3]:
+    - button "−" [ref=e4]
+    - status [ref=e5]: "3"
+    - button "+" [ref=e6]
+  - button "Send" [ref=e7]
+  - status [ref=e8]: ${said}`;
+    expect(choicesBeside(snapshot, 'e7')).toBe('Guests: 3');
+    expect(choicesBeside(snapshot.replace('"3"', '3 guests'), 'e7')).toBe('Guests: 3 guests');
+    expect(pressSummary(snapshot, 'e7')).not.toMatch(/^Sent$/m);
+  },
+);
+
+test.each([
+  ['switch', ' [checked]', 'Switch off “Share my location”'],
+  ['switch', '', 'Switch on “Share my location”'],
+  ['checkbox', ' [checked]', 'Untick “Share my location”'],
+  ['button', ' [pressed]', 'Press “Share my location”'],
+])('the card of a press on a %s%s says which way it goes', (role, state, what) => {
+  const snapshot = `- ${role} "Share my location"${state} [ref=e1]`;
+  const seen = { url: 'https://friends.example/', snapshot, forms: [], fieldState: [], frames: {} };
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e1' } };
+  expect(commitmentSubject(press as Parameters<typeof commitmentSubject>[0], seen).what).toBe(what);
+});
+
 const NOTES = `- list:
   - listitem:
     - text: Eggs

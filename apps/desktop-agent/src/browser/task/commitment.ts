@@ -37,7 +37,8 @@ const MOST_VALUES = 40;
 const MOST_EMPTY_BOXES = 3;
 const MOST_EMPTY_BOXES_NAMED = 12;
 
-export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): ProposalSubject {
+export function commitmentSubject(step: Step, seen: SeenPage): ProposalSubject {
+  const { proposal, args } = step;
   const { snapshot } = seen;
   const nodes = snapshotNodes(snapshot);
   const named = (reference: string | undefined) => {
@@ -50,7 +51,7 @@ export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): Pro
   };
   const { target, fields = [], values = [], key = '', times = 1 } = args;
   const actions: Readonly<Partial<Record<Step['proposal']['tool'], () => string>>> = {
-    browser_click: () => `Press ${args.text ? quotedName(args.text) : named(target)}`,
+    browser_click: () => `${pressOn(step, snapshot)} ${args.text ? quotedName(args.text) : named(target)}`,
     browser_type: () =>
       `Type ${quotedName(textOf(args.text))} into ${named(target)}${args.submit ? ' and send it' : ''}`,
     browser_press_key: () => `Press the key ${key}${times > 1 ? ` ${times} times` : ''}`,
@@ -65,6 +66,21 @@ export function commitmentSubject({ proposal, args }: Step, seen: SeenPage): Pro
     where: receivingHost(args, seen),
     toWhom: [],
   };
+}
+
+/** The name of a switch or box that a site saves at once doesn't say which way a press moves it. */
+const SWITCHING: Readonly<Record<string, readonly [on: string, off: string]>> = {
+  switch: ['Switch on', 'Switch off'],
+  checkbox: ['Tick', 'Untick'],
+};
+
+function pressOn({ args, requests, seen, anew }: Step, snapshot: string): string {
+  const isMeant = (line: string) => parseSnapshotLine(line)?.reference === args.target;
+  const line = (args.target && snapshot.split('\n').find(isMeant)) || '';
+  const [on, off] = SWITCHING[parseSnapshotLine(line)?.role ?? ''] ?? [];
+  // What was tried once may have moved already.
+  const isMoved = requests && !seen && !anew;
+  return (!isMoved && (isChosen(line) ? off : on)) || 'Press';
 }
 
 /** Who gets what is sent, which may be another site than the page's: by an embedded form, or by the form's address. */

@@ -40,6 +40,8 @@ async function openShop(content = SHOP) {
   return { ...tab, see, [Symbol.asyncDispose]: end };
 }
 
+const SAID = 'total.role = "status"; total.textContent = "Sent"';
+
 test.each<[string, string, string[], string?]>([
   [
     'a clock, an advertisement and a carousel move',
@@ -61,6 +63,13 @@ test.each<[string, string, string[], string?]>([
     'held.textContent = "10:07"',
     ['send'],
     'held.textContent = "10:00"',
+  ],
+  ['a message in the form goes', 'total.textContent = ""', [], SAID],
+  [
+    'a message in the form gives way to another',
+    'total.textContent = "Only by mail"',
+    ['read', 'edit', 'send', 'key'],
+    SAID,
   ],
   ['the total changes', 'total.textContent = "Total 45 €"', ['read', 'edit', 'send', 'key']],
   ['a number in the form changes', 'held.textContent = "2 s"', ['read', 'edit', 'send', 'key']],

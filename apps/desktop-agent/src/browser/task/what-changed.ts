@@ -13,7 +13,7 @@ import {
 import type { FormReading, MenuPlace } from '../session/surroundings.in-page.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import { hasPrice, pricesBeside } from './around-control.ts';
+import { hasPrice, MESSAGES, pricesBeside } from './around-control.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
 
 /** The parts of an observation that are compared. */
@@ -54,18 +54,44 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
 }
 
 export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
-  const calm = withoutCounters(before);
+  const [quiet, calm] = [withoutPassed(before, now), withoutCounters(before)];
   const looks = {
     before: before.at,
     now: now.at,
     standing: earlier && clocksOn(earlier),
     settled: now.earlier && now.earlier.at > before.at ? clocksOn(now.earlier) : undefined,
   };
-  return (one, other) => isSameButForClocks(calm(one), calm(other), looks);
+  return (one, other) => isSameButForClocks(calm(quiet(one)), calm(quiet(other)), looks);
 }
 
 export const clocksOn = ({ snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>): ReadonlySet<string> =>
   clocksIn([snapshot, ...forms.map(({ text }) => text ?? '')]);
+
+/**
+ * Leaves out what a page said of an earlier step, such as "Sent", and has taken away since. What it says instead may be about
+ * this one, and so may a price.
+ */
+function withoutPassed(before: SeenPage, now: SeenPage): (text: string) => string {
+  const [old, left] = [messagesIn(before.snapshot), messagesIn(now.snapshot)];
+  const passed = old.difference(left);
+  if (passed.size === 0 || !left.isSubsetOf(old)) return (text) => text;
+  const isLeft = (line: string) => {
+    const { role = '', text } = parseSnapshotLine(line) ?? { text: line.trim() };
+    return text ? !passed.has(text) : role !== '' && !MESSAGES.has(role);
+  };
+  return (text) => text.split('\n').filter(isLeft).join('\n');
+}
+
+function messagesIn(snapshot: string): Set<string> {
+  const messages = new Set<string>();
+  let around = Number.POSITIVE_INFINITY;
+  for (const { told, depth, role = '' } of readLines(snapshot)) {
+    if (depth <= around) around = MESSAGES.has(role) ? depth : Number.POSITIVE_INFINITY;
+    const text = around < Number.POSITIVE_INFINITY && parseSnapshotLine(told)?.text;
+    if (text && !hasPrice(text)) messages.add(text);
+  }
+  return messages;
+}
 
 /**
  * Leaves out the numbers that went on changing before, as of how many people look at a page. A price is none of them, nor
