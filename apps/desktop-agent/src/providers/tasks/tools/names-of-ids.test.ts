@@ -76,6 +76,40 @@ test('what has no name is told by what it says, and an id is known in any argume
 });
 
 test.each([
+  [{ uid: 'u8', role: 'owner' }, '', 'Full name: Ruth Adams; Role: viewer'],
+  [{ changes: [{ sku: 'BLB-10', price: 590 }] }, 'Tulips, 50 pieces', undefined],
+  [{ order: 9010, cents: 4250 }, '', 'Placed: 2026-12-30'],
+  [{ order_id: 9010 }, '', 'Placed: 2026-12-30'],
+  [{ task_gid: '120' }, 'Pay rent', undefined],
+])('%j is told by its record, whatever that calls its id', (body, name, apart) => {
+  const result = {
+    staff: [
+      { uid: 'u7', full_name: 'Ruth Adler', role: 'editor', manager: 'u9' },
+      { uid: 'u8', full_name: 'Ruth Adams', role: 'viewer', manager: 'u9' },
+    ],
+    products: [
+      { title: 'Tulips', sku: 'BLB-01' },
+      { title: 'Tulips, 50 pieces', sku: 'BLB-10' },
+    ],
+    orders: [
+      { order: 9001, customer: 'Kim', cents: 4250, placed: '2026-12-28' },
+      { order: 9010, customer: 'Kim', cents: 4250, placed: '2026-12-30' },
+    ],
+    tasks: [{ gid: '120', name: 'Pay rent' }],
+    sums: [{ cents: 4250, currency: 'EUR' }],
+    start: { time: '2027-01-05T10:00', zone: 'Europe/Oslo' },
+    page: ['p', 'p', 'h2'].map((type, at) => ({ type, text: `Line ${at}` })),
+  };
+  const transcript = [{ tool: 'read', arguments: {}, result }];
+  const told = namesOfIds(body, transcript);
+  expect(told).toEqual([{ id: expect.any(String), name, ...(apart && { apart }) }]);
+  expect(recordsBefore(body, transcript)).toHaveLength(1);
+  // Who is only mentioned in a record isn't it, and what several may have in common is no id.
+  const others = { uid: 'u9', id: 9010, line_id: 4250, cents: 4250, type: 'h2', time: '2027-01-05T10:00' };
+  expect(namesOfIds(others, transcript)).toEqual([]);
+});
+
+test.each([
   [
     '| Id | What | Who | Paid |\n|---|---|---|---|\n| 14 | Bread | Lea | 3 |\n| 3 | Milk | Tom | 14 |',
     'Bread; Lea; 3',

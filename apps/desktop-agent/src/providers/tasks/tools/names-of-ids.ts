@@ -15,9 +15,11 @@ const MOST_IDS = 100;
 /** Of a record without a name: who, what and when. */
 const MOST_TOLD = 4;
 const MOST_COMPARED = 50;
-const ID = /(?:^| )(?:id|key|uuid|number|ref|reference)s?$/i;
-/** "k2" in `car`: other words and numbers may be an id only by chance. */
-const LOOKS_LIKE_ID = /^(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
+const ID = /(?:^| )(?:[gu]?u?id|key|number|ref|reference)s?$/i;
+/** "k2" in `car`: other words and numbers, and times, may be an id only by chance. */
+const LOOKS_LIKE_ID = /^(?!\d{4}-\d\d-)(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
+/** Such as an order's. A shorter one is often an amount. */
+const LONG_NUMBER = /^\d{4,}$/;
 const ID_WORD = '(?:id|key|uuid|number|no|nr|ref|reference)';
 const OWN_IDS = ['id', 'key', 'uuid', 'number', 'ref', 'reference'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
@@ -33,14 +35,12 @@ export function namesOfIds(
 ): readonly NamedId[] {
   const told = recordsIn(transcript.map(dataOfEntry));
   const lines = linesIn(transcript);
-  const all: [id: unknown, member: string][] = [];
-  mapIds(body, (...id) => all.push(id));
-  const ids = all.slice(0, MOST_IDS);
+  const ids = idsIn(body);
   // The other ids of a record that the call names by its own stand for something else, such as its list.
-  const byOwnId = new Set(ids.flatMap(([id]) => recordsOf(id, OWN_IDS, told)));
+  const byOwnId = new Set(ids.flatMap((id) => ownRecords(id, told)));
   const others = told.filter((record) => !byOwnId.has(record));
   return ids.flatMap(([id, member]) => {
-    const own = recordsOf(id, OWN_IDS, told);
+    const own = ownRecords([id, member], told);
     const meant = [...(isIdMember(member) ? recordsOf(id, [member], others) : []), ...own].filter(nameIn);
     const known = named(id, meant, told) ?? before.find((one) => isSame(one.id, id));
     if (known || meant.length > 0) return known ?? [];
@@ -60,14 +60,22 @@ export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknow
   });
 }
 
+type Id = readonly [id: unknown, member: string];
+
+function idsIn(body: unknown): Id[] {
+  const ids: Id[] = [];
+  mapIds(body, (...id) => ids.push(id));
+  return ids.slice(0, MOST_IDS);
+}
+
 /** Changes every id in the arguments, also in the records of a call that changes several at once. */
 function mapIds(value: unknown, change: (id: unknown, member: string) => unknown, member = ''): unknown {
   if (Array.isArray(value)) return value.map((one) => mapIds(one, change, member));
   if (isRecord(value)) {
     return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, mapIds(one, change, name)]));
   }
-  const isId = isIdMember(member) || (typeof value === 'string' && LOOKS_LIKE_ID.test(value));
-  return isId ? change(value, member) : value;
+  const isId = isIdMember(member) || (isFilledText(value) && LOOKS_LIKE_ID.test(value));
+  return isId || LONG_NUMBER.test(String(value)) ? change(value, member) : value;
 }
 
 const isIdMember = (member: string) => ID.test(argumentLabel(member));
@@ -89,7 +97,12 @@ function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRe
   const [kind, ...others] = new Set(own.map(kindOf));
   if (!kind || others.length > 0) return undefined;
   const beside = told.filter((record) => !own.includes(record) && kindOf(record) === kind);
-  const apart = differences(own, beside.length > 0 ? beside.slice(0, MOST_COMPARED) : [{}], MOST_TOLD);
+  // It may begin with its id, by another name.
+  const rest = own.map((record) => {
+    const [first, ...more] = Object.entries(record);
+    return Object.fromEntries(isSame(first?.[1], id) ? more : [first!, ...more]);
+  });
+  const apart = differences(rest, beside.length > 0 ? beside.slice(0, MOST_COMPARED) : [{}], MOST_TOLD);
   return apart ? { id: String(id), name: '', apart } : undefined;
 }
 
@@ -126,6 +139,41 @@ const fieldsOf = (record: JsonRecord) =>
   shownArguments(redactSensitiveFields(record))
     .fields.filter(({ label }) => !ID.test(label))
     .map(({ label, value }) => `${label}: ${value}`.replace(/\s+/g, ' '));
+
+/**
+ * The records that an id stands for. Those without a member called so have it under any other name, such as "sku", before
+ * all else that they say but their names. A mere number may be an amount: that one comes first, and the call names it alike.
+ */
+function ownRecords([id, member]: Id, told: readonly JsonRecord[]): readonly JsonRecord[] {
+  const called = recordsOf(id, OWN_IDS, told);
+  if (called.length > 0) return called;
+  const isSure = LOOKS_LIKE_ID.test(String(id));
+  const isName = (name: string, value: unknown) => NAMES.includes(name) || /\s/.test(String(value));
+  const ownOf = (record: JsonRecord) =>
+    Object.keys(record).find((name) => !isSure || !isName(name, record[name])) ?? '';
+  const found = told.filter(
+    (record) =>
+      isSame(record[ownOf(record)], id) &&
+      !OWN_IDS.some((name) => name in record) &&
+      (isSure || isCalledAlike(ownOf(record), member)),
+  );
+  const [first] = found;
+  if (!first) return [];
+  // What several things share is none's id, such as the kind of a paragraph.
+  const alike = told.filter((record) => kindOf(record) === kindOf(first));
+  const ids = alike.map((record) => String(record[ownOf(first)]));
+  const things = alike.map((record, at) => JSON.stringify([ids[at], Object.values(record).slice(0, 2)]));
+  const isOwn = new Set(ids).size === new Set(things).size;
+  // A sum with its currency is a record, too, but seldom in a list.
+  return isOwn && (isSure || isIdMember(member) || alike.length > found.length) ? found : [];
+}
+
+/** "order" and "order_id", "gid" and "task_gid". */
+function isCalledAlike(one: string, other: string): boolean {
+  const [own, named] = [one, other].map((name) => argumentLabel(name).toLowerCase());
+  const bare = (label: string) => label.replace(ID, '') || label;
+  return bare(own!) === bare(named!) || named!.endsWith(` ${own}`);
+}
 
 const recordsOf = (id: unknown, members: readonly string[], told: readonly JsonRecord[]) =>
   told.filter((record) => members.some((member) => isSame(record[member], id)));
@@ -178,9 +226,11 @@ export function recordsBefore(body: unknown, transcript: Transcript = []): strin
   const told = recordsIn(transcript.map(dataOfEntry));
   const lines = linesIn(transcript);
   let room = ROOM_FOR_RECORDS;
-  const records = namesOfIds(body, transcript).flatMap(({ id }) => {
+  const named = namesOfIds(body, transcript);
+  const ids = idsIn(body).filter(([id]) => named.some((one) => isSame(one.id, id)));
+  const records = ids.flatMap(([id, member]) => {
     // A list tells less of each than the record itself, and what was read last is true.
-    const [known] = recordsOf(id, OWN_IDS, told)
+    const [known] = ownRecords([id, member], told)
       .toReversed()
       .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
     return known
