@@ -20,9 +20,11 @@ test.each([
     'Notes: (empty)\nTags: (empty)\nOwner: (empty)\nCard: Phone: (empty)\nLinks: (empty)\nRows: (empty)\n(empty)',
   ],
   [
-    'milliseconds',
-    { id: 1799971200000, tasks: [{ due: 1799971200000 }] },
-    expect.stringMatching(/^Id: 1799971200000\nTasks: Due: 1799971200000 \(Jan 1[45], 2027, .+\)$/),
+    'milliseconds and seconds',
+    { id: 1799971200000, tasks: [{ due: 1799971200000 }], send_at: 1799971200 },
+    expect.stringMatching(
+      /^Id: 1799971200000\nTasks: Due: 1799971200000 (\(Jan 1[45], 2027, .+\))\nSend at: 1799971200 \1$/,
+    ),
   ],
   ['a call without names', ['a', 'b'], 'Content: a, b'],
 ])('a person reads %s', (_, body, text) => {
@@ -34,7 +36,13 @@ test.each([
 test('names that are data are shown as they are sent', () => {
   const labels = { anyOf: [{ type: 'object', additionalProperties: { type: 'string' } }, { type: 'null' }] };
   const schema = {
-    properties: { dueDate: {}, labels, place: { $ref: '#/$defs/Place' } },
+    properties: {
+      dueDate: {},
+      notify: { default: true },
+      draft: { default: false },
+      labels,
+      place: { $ref: '#/$defs/Place' },
+    },
     $defs: { Place: { properties: { postal_code: {} } } },
   };
   const body = { dueDate: 'today', labels: { new_york: 1, iPhone: 2 }, place: { postal_code: '10115' } };
@@ -42,6 +50,8 @@ test('names that are data are shown as they are sent', () => {
     { label: 'Due date', value: 'today' },
     { label: 'Labels', value: 'new_york: 1\niPhone: 2' },
     { label: 'Place', value: 'Postal code: 10115' },
+    // Nobody has said so, but the app does it.
+    { label: 'Notify', value: 'true' },
   ]);
 });
 

@@ -8,7 +8,7 @@ const LONGEST_LINES = 60;
 /** Of an email, also with a name before it: "Ada <ada@example.com>". */
 const ADDRESS = /^(?:[^<>@]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
 const EMPTY = '(empty)';
-/** Of an argument that may be a time in milliseconds. */
+/** Of an argument that may be a time in seconds or milliseconds. */
 const TIME =
   /(?:^| )(?:after|at|before|date|deadline|due|end|expires|since|start|time|timestamp|until|when)(?: |$)/i;
 const { format: formatTime } = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' });
@@ -55,13 +55,17 @@ export function shownArguments(
     }
     if (isRecord(value)) return shortened(linesOf(value), LONGEST_LINES, '\n') || EMPTY;
     const text = String(value ?? '');
-    if (/^1\d{12}$/.test(text) && TIME.test(argumentLabel(name)))
-      return `${text} (${formatTime(Number(text))})`;
+    if (/^1\d{9}(?:\d{3})?$/.test(text) && TIME.test(argumentLabel(name)))
+      return `${text} (${formatTime(Number(text.padEnd(13, '0')))})`;
     return text.trim() ? text : EMPTY;
   }
 
   const sent = isRecord(body) ? body : { content: body ?? undefined };
-  const fields = Object.entries(sent).flatMap(([name, value]) =>
+  // What an app does unless it is told not to happens, too, such as mailing everybody.
+  const unsaid = Object.entries(membersOf(schema?.properties)).flatMap(([name, property]) =>
+    membersOf(property).default === true && !(name in sent) ? [[name, true] as const] : [],
+  );
+  const fields = [...Object.entries(sent), ...unsaid].flatMap(([name, value]) =>
     value === undefined ? [] : [{ label: argumentLabel(name), value: shown(value, name) }],
   );
   return { fields, isWhole };
