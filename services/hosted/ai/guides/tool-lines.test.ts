@@ -21,6 +21,13 @@ test.each<[object, string]>([
     },
     'rows?: [{a: anything, b?: 1 | 2}, …]',
   ],
+  [
+    {
+      days: { type: 'object', additionalProperties: { properties: { open: { type: 'string' } } } },
+      at: { type: 'integer', minimum: Number.MIN_SAFE_INTEGER, maximum: Number.MAX_SAFE_INTEGER },
+    },
+    'days?: {any name: {open?}, …}, at?: integer',
+  ],
   // What a line cannot say stays as it is.
   [{ to: { oneOf: [{ type: 'null' }, { const: 1 }] } }, 'to?: {"oneOf":[{"type":"null"},{"const":1}]}'],
 ])('arguments %j are told as {%s}', (properties, told) => {

@@ -31,12 +31,17 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
     if (Array.isArray(choices)) return choicesIn(choices);
     if (isRecord(properties)) return argumentsIn(schema);
     if (items) return `[${kindOf(items) || 'text'}, …]`;
-    const { format, minimum, maximum } = rules;
+    const { format, minimum, maximum, additionalProperties } = rules;
+    if (isRecord(additionalProperties)) return `{any name: ${kindOf(additionalProperties) || 'text'}, …}`;
     const kind = type === 'string' ? textOf(format) : [type ?? 'anything'].flat().join(' or ');
-    const bounds = [minimum !== undefined && `from ${minimum}`, maximum !== undefined && `up to ${maximum}`];
+    const bounds = [isBound(minimum) && `from ${minimum}`, isBound(maximum) && `up to ${maximum}`];
     return [kind, ...bounds].filter(Boolean).join(' ');
   }
 }
+
+/** Some say of every whole number that it is none beyond what a program can count. */
+const isBound = (limit: unknown) =>
+  limit !== undefined && Math.abs(Number(limit)) !== Number.MAX_SAFE_INTEGER;
 
 /** What the app does when nothing is said, such as mailing everybody. */
 function defaultOf(schema: unknown): string {
