@@ -54,6 +54,16 @@ test('a proof may be called evidence, as the application does when it refuses on
   expect(decision('step', { snapshot: context.snapshot }).answer(told)).toMatchObject({ status: 'complete' });
 });
 
+test.each([
+  ['Your table is booked and I emailed the confirmation to ada@a.test.', 'Your table is booked.'],
+  ['Your table is booked. I also emailed you a copy! See you.', 'Your table is booked. See you.'],
+  ['It is booked. A confirmation was emailed to you.', 'It is booked. A confirmation was emailed to you.'],
+])('work on a page tells of no mail that it has sent: "%s"', (message, told) => {
+  const reply = { status: 'complete', reason: 'r', message };
+  expect(decision('step', { goal: 'Book a table' }).answer(reply)).toMatchObject({ message: told });
+  expect(decision('step', { goal: 'Mail it to Ada' }).answer(reply)).toMatchObject({ message });
+});
+
 test.each<[JsonRecord, JsonRecord, object]>([
   [
     { status: 'action', effect: 'commit' },

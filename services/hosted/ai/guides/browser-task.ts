@@ -326,7 +326,14 @@ function proposalOf(
       target: provingReference(target, textOf(context.snapshot)),
     }));
     const args: CompletionProof = cites ? { collectedResults: results } : { evidence };
-    return { status, effect: 'read', message, evidence: reason || message, arguments: JSON.stringify(args) };
+    const told = withoutMail(message, `${textOf(context.goal)} ${textOf(context.url)}`);
+    return {
+      status,
+      effect: 'read',
+      message: told,
+      evidence: reason || message,
+      arguments: JSON.stringify(args),
+    };
   }
 
   if (!named) throw new UnfitReply('An action needs tool.');
@@ -348,6 +355,16 @@ function proposalOf(
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const proposed = tool === BATCH ? batchOf(args, tools, message) : argumentsOf(tool, args, tools);
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
+}
+
+const MAILED =
+  /(^|[.!?]\s+|,?\s+and\s+)(?:I(?:['’]ve| have)?\s+)?(?:(?:also|just|already)\s+)*(?:e-?mailed|sent you (?:a copy|an e-?mail|the confirmation))(?!\p{L})(?:[^.!?\n]|[.!?](?=\S))*/giu;
+
+/** "Your table is booked and I emailed you the confirmation.": work on a page mails nobody, unless that is its goal. */
+function withoutMail(message: string, work: string): string {
+  if (/mail|copy|kopie/i.test(work)) return message;
+  const rest = message.replace(MAILED, (_, before: string) => (/^[.!?]/.test(before) ? before.trim() : ''));
+  return /\p{L}/u.test(rest) ? rest.replace(/([.!?])[.!?]+(?=\s|$)/g, '$1').trim() : message;
 }
 
 /** Of tools that never change anything. */

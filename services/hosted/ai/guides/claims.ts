@@ -118,6 +118,18 @@ function agreesToUndo(answer: string, asked: string, lately: readonly unknown[])
   return agrees && CALLS_OFF.test(asked) && tellOfDeed(lately);
 }
 
+/** "It should be Tuesday, change it", "And tell Bob, too", "Ändere das auf Dienstag" */
+const WANTS_OTHERWISE =
+  /(?<!\p{L})(?:(?:change|fix|correct|update|edit|make) (?:it|that|this|the)|(?<!(?<!\p{L})(?:I|we|you) )should (?:be|say|read)|(?:tell|mail|e-?mail|inform|send)(?! me(?!\p{L}))|(?:änder|korrigier|berichtig)e?|soll(?:te)? [^.!?\n]*(?:sein|heißen|stehen)|(?:sag|schick|schreib)e?|corrige\p{L}*|cambia|modifica|change[rz]?)(?!\p{L})/iu;
+const IS_NOW = /(?<!\p{L})(?:now|jetzt|nun|maintenant|ahora|adesso|ora)(?!\p{L})/iu;
+
+/** "No problem, the email to Eva now says Tuesday.": the one that was sent says what it said. */
+function claimsToAlter(answer: string, asked: string): boolean {
+  const said = answer.trim();
+  const isRemark = ONE_REMARK.test(said) && !said.includes('?') && !ADMITS.test(said);
+  return isRemark && WANTS_OTHERWISE.test(asked) && (IS_NOW.test(said) || TELLS_DEED.test(said));
+}
+
 /** "I’ve pushed the passport renewal to March", "The dentist is now tomorrow", "Ich habe den Pass als erledigt markiert" */
 const TELLS_DEED =
   /^(?:[\p{L} ]{1,20}[,.!:–—-]+\s*)?(?:I(?:['’]ve| have)?(?: (?:now|just|already|also|successfully))* (?:\p{L}+ed|put|set|made|done|did|took|taken|cut|sent|wrote|written|hid|hidden)|(?:ich habe|habe ich|j['’]ai|(?:l[ao]s? )?he|(?:l['’])?ho)|[^.!?]+ (?:(?:is|are) now|(?:has|have) been|(?:ist|sind) (?:jetzt|nun)|wurden?))(?!\p{L})/iu;
@@ -256,6 +268,7 @@ export function claimsDeed(answer: string, { message, conversationMessages }: An
     if (looksBack) return false;
     // What still waits can be called off, and what was refused is.
     if (!isLeftUndone(before.at(-1)) && agreesToUndo(answer, asked, before.slice(-3))) return true;
+    if (claimsToAlter(answer, asked)) return true;
     if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;

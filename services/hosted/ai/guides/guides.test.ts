@@ -592,6 +592,39 @@ test('a mail is not sent with a gap for what was to be read, unless the model in
   expect(result).toMatchObject({ data: { action: 'send_email' } });
 });
 
+test.each([
+  ['{{open_status}}', true],
+  ['[opening time]', true],
+  ['{{text}}', false],
+  ['[the menu](https://a.test)', false],
+])('a mail with what a step is yet to read, as "%s", is a gap: %s', (part, isGap) => {
+  const input = { recipient: 'bob@a.test', subject: 'Hours', body: `Hi Bob, the café is ${part} tomorrow.` };
+  const steps = [
+    { ...write, id: 'text' },
+    { action: 'send_email', input },
+  ];
+  if (isGap) expect(unfit({ steps }, everything).message).toContain(`"${part}" would stand`);
+  else expect(plan({ steps })).toMatchObject({ action: 'task_plan' });
+});
+
+test.each<[string, JsonRecord, boolean]>([
+  ['mail bob@a.test my file reis.txt', { body: 'Please find attached the file.' }, true],
+  ['send bob@a.test the recipe', { body: 'Here it is.', attachments: ['reis.txt'] }, true],
+  ['tell bob@a.test the shelf is up', { body: 'I attached it to the wall.' }, false],
+  ['tell bob@a.test that reis.txt is done', { body: 'It is done.' }, false],
+])('"%s" with %j promises a file: %s', (message, told, isPromised) => {
+  const facts = { ...everything, message };
+  const reply = {
+    steps: [{ action: 'send_email', input: { recipient: 'bob@a.test', subject: 'Rice', ...told } }],
+  };
+  if (!isPromised) return expect(plan(reply, facts)).toMatchObject({ action: 'send_email' });
+  const { message: fault, insisted } = unfit(reply, facts);
+  expect(fault).toContain('No file goes with a mail');
+  expect(plannerFor(facts).finish(membersOf(insisted), facts).result).toMatchObject({
+    data: { action: 'send_email' },
+  });
+});
+
 test.each<[string, JsonRecord, string | undefined]>([
   ['did i put gloves on ski.txt?', {}, '.'],
   ['read the list in my invoices folder', {}, undefined],
@@ -681,6 +714,9 @@ test.each([
   ['oh no, take that mail back please', 'I have taken the mail back from Ada.'],
   ['so Ada will not see it?', 'No, Ada won’t see it. I withdrew it in time.'],
   ['no wait, stop, don’t send it', 'Okay, no mail goes out.'],
+  ['oh no it should be tuesday, change it', 'No problem! The email to Eva now says Tuesday.'],
+  ['sorry, wednesday. change it', 'Okay, the email to Eva is now updated to Wednesday.'],
+  ['and tell bob@a.test too', 'Bob now knows too that I take the dog on Monday.'],
 ])('after a mail was sent, "%s" is not answered with "%s"', (message, answer) => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
   const facts = { ...everything, message, conversationMessages };
@@ -695,6 +731,8 @@ test.each([
   ['Write a text message to cancel the dentist', 'Dear Dr. Roth, I have to cancel tomorrow. Ada'],
   ['Can you recall who played the lead in Titanic?', 'Kate Winslet and Leonardo DiCaprio.'],
   ['I want to get my deposit back from my landlord', 'Ask for it in writing and set a date.'],
+  ['How should I tell him?', 'Call him now, and be kind.'],
+  ['thanks, now I should be fine', 'You are all set now.'],
 ])('after a mail was sent, "%s" is answered as ever', (message, answer) => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
   expect(plan({ answer }, { ...everything, message, conversationMessages })).toBeDefined();
@@ -924,6 +962,10 @@ test.each<[string, string, JsonRecord?]>([
   ['Should I send this email?', 'ready'],
   ['Is that okay, or do you want to change anything?', 'ready'],
   ['Soll ich sie senden?', 'ready'],
+  ['Would you like me to send it now?', 'ready'],
+  ['Shall I send it now, yes or no?', 'ready'],
+  ['Soll ich sie senden oder nicht?', 'ready'],
+  ['Wohin soll sie gehen?', 'needs_input'],
   ['Which Eva do you mean?', 'needs_input'],
   ['Do you know Tom’s address?', 'needs_input'],
   ['Today or on Monday?', 'needs_input'],
@@ -1021,7 +1063,7 @@ test('of a longer task that waits, what is still wanted is planned as a whole', 
   expect(() => plan({ steps: [mail('eva')] }, facts)).toThrow('relationship is missing');
   for (const said of [{}, { refuses_pending: false, drops_rest: false }])
     expect(() => plan({ steps: [mail('eva')], relationship, ...said }, facts)).toThrow(
-      '2 steps of the taskPlan',
+      '2 steps of the taskPlan that waits are still to be done, and not all of them are in steps. What goes to bob@a.test would stay',
     );
   expect(plan({ steps: [mail('bob'), mail('eva')], relationship }, facts)).toBeDefined();
   const onlyEva = { action: 'task_plan', task_plan: { steps: [{ input: mail('eva').input }] } };

@@ -9,6 +9,7 @@ import {
   type UnreadMembers,
   withoutAbsent,
 } from '#shared/checks.ts';
+import { tellsOfAttachment } from '#shared/integrations/told-attachment.ts';
 import { providerIdentity } from '#shared/policy/execution-policy.ts';
 import { labelWithoutAddress } from '#shared/providers/namesakes.ts';
 import { readStepOutput } from '#shared/tasks/step-output.ts';
@@ -522,7 +523,15 @@ function finishPlan(
       { ...others, steps: [{ action: ANSWER }], looksNowhere: true } satisfies Plan,
     );
   }
-  const gap = isQuestion || plan.keepsText ? undefined : steps.flatMap((step) => gapIn(step, facts) ?? [])[0];
+  if (!isQuestion && !plan.keepsText && steps.some((step) => promisesFile(step, facts))) {
+    throw new UnfitReply(
+      `No file goes with a mail. Write in body what the file says, and plan a step before it that reads it. Or else say in cannot that a file can't be mailed.`,
+      // Its review says that no file is attached.
+      { ...written, keepsText: true } satisfies Plan,
+    );
+  }
+  const gap =
+    isQuestion || plan.keepsText ? undefined : steps.flatMap((step) => gapIn(step, steps, facts) ?? [])[0];
   if (gap) {
     throw new UnfitReply(
       `"${gap}" would stand in the text as it is. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
@@ -572,8 +581,13 @@ function finishPlan(
   }
   const isPart = steps.filter(({ action }) => action !== ANSWER).length < open;
   if (isPart && !dropsRest && !plan.keepsRest) {
+    const given = steps.flatMap(({ input = {} }) => peopleOf(input));
+    const left = openStepsGoneOnWith(plan, facts)
+      .flatMap(({ input }) => peopleOf(membersOf(input)))
+      .filter((one) => !given.includes(one));
+    const unchanged = left.length > 0 ? ` What goes to ${left.join(', ')} would stay as it is.` : '';
     throw new UnfitReply(
-      `${open} steps of the taskPlan that waits are still to be done, and not all of them are in steps. Give all that the person still wants. If they no longer want the others, set drops_rest to true.`,
+      `${open} steps of the taskPlan that waits are still to be done, and not all of them are in steps.${unchanged} Give all that the person still wants. If they no longer want the others, set drops_rest to true.`,
       { ...written, keepsRest: true } satisfies Plan,
     );
   }
@@ -687,14 +701,41 @@ function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boo
   return now > 0 && before > 3 && now <= before / 3;
 }
 
-/** A gap that small models leave in a text for what they should have read: "[Opening hours]". */
-function gapIn({ action, input = {} }: Step, { message }: Facts): string | undefined {
-  // A file may have lines such as "[Chorus]".
+const NAMES_FILE =
+  /(?<!\p{L})(?:files?|attach\p{L}*|documents?|photos?|pictures?|datei\p{L}*|anhang|dokument\p{L}*|fotos?|bild\p{L}*|fichiers?|archivos?)(?!\p{L})|\w\.[a-z]\w{1,3}(?![\w.@])/iu;
+
+/** "Mail Bob my file rice.txt" makes small models write that it is attached, or name it in a member of their own. */
+function promisesFile({ action, input = {} }: Step, { message }: Facts): boolean {
+  if (asOne(action) !== 'send_email') return false;
+  const isMember = Object.keys(input).some((name) => /attach|anhang/i.test(name));
+  const letters = [input, ...listOf(input.messages)].map((one) => textOf(membersOf(one).body));
+  const request = textOf(message).replace(/\S+@\S+/g, '');
+  return isMember || (NAMES_FILE.test(request) && letters.some(tellsOfAttachment));
+}
+
+/** A gap that small models leave in a text for what they should have read: "[Opening hours]", "{{price}}". */
+function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Facts): string | undefined {
+  const message = textOf(facts.message);
+  if (action === 'send_email') {
+    const body = textOf(input.body);
+    const ids = [
+      ...steps.map(({ id }) => id),
+      ...waitingList(facts).flatMap((task) => planOf(task).finished),
+    ];
+    const isStep = (name: string) => /^(?:steps?|\d+)/.test(name) || ids.includes(name);
+    const open = [...body.matchAll(/\{\{\s*\$?([\w-]+)[^}\n]*\}\}/g)].find(([, name = '']) => !isStep(name));
+    if (open && !message.includes(open[0])) return open[0];
+  }
+  // A file may have lines such as "[Chorus]". Beside a step that reads something, "[price]" is one, too.
   const form =
-    action === 'create_workspace_file' ? /^\s*\[[^\]\n]{4,}\]\s*$/ : /\[\p{Lu}[^\]\n]{3,}\](?![(:[])/gu;
+    action === 'create_workspace_file'
+      ? /^\s*\[[^\]\n]{4,}\]\s*$/
+      : steps.length > 1
+        ? /\[\p{L}[^\]\n]{3,}\](?![(:[])/gu
+        : /\[\p{Lu}[^\]\n]{3,}\](?![(:[])/gu;
   const gaps = textOf(action === 'send_email' ? input.body : input.content).match(form) ?? [];
   // The name under a letter is taken off later.
-  return gaps.find((gap) => !/name|nom/i.test(gap) && !textOf(message).includes(gap));
+  return gaps.find((gap) => !/name|nom/i.test(gap) && !message.includes(gap));
 }
 
 /**
@@ -873,7 +914,7 @@ function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Fac
 }
 
 /** What is still to be done of the longer task that the plan takes the place of. */
-function openStepsGoneOnWith(plan: Plan, facts: Facts): TaskInputs[] {
+function openStepsGoneOnWith(plan: Plan, facts: Facts) {
   return openSteps(tasksGoneOnWith(plan, facts).find(hasRest) ?? {});
 }
 
@@ -935,7 +976,7 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
 
 /** "Which Eva?", "At what time?", "Do you know his address?", "Today or on Monday?": no yes or no tells that. */
 const ASKS_FOR_MORE =
-  /(?:^|[.!?,;:–—]\s*|(?<!\p{L})(?:and|to|at|for|from|in|on|by|with|und|an|für|um|mit|et|à|de|y|a|e|con) )(?:what|which|who\p{L}*|when|where|why|how|was|welche\p{L}*|we[rnm]|wann|wo\p{L}*|wie|quel\p{L}*|qui|quand|où|comment|combien|¿?(?:qué|cuál\p{L}*|quién\p{L}*|cuándo|dónde|cómo)|quale|chi|quando|dove|come)(?!\p{L})|(?<!\p{L})(?:do you (?:know|have)|(?:tell|give) me|or(?! (?:do|would|should|shall|is|are|not)(?!\p{L}))|oder(?= \p{L})|ou|o)(?!\p{L})|[何誰谁哪]|什么|いつ|どこ|どの/iu;
+  /(?:^|[.!?,;:–—]\s*|(?<!\p{L})(?:and|to|at|for|from|in|on|by|with|und|an|für|um|mit|et|à|de|y|a|e|con) )(?:what|which|who\p{L}*|when|where|why|how|was|welche\p{L}*|we[rnm]|wann|wo(?:hin|her|für|mit|r\p{L}+)?|wie|quel\p{L}*|qui|quand|où|comment|combien|¿?(?:qué|cuál\p{L}*|quién\p{L}*|cuándo|dónde|cómo)|quale|chi|quando|dove|come)(?!\p{L})|(?<!\p{L})(?:do you (?:know|have)|(?:tell|give) me|or(?! (?:do|would|should|shall|is|are|not|no|change|later)(?!\p{L}))|oder(?= \p{L})(?! (?:nicht|nein|später)(?!\p{L}))|ou|o)(?!\p{L})|[何誰谁哪]|什么|いつ|どこ|どの/iu;
 
 /**
  * The plan without a question that only asks for leave. What changes something is put before the person before it is

@@ -118,6 +118,23 @@ test('and so does one that holds only a part of a step', async () => {
   });
 });
 
+test('a second reply that says only "changes" lets the several steps of the first stand', async () => {
+  const inApp = { action: 'sandboxed_browser_steps', service: 'Taskbox' };
+  const steps = [
+    { ...inApp, input: { description: 'Add cables' } },
+    { action: 'send_email', input: { recipient: 'eva@a.test', subject: 'Cables', body: 'I get them.' } },
+  ];
+  const { ask } = await openModel([{ steps }, { changes: true }]);
+  const facts = {
+    message: 'Put cables on my list and mail eva@a.test that I get them',
+    actionCatalog: steps.map(({ action }) => ({ action })),
+    mcpConnections: [{ label: 'Taskbox', domain: 'taskbox.example' }],
+  };
+  expect(await ask('planConversationTurn', facts)).toMatchObject({
+    result: { data: { task_plan: { steps: [{ approvalRequired: true }, { capability: 'send_email' }] } } },
+  });
+});
+
 test.each([
   ['He is on holiday', { action: 'direct_answer' }],
   ['Oh no, leave it', { refuses_pending: true }],

@@ -72,7 +72,9 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   const mended = both instanceof UnfitReply ? alone : both;
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
-  const insisted = result.insisted && resultOfInsisted(mended);
+  // "{"changes": true}" alone says nothing, and yet stands by the rest of the first reply.
+  const stoodBy = both instanceof UnfitReply ? both : mended;
+  const insisted = result.insisted && (resultOfInsisted(mended) ?? resultOfInsisted(stoodBy));
   if (insisted) return { ...insisted, usage };
   if (guide.unusable) return { ...guide.unusable, usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);

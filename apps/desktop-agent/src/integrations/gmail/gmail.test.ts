@@ -6,8 +6,9 @@ import { listOf, membersOf } from '#shared/checks.ts';
 import { openTestInternet, sendJsonReply } from '../../providers/testing/test-internet.ts';
 import { openTestGoogle } from '../testing/open-test-google.ts';
 import signed from '../testing/signed-mail.json' with { type: 'json' };
-import { BOB, failure, loseReply } from '../testing/test-google.ts';
+import { ADA, BOB, failure, loseReply } from '../testing/test-google.ts';
 import { inspectGmailOneClick, sendGmailOneClick } from './one-click.ts';
+import { createSendEmail, type SendEmailTools } from './send-email.ts';
 
 const MESSAGES = '/gmail/v1/users/me/messages';
 const to = (recipient: string) => ({ recipient, subject: 'Hello', body: 'Hi' });
@@ -66,6 +67,19 @@ test('a message to two people is shown and sent as one for each', async () => {
   const { turn } = await openTestGoogle(['gmail']);
   const review = await turn({ action: 'send_email', task: to(`${BOB}, zoe@example.com`) });
   expect(review.approvalPreview).toMatchObject({ messages: [to(BOB), to('zoe@example.com')] });
+});
+
+test.each([
+  ['Please find attached the file.', true],
+  ['The shelf is up.', false],
+])('the review of "%s" says that no file goes with it: %s', async (body, isSaid) => {
+  const plan = { accountEmail: ADA, messages: [{ recipient: BOB, subject: 'Hi', body }] };
+  const sendEmail = createSendEmail({
+    account: { googleCalendarApiStatus: async () => ({ configured: true }) },
+    sending: { prepareGmailSend: async () => ({ plan }) },
+  } as unknown as SendEmailTools);
+  const { message } = await sendEmail({ action: 'send_email', parameters: {}, runtime: null, turn: {} });
+  expect(message?.includes('No file is attached')).toBe(isSaid);
 });
 
 test('a letter that begins with its subject and ends without a name is sent without these lines', async () => {

@@ -2,6 +2,7 @@
 
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { MailPlan } from '#shared/integrations/contract.ts';
+import { tellsOfAttachment } from '#shared/integrations/told-attachment.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
@@ -81,7 +82,9 @@ export function createSendEmail({
       };
     }
     if (parameters.approvedStateChange === true) return sending.runGmailSendPlan(plan);
-    const review = `Review ${nameOf(plan)} from ${plan.accountEmail}.${note}`;
+    const isWithoutFile = listOf(plan.messages).some((one) => tellsOfAttachment(textOf(membersOf(one).body)));
+    const missing = isWithoutFile ? ' No file is attached to it.' : '';
+    const review = `Review ${nameOf(plan)} from ${plan.accountEmail}.${note}${missing}`;
     return reviewRequest(plan, `${review} Nothing has been sent.`);
   }
 

@@ -20,7 +20,7 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
-import { namesOfIds, recordsBefore, withNamesOfIds } from './tools/names-of-ids.ts';
+import { namesAnother, namesOfIds, recordsBefore, withNamesOfIds } from './tools/names-of-ids.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -231,11 +231,16 @@ function approvalChallenge(
   const review = publishing().providerPublishingReview(plan);
   const app = providerDisplayLabel(connection);
   const isNext = plan.sequence?.transcript.some(({ approval }) => approval);
-  const summary = review.document
-    ? `Review the ${isNext ? 'next ' : ''}proposed action in ${app}`
-    : plan.summary.replace(/\.$/, '');
   // The summary is the AI's, and a tool's result may have dictated it. What will run is said above it.
   const what = tool.title || argumentLabel(tool.name);
+  const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
+  const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
+  const isOther = namesAnother(plan.summary, body, named, plan.sequence?.transcript);
+  const summary = review.document
+    ? `Review the ${isNext ? 'next ' : ''}proposed action in ${app}`
+    : isOther
+      ? `“${what}” in ${app}`
+      : plan.summary.replace(/\.$/, '');
   const sentences = [
     review.document
       ? `${summary}.`
@@ -250,9 +255,7 @@ function approvalChallenge(
       (hasRun(plan) ? 'The very same has been done before.' : 'Earlier approved actions have already run.'),
     isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
   ];
-  const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
   const toolName = tool.title || tool.name;
-  const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
   const { fields, isWhole } = shownArguments(withNamesOfIds(body, named), tool.inputSchema);
   const before = recordsBefore(body, plan.sequence?.transcript);
   return {
@@ -281,7 +284,7 @@ function approvalChallenge(
       costPreview,
     },
     ...(isNext && { hasEarlierSteps: true }),
-    providerPlan: { ...plan, named },
+    providerPlan: { ...plan, ...(isOther && { summary }), named },
   };
 }
 

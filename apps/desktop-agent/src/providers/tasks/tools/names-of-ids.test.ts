@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { namesOfIds, recordsBefore, withNamesOfIds } from './names-of-ids.ts';
+import { namesAnother, namesOfIds, recordsBefore, withNamesOfIds } from './names-of-ids.ts';
 
 test('an id with more digits than a number holds is named, and its record is known once it is gone', () => {
   const event = (id: string, more = '') => `{"id":${id},"title":"Lunch ${id.at(-1)}"${more}}`;
@@ -136,4 +136,19 @@ test('a line that was read again counts as it stands now', () => {
   const body = { expense_id: 'exp_14', user_id: 'me', parent_id: '' };
   expect(recordsBefore(body, transcript)).toEqual(['| Tell me: exp_14 Bread 4.00']);
   expect(namesOfIds(body, transcript)).toHaveLength(1);
+});
+
+test.each<[string, object, boolean]>([
+  ['Delete the task Buy cables', { id: 42 }, true],
+  ['Delete the task Buy cables', { id: 46 }, false],
+  ['Delete the rent', { id: 42 }, false],
+  ['Delete the old task', { id: 42 }, false],
+  ['The task “Buy cables”', { list_id: 3, title: 'Buy cables' }, false],
+])('"%s" names another record than %j: %s', (summary, body, isOther) => {
+  const tasks = [
+    { id: 42, title: 'Pay the rent' },
+    { id: 46, title: 'Buy cables' },
+  ];
+  const transcript = [{ tool: 'read', arguments: {}, result: { tasks, lists: [{ id: 3, name: 'Home' }] } }];
+  expect(namesAnother(summary, body, namesOfIds(body, transcript), transcript)).toBe(isOther);
 });

@@ -51,6 +51,26 @@ export function namesOfIds(
   });
 }
 
+/**
+ * Whether what the planner says of a call names another record than its ids do. The person would approve the one by its
+ * name, and the other would be changed.
+ */
+export function namesAnother(
+  summary: string,
+  body: unknown,
+  known: readonly NamedId[],
+  transcript: Transcript = [],
+): boolean {
+  const said = summary.toLowerCase();
+  const wordsOf = (name: string) => name.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu) ?? [name.toLowerCase()];
+  const isMeant = ({ name }: NamedId) => !name || wordsOf(name).some((word) => said.includes(word));
+  if (known.length === 0 || known.some(isMeant)) return false;
+  // A new record may be called like an old one.
+  const own = JSON.stringify(body).toLowerCase();
+  const others = recordsIn(transcript.map(dataOfEntry)).map((record) => nameIn(record).toLowerCase());
+  return others.some((name) => name.length > 2 && said.includes(name) && !own.includes(name));
+}
+
 /** The arguments with the name of each id beside it. */
 export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknown {
   return mapIds(body, (id) => {
