@@ -603,8 +603,14 @@ test.each([
     { ...write, id: 'text' },
     { action: 'send_email', input },
   ];
-  if (isGap) expect(unfit({ steps }, everything).message).toContain(`"${part}" would stand`);
-  else expect(plan({ steps })).toMatchObject({ action: 'task_plan' });
+  if (!isGap) return expect(plan({ steps })).toMatchObject({ action: 'task_plan' });
+  const { message, insisted } = unfit({ steps }, everything);
+  expect(message).toContain(`"${part}" would stand`);
+  // When the model stands by it, the letter is written after that step.
+  const body = '$steps.step2.output.message';
+  expect(plannerFor(everything).finish(membersOf(insisted), everything).result).toMatchObject({
+    data: { task_plan: { steps: [{}, { capability: 'direct_answer' }, { input: { body } }] } },
+  });
 });
 
 test.each<[string, JsonRecord, boolean]>([
@@ -898,7 +904,7 @@ test.each<
     'continue_pending',
     'and ask him to bring the key',
     mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
-    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6. Please bring the key.'),
+    mail('bob@a.test', 'Rehearsal', 'Hello Bob, rehearsal starts at 6. Please bring the key.'),
   ],
   ['continue_pending', 'oh no, on the 12th', meet('bob@a.test', 11), meet('bob@a.test', 12)],
   [

@@ -535,7 +535,7 @@ function finishPlan(
   if (gap) {
     throw new UnfitReply(
       `"${gap}" would stand in the text as it is. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
-      { ...written, keepsText: true } satisfies Plan,
+      { ...written, steps: withLettersWritten(written, gap), keepsText: true } satisfies Plan,
     );
   }
   if (!isQuestion && !plan.keepsText && steps.some((step) => isFragment(step, plan, facts))) {
@@ -736,6 +736,21 @@ function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Fact
   const gaps = textOf(action === 'send_email' ? input.body : input.content).match(form) ?? [];
   // The name under a letter is taken off later.
   return gaps.find((gap) => !/name|nom/i.test(gap) && !message.includes(gap));
+}
+
+/** The steps with the letter that has the gap written once the steps before it have read what belongs there. */
+function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
+  return steps.flatMap((step, index) => {
+    const text = Object.entries(step.input ?? {}).find(([, value]) => textOf(value).includes(gap));
+    if (index === 0 || step.action !== 'send_email' || !text) return step;
+    const [name, letter] = text;
+    const description = `Write this letter with its gaps filled in. Give only the letter.\n\n${textOf(letter).replace(/\{\{|\}\}/g, '"')}`;
+    const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs: step.needs };
+    return [
+      writer,
+      { ...step, input: { ...step.input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
+    ];
+  });
 }
 
 /**

@@ -127,11 +127,18 @@ function correctsThis(message: string, waiting: TaskInputs): boolean {
 /** Whether nothing is lost when the new one takes the place of the old one. */
 function saysAll({ action, input: now = {} }: Thing, { input: before = {} }: Thing): boolean {
   if (action === 'send_calendar_invite') return isSameMeeting(now, before);
-  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/\p{L}{4,}|\p{N}+/gu));
-  return (['body', 'content'] as const).every(
-    (name) => !toldIn(now, name) || wordsOf(toldIn(before, name)).isSubsetOf(wordsOf(toldIn(now, name))),
-  );
+  return (['body', 'content'] as const).every((name) => {
+    const [text, old] = [toldIn(now, name), toldIn(before, name)].map((told) => told.toLowerCase());
+    if (!text || !old) return true;
+    const left = new Set(old.replace(POLITE, '').match(/\p{L}{4,}|\p{N}+/gu));
+    const missing = left.difference(new Set(text.match(/[\p{L}\p{N}]+/gu)));
+    // Another word for the same is no loss, another hour is one.
+    return missing.size * 3 < Math.max(left.size, 1) && ![...missing].some((word) => /\p{N}/u.test(word));
+  });
 }
+
+const POLITE =
+  /(?<!\p{L})(?:dear|hello|best|kind|regards|wishes|thanks?|cheers|sincerely|liebe\p{L}*|hallo|viele\p{L}*|grüße)(?!\p{L})/giu;
 
 /** "Also ask her to bring the speakers", beside a mail to her that says when the party is. */
 export function isOneMore(step: Thing, waiting: Thing, message: string): boolean {
