@@ -121,7 +121,9 @@ function agreesToUndo(answer: string, asked: string, lately: readonly unknown[])
 /** "It should be Tuesday, change it", "And tell Bob, too", "Ändere das auf Dienstag" */
 const WANTS_OTHERWISE =
   /(?<!\p{L})(?:(?:change|fix|correct|update|edit|make) (?:it|that|this|the)|(?<!(?<!\p{L})(?:I|we|you) )should (?:be|say|read)|(?:tell|mail|e-?mail|inform|send)(?! me(?!\p{L}))|(?:änder|korrigier|berichtig)e?|soll(?:te)? [^.!?\n]*(?:sein|heißen|stehen)|(?:sag|schick|schreib)e?|corrige\p{L}*|cambia|modifica|change[rz]?)(?!\p{L})/iu;
-const IS_NOW = /(?<!\p{L})(?:now|jetzt|nun|maintenant|ahora|adesso|ora)(?!\p{L})/iu;
+/** Not "We now open at eight", which may be the text that was asked for. */
+const IS_NOW =
+  /(?<!\p{L})(?:now (?:also )?(?:says?|reads?|knows?|has|have|is|are|shows?|tells?|states?|goes)|(?:steht|weiß|ist|sagt|heißt|hat) (?:jetzt|nun)|maintenant|ahora|adesso)(?!\p{L})/iu;
 
 /** "No problem, the email to Eva now says Tuesday.": the one that was sent says what it said. */
 function claimsToAlter(answer: string, asked: string): boolean {

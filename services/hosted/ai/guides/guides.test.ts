@@ -617,7 +617,7 @@ test.each<[string, JsonRecord, boolean]>([
   ['mail bob@a.test my file reis.txt', { body: 'Please find attached the file.' }, true],
   ['send bob@a.test the recipe', { body: 'Here it is.', attachments: ['reis.txt'] }, true],
   ['tell bob@a.test the shelf is up', { body: 'I attached it to the wall.' }, false],
-  ['tell bob@a.test that reis.txt is done', { body: 'It is done.' }, false],
+  ['tell bob@a.test that reis.txt is done', { body: 'It is done.', attachments: [] }, false],
 ])('"%s" with %j promises a file: %s', (message, told, isPromised) => {
   const facts = { ...everything, message };
   const reply = {
@@ -739,6 +739,7 @@ test.each([
   ['I want to get my deposit back from my landlord', 'Ask for it in writing and set a date.'],
   ['How should I tell him?', 'Call him now, and be kind.'],
   ['thanks, now I should be fine', 'You are all set now.'],
+  ['“We will open at 8 from now on”: make it shorter', 'We now open at 8.'],
 ])('after a mail was sent, "%s" is answered as ever', (message, answer) => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
   expect(plan({ answer }, { ...everything, message, conversationMessages })).toBeDefined();
@@ -916,6 +917,7 @@ test.each<
   ],
   ['continue_pending', 'no thats the rent!', inTasks('Delete task 42'), inTasks('Delete task 46')],
   ['new_task', 'cancel my dentist', inTasks('Delete task 42'), inTasks('Cancel the dentist')],
+  ['new_task', 'sorry, can you add milk', inTasks('Delete task 42'), inTasks('Add milk')],
   ['new_task', 'don’t forget the milk', inTasks('Delete task 42'), inTasks('Add milk')],
 ])(
   'it is a %s, though the model says otherwise: "%s"',

@@ -707,7 +707,9 @@ const NAMES_FILE =
 /** "Mail Bob my file rice.txt" makes small models write that it is attached, or name it in a member of their own. */
 function promisesFile({ action, input = {} }: Step, { message }: Facts): boolean {
   if (asOne(action) !== 'send_email') return false;
-  const isMember = Object.keys(input).some((name) => /attach|anhang/i.test(name));
+  const isMember = Object.entries(input).some(
+    ([name, value]) => /attach|anhang/i.test(name) && (Array.isArray(value) ? value.length > 0 : value),
+  );
   const letters = [input, ...listOf(input.messages)].map((one) => textOf(membersOf(one).body));
   const request = textOf(message).replace(/\S+@\S+/g, '');
   return isMember || (NAMES_FILE.test(request) && letters.some(tellsOfAttachment));
@@ -883,7 +885,10 @@ function inPlaceOfTheSame(plan: Plan, facts: Facts): Plan {
   if (plan.relationship !== 'continue_pending') {
     // Else the model is asked. Behind a question it can't be, and what waits could be approved beside it.
     const isClear = plan.relationship || isAsking || ONLY_ADDRESS.test(textOf(facts.message));
-    const corrected = isClear ? correctedBy(steps, facts) : [];
+    // Nothing tells one task in an app from another: there only a no outweighs the model's word.
+    const isBelieved =
+      plan.relationship && steps.some(({ action }) => action === BROWSE) && !saysNo(textOf(facts.message));
+    const corrected = isClear && !isBelieved ? correctedBy(steps, facts) : [];
     if (corrected.length === 0) return plan;
     return isOneOfSeveral(facts)
       ? asOfSeveral({ ...plan, replaces: corrected.map((task) => textOf(task.waitingId)) })
