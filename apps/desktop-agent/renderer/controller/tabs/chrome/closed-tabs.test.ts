@@ -97,7 +97,9 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
   await closed.close(poem as Parameters<typeof closed.close>[0]);
   await closed.reopenLast();
   expect([openExistingBrowserPage.mock.lastCall, activateSpace.mock.calls]).toEqual([[poem.url], [['home']]]);
-  await closed.close(poem as Parameters<typeof closed.close>[0]);
+  // Here a tab with the address of the newest was closed earlier.
+  for (const tab of [{ id: 'later', url: url('later'), title: 'later' }, poem])
+    await closed.close(tab as Parameters<typeof closed.close>[0]);
   remembered.splice(0, 1, url('later'));
   closedElsewhere = Date.now() + 1_000;
   asked.length = 0;

@@ -175,8 +175,10 @@ export function createClosedTabs(page: PageParts) {
 
 export type ClosedTabs = ReturnType<typeof createClosedTabs>;
 
-function isSame({ taskId, url }: RecentlyClosedTab, known: RecentlyClosedEntry): boolean {
-  return taskId ? known.taskOwnerId === taskId : !known.taskOwnerId && known.url === url;
+/** A tab is remembered here once the host has closed it: what that closed later, at the same address, is another one. */
+function isSame({ taskId, url, closedAt }: RecentlyClosedTab, known: RecentlyClosedEntry): boolean {
+  if (taskId) return known.taskOwnerId === taskId;
+  return !known.taskOwnerId && known.url === url && known.closedAt <= closedAt;
 }
 
 /** Brings a Space on screen. False when the person has gone on to another one before it was there. */
