@@ -13,8 +13,9 @@ export interface RetirementParts {
 /** Closes a tab that a link opened only for a download once the file is saved, unless it has been used meanwhile. */
 export function retireDownloadTabOnCompletion(download: Download, tab: Tab, parts: RetirementParts): void {
   const isBlank = () => tab.currentUrl === '' || tab.currentUrl === BLANK_URL;
-  const { pendingUrl } = tab;
-  if (!tab.openerId || !download.urlChain.includes(pendingUrl) || !isBlank()) return;
+  // One that the host loads itself is on its way nowhere as soon as the download has begun.
+  const destination = tab.pendingUrl || tab.navigationUrl;
+  if (!tab.openerId || !download.urlChain.includes(destination) || !isBlank()) return;
 
   let wasUsed = false;
   const stopWatching = tab.view.on('committed', ({ url, mainFrame }) => {
@@ -24,7 +25,7 @@ export function retireDownloadTabOnCompletion(download: Download, tab: Tab, part
     !wasUsed &&
     parts.tabs.isLive(tab) &&
     isBlank() &&
-    tab.pendingUrl === pendingUrl &&
+    ['', destination].includes(tab.pendingUrl) &&
     ['', BLANK_URL, ...download.urlChain].includes(tab.navigationUrl);
 
   download.on('done', ({ phase }) => {
