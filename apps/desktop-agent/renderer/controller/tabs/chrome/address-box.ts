@@ -50,6 +50,8 @@ export function createAddressBox(page: PageParts) {
   /** While rows are on their way, the keys that were pressed for them: how far down, and then Enter. */
   let ahead: { steps: number; enter?: { readonly openAnother: boolean } } | undefined;
   const typingPlace = createTypingPlace(page, box);
+  /** The middle button was pressed on an address that nobody is writing. Where that pastes, it is to replace it. */
+  let isPastedOver = false;
   let menuAskedAt = Number.NEGATIVE_INFINITY;
 
   async function refreshAddressSuggestions(): Promise<void> {
@@ -292,6 +294,7 @@ export function createAddressBox(page: PageParts) {
 
   function handleKey(event: KeyboardEvent): void {
     const { key } = event;
+    isPastedOver = false;
     if (event.isComposing) return;
     if ((key === 'ArrowDown' || key === 'ArrowUp') && (rows.length > 0 || ahead)) {
       const step = key === 'ArrowDown' ? 1 : -1;
@@ -341,10 +344,14 @@ export function createAddressBox(page: PageParts) {
         .split(/\s*[\r\n]\s*/) ?? [];
     // The engine would empty the box.
     if (!first) event.preventDefault();
-    if (others.length === 0 || !directBrowserUrl(first)) return;
+    const isAddress = others.length > 0 && directBrowserUrl(first) !== '';
+    if (!first || !(isAddress || isPastedOver)) return;
     const isWrapped = /[/?#]/.test(first) && !others.some((line) => /\s|:\/\//.test(line));
+    const address = isWrapped ? first + others.join('') : first;
     event.preventDefault();
-    document.execCommand('insertText', false, isWrapped ? first + others.join('') : first);
+    if (isPastedOver) box.select();
+    isPastedOver = false;
+    document.execCommand('insertText', false, isAddress ? address : [first, ...others].join(' '));
   }
 
   /**
@@ -400,6 +407,7 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'paste', pasteAddress);
   listen(box, 'drop', takeDropped);
   listen(box, 'mousedown', (event) => {
+    isPastedOver = event.button === 1 && !box.matches(':focus');
     // The right button, too: its menu is to copy the address.
     if (event.button === 1 || box.matches(':focus')) return;
     event.preventDefault();
