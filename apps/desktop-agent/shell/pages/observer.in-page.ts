@@ -7,6 +7,8 @@ export type PageReport =
   /** The person, or somebody who acts like one, pressed a button over the page, which brings it the keyboard. */
   | { readonly kind: 'touched' }
   | { readonly kind: 'released' }
+  /** Text was dropped into a field. The engine leaves the keyboard to the page that it came from. */
+  | { readonly kind: 'dropped' }
   | { readonly kind: 'head'; readonly title: string; readonly icons: readonly string[] }
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'outside-link'; readonly url: string }
@@ -52,6 +54,15 @@ export function observePage(
   // A page that is being automated believes that it has the keyboard all the time.
   end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
   end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);
+
+  end.listen(
+    'input',
+    (event) => {
+      if (event.isTrusted && (event as InputEvent).inputType === 'insertFromDrop')
+        report({ kind: 'dropped' });
+    },
+    true,
+  );
 
   const scope = window as unknown as Record<string, SeenPointer>;
   end.listen(

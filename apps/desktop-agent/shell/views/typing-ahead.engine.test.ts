@@ -262,6 +262,19 @@ test('a view that is hidden while the person types in the page of the window tak
   expect(await moves()).toBe('focus,blur,focus');
 });
 
+test('text that is dropped into a field brings the keyboard along', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+  const data = { items: [{ mimeType: 'text/plain', data: 'Ada' }], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await sessions.session(window.page).send('Input.dispatchDragEvent', { type, x: 20, y: 10, data });
+  await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('Ada');
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(true);
+});
+
 test('a key tells where the keyboard is, also when its document arrived there without hearing of it', async () => {
   await using site = await startTestSite({ '/field': FIELD });
   await using core = await startTestCore();

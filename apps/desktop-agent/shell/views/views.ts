@@ -113,6 +113,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       noteClick(live.own.window);
       live.writtenIn = frame.parent && frame;
       personCame(live, frame);
+    } else if (report.kind === 'dropped') {
+      live.writtenIn = frame.parent && frame;
+      if (live.pretenders === 0) live.view.focus().catch(ignoreGone);
     } else if (report.kind === 'focus' || report.kind === 'blur') {
       if (live.pretenders === 0) followKeyboard(live, frame, report.kind);
       if (report.kind === 'focus' && !frame.parent) letKeysGo(live).catch(ignoreGone);
