@@ -299,6 +299,13 @@ test('menus are walked with keys, and their accelerators count in every page', a
   ];
   const shown = menus.popup(items, { window, at: { x: 10, y: 10 } });
   await expect.poll(person.read).toContain('New');
+  // A right click beside it closes it before the engine would open its own menu.
+  const hasEnginesMenu = await insideOf(started.shell)
+    .framePages.any(window)
+    .call(() =>
+      document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
+    );
+  expect(hasEnginesMenu).toBe(false);
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter']) await person.key(key);
   await shown;
   expect(chosen).toEqual(['Two']);

@@ -449,6 +449,10 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
     },
     { passive: false },
   );
+  // The engine's own menu is for this document, of which nobody knows. In a field of a question it pastes.
+  addEventListener('contextmenu', (event) => {
+    if (!(event.composedPath()[0] instanceof HTMLInputElement)) event.preventDefault();
+  });
   // The engine drops nothing into a view that this document, which holds the view, would not take itself.
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
   // No key may reload or close the window; the host hears of the attempt and decides.

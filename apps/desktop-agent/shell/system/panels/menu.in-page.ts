@@ -35,7 +35,6 @@ export function showMenu(
       );
     dialog.append(list);
     dialog.addEventListener('pointerdown', ({ target }) => target === dialog && dialog.close());
-    dialog.addEventListener('contextmenu', (event) => event.preventDefault());
     dialog.addEventListener('keydown', moveWithKeys);
     requestAnimationFrame(() => {
       const { width, height } = list.getBoundingClientRect();
