@@ -37,7 +37,11 @@ export function createDialogs(panels: Panels): Dialogs {
       return answer;
     }
     // Whoever sees the question gone may cause the next one at once, so by then it has to be answered.
-    const given = await panels.show(options, ask, { waitsForKeyboard: false, comesByItself: true });
+    const given = await panels.show(options, ask, {
+      waitsForKeyboard: false,
+      comesByItself: true,
+      leadsAway: ({ isPutOff = false }) => isPutOff,
+    });
     const closed = { button: cancelButton(options), checked: checkbox?.checked ?? false };
     const { clickedAt, ...answer }: GivenAnswer = given ?? closed;
     if (clickedAt) asking?.window.page.pointer({ type: 'click', ...clickedAt }).catch(ignoreGone);

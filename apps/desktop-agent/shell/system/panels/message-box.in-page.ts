@@ -106,13 +106,8 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<GivenAnswe
     );
     function putOff(clickedAt?: Point): void {
       const texts = inputs.map(({ value }) => value);
-      answer({
-        button: cancelButton,
-        checked: false,
-        isPutOff: true,
-        texts,
-        ...(clickedAt && { clickedAt }),
-      });
+      const given = { button: cancelButton, checked: false, isPutOff: true, texts };
+      answer({ ...given, ...(clickedAt && { clickedAt }) }, { leadsAway: true });
       // At once: what is typed next is no longer meant for it.
       dialog.remove();
     }

@@ -17,7 +17,8 @@ export interface PanelKit {
 
 export interface Panel<Answer> {
   readonly dialog: HTMLDialogElement;
-  answer(answer: Answer): void;
+  /** `leadsAway`: the person has gone on elsewhere, and the keyboard follows them there. */
+  answer(answer: Answer, habits?: { readonly leadsAway: boolean }): void;
 }
 
 export type PanelScope = {
@@ -46,8 +47,10 @@ export function preparePanelKit(style: string, dark: boolean): void {
     return new Promise((resolve) => {
       const dialog = element('dialog', { id, className: kind });
       let given: Answer | undefined;
-      const answer = (value: Answer) => {
+      let returnsKeyboard = false;
+      const answer = (value: Answer, { leadsAway = false } = {}) => {
         given = value;
+        returnsKeyboard = !leadsAway;
         dialog.close();
       };
       let acceptPresses: (() => void) | undefined;
@@ -65,7 +68,7 @@ export function preparePanelKit(style: string, dark: boolean): void {
         dimFrame();
         // A panel that follows another at once comes before the host has heard where the keyboard went. Whoever has put
         // it aside may be typing already: the host brings that along with the keyboard.
-        if (given !== undefined && document.hasFocus()) scope.shellFrame?.returnKeyboard();
+        if (returnsKeyboard && document.hasFocus()) scope.shellFrame?.returnKeyboard();
         resolve(given);
       });
       build({ dialog, answer });

@@ -11,13 +11,15 @@ export interface PanelPlace {
   readonly signal?: AbortSignal | undefined;
 }
 
-export interface PanelHabits {
+export interface PanelHabits<Answer> {
   /** A key has asked for it, and what was typed since is meant for it. */
   readonly receivesTyping?: boolean;
   /** It may come in the middle of a word, and waits for the end of that. */
   readonly comesByItself?: boolean;
   /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
   readonly waitsForKeyboard?: boolean;
+  /** The person has gone on elsewhere with this answer, and takes the keyboard along. */
+  readonly leadsAway?: (answer: Answer) => boolean;
 }
 
 /** Only a page that hangs takes longer to get the keyboard back. */
@@ -35,7 +37,7 @@ export interface Panels {
   show<Answer>(
     place: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
-    habits?: PanelHabits,
+    habits?: PanelHabits<Answer>,
   ): Promise<Answer | undefined>;
 }
 
@@ -51,7 +53,12 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
   async function show<Answer>(
     { window, title = '', signal }: PanelPlace,
     panel: (page: FramePage, id: string) => Promise<Answer | undefined>,
-    { receivesTyping = false, comesByItself = false, waitsForKeyboard = true }: PanelHabits = {},
+    {
+      receivesTyping = false,
+      comesByItself = false,
+      waitsForKeyboard = true,
+      leadsAway,
+    }: PanelHabits<Answer> = {},
   ): Promise<Answer | undefined> {
     if (signal?.aborted) return undefined;
     const shown = window ?? windows.focused ?? windows.all.find(({ state }) => state.visible);
@@ -79,7 +86,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       if (own) await own.destroy();
       // Another panel may follow at once, and would lose the keyboard to the page.
       else if (answer === undefined) await goOnTyping(page, typedIn);
-      else {
+      else if (!leadsAway?.(answer)) {
         const hasKeyboard = typedIn?.focus().catch(ignoreGone);
         if (waitsForKeyboard) await hasKeyboard;
       }
