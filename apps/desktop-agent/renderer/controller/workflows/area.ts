@@ -1,6 +1,7 @@
 import type { RecordingOperations, WorkflowOperations } from '../../contracts/workflows/operations.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
+import { recordSteps } from '../tabs/beside-tasks/teaching.ts';
 import { openTaskPlanInspector, showAutomationsPage } from './automations-page.ts';
 import { createPromotedWorkflows, type PromotedWorkflows } from './frequent.ts';
 import { createRecordingControls } from './recording/recording-controls.ts';
@@ -38,7 +39,8 @@ export const workflowsArea: ControllerArea<WorkflowsParts> = {
     });
     feature('workingActivity').configure({ onViewDetails: () => openTaskPlanInspector(page) });
     page.answerActions.offer<'workflows'>({
-      start_workflow_recording: () => page.recording.toggleWorkflowRecording(),
+      // In a restored conversation nothing waits for it any more.
+      start_workflow_recording: () => recordSteps(page),
       open_automations: () => page.documents.enterInternalPreferencesBrowser('automations'),
       save_task_as_workflow: () => saveCurrentTask(page),
       teach_steps: () => teachCorrectSteps(page),

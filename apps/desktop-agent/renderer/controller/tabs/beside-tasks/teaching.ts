@@ -31,23 +31,20 @@ export function createTeachingEntry(page: PageParts): TeachingEntry {
   };
 }
 
+/** Starts a recording of the page on screen, or goes on with the one that is under way. */
+export function recordSteps(page: PageParts, announce?: () => unknown): Promise<unknown> {
+  const state = page.recording.getRecordingState();
+  if (state.workflowRecordingActive || state.workflowRecordingAwaitingLogin || state.pendingBrowserRecording)
+    return page.recording.toggleWorkflowRecording();
+  announce?.();
+  return page.browser.startWorkflowRecordingFromCurrentPage();
+}
+
 /** Has both Teach controls start a recording, or stop the one that is under way. */
 export function wireTeaching(page: PageParts): void {
-  const record = () => page.browser.startWorkflowRecordingFromCurrentPage();
-  const teach = (announce?: () => unknown) => () => {
-    const state = page.recording.getRecordingState();
-    if (
-      state.workflowRecordingActive ||
-      state.workflowRecordingAwaitingLogin ||
-      state.pendingBrowserRecording
-    )
-      return page.recording.toggleWorkflowRecording();
-    announce?.();
-    return record();
-  };
   const menu = feature('browserMoreMenuState');
-  page.lifetime.add(menu.setRecordCurrentHandler(record));
-  page.lifetime.add(menu.setTeachHandler(teach()));
+  page.lifetime.add(menu.setRecordCurrentHandler(() => page.browser.startWorkflowRecordingFromCurrentPage()));
+  page.lifetime.add(menu.setTeachHandler(() => recordSteps(page)));
   const tellTask = () => page.conversation.appendMessage('assistant', RECORDING_STARTED);
-  page.lifetime.add(feature('taskChatRecording').setTeachHandler(teach(tellTask)));
+  page.lifetime.add(feature('taskChatRecording').setTeachHandler(() => recordSteps(page, tellTask)));
 }

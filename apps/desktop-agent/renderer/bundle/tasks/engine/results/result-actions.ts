@@ -14,6 +14,11 @@ export interface ActionSources
   readonly currentCommand: string;
 }
 
+export const START_RECORDING: MessageAction = {
+  label: 'Start recording',
+  action: 'start_workflow_recording',
+  primary: true,
+};
 const RESTORE_ACCESS: MessageAction = { label: 'Restore account access', action: 'recover_hosted_access' };
 const OFFERS_ANSWER_ACTIONS: readonly (keyof ResultWaits)[] = [
   'providerConnectionNeedsAttention',
@@ -67,14 +72,7 @@ function answerActions(
     const actions = ofExecution();
     return actions.length > 0 ? actions : authorizationRecoveryActions(recovery, execution, openCommand);
   }
-  if (waits.waitingForWorkflowRecording) {
-    const record: MessageAction = {
-      label: 'Start recording',
-      action: 'start_workflow_recording',
-      primary: true,
-    };
-    return execution?.preserveCurrentPage ? [record] : [];
-  }
+  if (waits.waitingForWorkflowRecording) return execution?.preserveCurrentPage ? [START_RECORDING] : [];
   if (waits.waitingForWebsite) return [{ label: 'Open a site', action: 'open_site', primary: true }];
   const isOffered =
     recovery !== null ||

@@ -87,6 +87,9 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
         for (const tab of test.tabs.pages()) tab.viewportScrollTop = 0;
         return activePage.opens;
       },
+      async openWorkflowTeachingBrowser({ preserveCurrentPage = false }) {
+        if (!preserveCurrentPage) activePage.url = 'about:blank';
+      },
     },
     assistant: { pageOfChat: () => undefined, showPageChat },
     overlays: engine.overlays,
@@ -480,6 +483,16 @@ it('shows the page of a task where it is now, and not the form that an approved 
   page.browserSessionState.patch({ openBrowserPageState } as never);
   await restore('a');
   expect(activePage.url).toBe('https://a.example/thanks');
+});
+
+it('an automation that waits to be shown comes back beside the website that was opened for it', async () => {
+  const execution = { ok: false, reason: 'workflow_recording_required', needsUserInput: true };
+  const result = { status: 'needs_input', execution, pendingTask: { action: 'user_steps' } };
+  const { restore, activePage, page } = openRestore({ a: { ...working, result } });
+  const url = 'https://a.example/';
+  page.browserSessionState.patch({ openBrowserPageState: [{ id: 'page', url, taskOwnerId: 'a' }] } as never);
+  await restore('a');
+  expect(activePage.url).toBe(url);
 });
 
 it('opens a conversation about a website beside it, and not at all without the website', async () => {

@@ -65,6 +65,13 @@ test('a question goes on offering what can be answered', () => {
   expect(restoredActions(answered, { status: 'working', execution })).toEqual([[], [], []]);
 });
 
+test('steps that are still to be shown can be recorded, and are not asked for in words', () => {
+  const execution = { ok: false, reason: 'workflow_recording_required', needsUserInput: true };
+  const result = { status: 'needs_input', execution, pendingTask: { action: 'user_steps' } };
+  const [offered] = restoredActions([{ role: 'assistant', text: 'Open the website.' }], result);
+  expect(offered).toMatchObject([{ action: 'start_workflow_recording' }]);
+});
+
 test('each question that failed can be asked again, until it was', () => {
   const actions = (command: string) => [{ label: 'Retry', command, primary: true }];
   const failed = (text: string) => [

@@ -18,6 +18,7 @@ import { actionsForFile, writtenFileActions } from '../../answers/actions/writte
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
 import { proposals, savedDecision } from '../../answers/approvals/proposals.ts';
 import { dynamicApiAccessFailureMessage } from '../../engine/results/api-access-failure.ts';
+import { START_RECORDING } from '../../engine/results/result-actions.ts';
 
 export interface RestoredConversation {
   readonly messages: readonly RestoredMessage[];
@@ -49,7 +50,6 @@ const REASONS_WITH_ACTIONS: readonly Reason[] = [
   'provider_connection_required',
   'jira_credential_required',
   'permission_required',
-  'workflow_recording_required',
 ];
 
 /**
@@ -152,7 +152,11 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   // What a question offers to answer with, and what is left to do after a failure.
   const isOpen = result.status === 'needs_input' || (execution.ok === false && !isAnsweredQuestion(result));
   const next = isOpen ? listOf(execution.nextActions) : [];
-  if (!offersActions(result, resultFormat.isTypedActionRetryResult(result))) return next;
+  const isTypedRetry = resultFormat.isTypedActionRetryResult(result);
+  const isToBeShown = result.status === 'needs_input' && execution.reason === 'workflow_recording_required';
+  // Nobody records by asking again.
+  if (isToBeShown && !isTypedRetry) return [START_RECORDING, ...next];
+  if (!offersActions(result, isTypedRetry)) return next;
   const offered = resultFormat.answerActionsForExecution({
     ...execution,
     executableCommand: execution.executableCommand || executableCommand || lastRequest,

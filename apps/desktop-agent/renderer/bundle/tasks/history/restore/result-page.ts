@@ -59,9 +59,11 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
     }
     const isTeaching = execution?.reason === 'workflow_recording_required';
     if (status === 'needs_input' && isTeaching && pendingTask?.action === 'user_steps') {
-      return browser.openWorkflowTeachingBrowser({
-        preserveCurrentPage: Boolean(execution.preserveCurrentPage),
-      });
+      // The website to be shown may stand there already.
+      const ownUrl = addressOfOwnPage();
+      if (ownUrl && !(await openTaskPage(ownUrl, instantTabSwitch))) return undefined;
+      const preserveCurrentPage = ownUrl !== '' || execution.preserveCurrentPage === true;
+      return browser.openWorkflowTeachingBrowser({ preserveCurrentPage });
     }
     const evidenceUrl = executionBrowserEvidenceUrl(execution);
     if (reopenEvidence !== true || !WEB.test(evidenceUrl)) return undefined;
