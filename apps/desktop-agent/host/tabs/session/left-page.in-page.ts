@@ -37,6 +37,8 @@ export interface LeftField extends FieldPlace, LeftStart {
   readonly replaced?: boolean | undefined;
   /** It is still to be put back: the page doesn't have the field yet. */
   readonly awaited?: boolean | undefined;
+  /** The person was writing there. */
+  readonly inUse?: boolean | undefined;
 }
 
 /**
@@ -184,6 +186,8 @@ export function tellWhatIsLeft(
   /** The editor that is getting its text back word by word. */
   let writing: { readonly editor: Editor; readonly left: LeftField } | undefined;
   let returnKeyboard = () => {};
+  /** The field in which the person was writing has the keyboard again. */
+  let isReturned = false;
 
   const isTick = (field: Field) => /^(?:checkbox|radio)$/.test(field.type ?? '');
   const isChoice = (field: Field) =>
@@ -315,6 +319,7 @@ export function tellWhatIsLeft(
             sent: !isChanged(field) && !heldBack.has(field),
             quiet: sentByPage.has(field),
             replaced: replaced.has(field),
+            inUse: hasKeyboard(field),
             scripted: Boolean(before) && 'defaultValue' in field && !isChoice(field) && !field.defaultValue,
           });
       }
@@ -713,7 +718,9 @@ export function tellWhatIsLeft(
     const [field] = event.composedPath() as Field[];
     if (!field || staysEntered) return;
     if (changedFields.has(field)) noteUse(field, false);
-    if (entered.delete(field) && !isEditor(field))
+    // Otherwise the page has drawn it anew, or another window is in front.
+    const isLeftByHand = pressedAt > 0;
+    if (isLeftByHand && entered.delete(field) && !isEditor(field))
       field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
@@ -784,8 +791,20 @@ export function tellWhatIsLeft(
     };
   }
 
-  const hasKeyboard = (editor: Editor) =>
-    (editor.getRootNode() as Document | ShadowRoot).activeElement === editor;
+  const hasKeyboard = (field: Field) =>
+    (field.getRootNode() as Document | ShadowRoot).activeElement === field;
+
+  /**
+   * Whoever was writing there goes on, also where the page begins in another field. From a frame nobody can tell whether
+   * they are elsewhere by now.
+   */
+  function returnTo(field: Field | undefined): void {
+    const { activeElement } = document;
+    const isElsewhere = activeElement instanceof HTMLIFrameElement || pressedAt > 0 || window !== window.top;
+    if (!field || isElsewhere || (isReturned && activeElement !== document.body)) return;
+    field.focus({ preventScroll: true });
+    isReturned = true;
+  }
 
   /** For good, as an editor that has just drawn may still put its own selection back. */
   async function comesToShow(editor: Editor, text: string): Promise<boolean> {
@@ -871,6 +890,8 @@ export function tellWhatIsLeft(
   }
 
   (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed = (left) => {
+    const used = left.fields.find((field) => field.inUse);
+    if (used) returnTo(places.finder()(used));
     if (pressedAt === 0) wantedWhenPressed = left;
     else putBackWhileLoading(left);
   };
@@ -908,6 +929,7 @@ export function tellWhatIsLeft(
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
         if (!field) return true;
+        if (left.inUse) returnTo(field);
         if (isEditor(field) && (writing || (Date.now() < editorsFrom && field !== keyboardIn))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
         const starts = [left, { ...left, ...left.later }];

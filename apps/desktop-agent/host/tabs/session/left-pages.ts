@@ -388,7 +388,8 @@ export function createLeftPages(parts: {
     const url = addressOf(tab.currentUrl);
     const entry = pagesOf.get(tab.id);
     const lost = entry?.lost.find((one) => one.url === url);
-    const page = lost ? withoutSent(lost) : entry && pastPage(entry, url);
+    const past = entry && pastPage(entry, url);
+    const page = lost ? withoutSent(lost) : past && notInUse(past);
     const left = page?.documents.get(placeOf(frame));
     if (left) frame.call(putBackWhenPressed, [byWords(left)]).catch(() => {});
   }
@@ -407,7 +408,7 @@ export function createLeftPages(parts: {
       const advice = 'Check whether it arrived before you send it again.';
       parts.tellPerson(`Your form on ${host} may have been sent already. ${advice}`);
     }
-    const page = lost ? withoutSent(lost) : left;
+    const page = lost ? withoutSent(lost) : notInUse(left);
     const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, awaited: true })));
     entry.present = { url, documents, returns: (left.returns ?? 0) + 1 };
     entry.awaited = new Set(documents.keys());
@@ -486,7 +487,8 @@ export function createLeftPages(parts: {
         ([place, left]) => [place, leftFrom(left)] as const,
       );
       entry.closed = closed === true;
-      const page = { url: textOf(url), documents: new Map(found), unanswered: unanswered === true };
+      const left = { url: textOf(url), documents: new Map(found), unanswered: unanswered === true };
+      const page = notInUse(left);
       if (at === undefined || lost === true) entry.lost = [...entry.lost, page];
       if (at !== undefined) entry.past.set(Number(at), page);
     }
@@ -593,6 +595,14 @@ function withoutSent(page: LeftPage): LeftPage {
   return { ...page, documents: changeFields(page, (fields) => fields.filter(({ sent }) => !sent)) };
 }
 
+/** Back and Forward interrupt nobody who was writing, nor does the end of the application. */
+function notInUse(page: LeftPage): LeftPage {
+  return {
+    ...page,
+    documents: changeFields(page, (fields) => fields.map((field) => ({ ...field, inUse: false }))),
+  };
+}
+
 /** What neither the person nor the page has sent, if there is anything. */
 function unsentOf(page: LeftPage): LeftPage | undefined {
   const documents = changeFields(page, (fields) => fields.filter(({ sent, quiet }) => !sent && !quiet));
@@ -637,8 +647,21 @@ function leftFrom(value: unknown): LeftDocument {
   const { fields, scrolled, parts } = membersOf(value as Unread<LeftDocument>);
   return {
     fields: listOf(fields).map((field) => {
-      const { kind, place, around, value, markup, later, long, sent, quiet, scripted, replaced, awaited } =
-        membersOf(field);
+      const {
+        kind,
+        place,
+        around,
+        value,
+        markup,
+        later,
+        long,
+        sent,
+        quiet,
+        scripted,
+        replaced,
+        awaited,
+        inUse,
+      } = membersOf(field);
       return {
         kind: textOf(kind),
         place: Number(place),
@@ -653,6 +676,7 @@ function leftFrom(value: unknown): LeftDocument {
         scripted: scripted === true,
         replaced: replaced === true,
         awaited: awaited === true,
+        inUse: inUse === true,
       } satisfies EveryMember<LeftField>;
     }),
     scrolled: placeFrom(scrolled),

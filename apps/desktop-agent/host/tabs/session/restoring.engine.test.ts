@@ -426,6 +426,31 @@ test('a form’s answer that came back keeps its name, also after Back and Forwa
   await expect.poll(page).toMatchObject(isOffered);
 });
 
+test('whoever was writing in a page that died goes on there, also where the page begins elsewhere', async () => {
+  const fields = '<input id="search" autofocus><input id="subject"><div id="letter" contenteditable></div>';
+  await using site = await startTestSite({ '/letter': `<!doctype html>${fields}` });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  for (const [field, textOfField, text] of [
+    ['subject', 'value', 'Our garden'],
+    ['letter', 'textContent', 'Dear Sam'],
+  ]) {
+    await view.evaluate(`${field}.focus()`);
+    await view.insertText(`${text}`);
+    await expect.poll(stage.leftPages).toMatch(new RegExp(`${text}"[^{}]*"inUse": true`));
+
+    await crash(stage, tab);
+    await stage.tabs.reloadBrowserPage(tab);
+    await stage.loaded(url);
+    await expect.poll(() => view.evaluate('document.activeElement.id')).toBe(field);
+    await view.press({ key: '!' });
+    await expect.poll(() => view.evaluate(`${field}.${textOfField}`)).toBe(`${text}!`);
+  }
+});
+
 test('what was typed into a page that hangs is there again when the person reloads it', async () => {
   await using site = await startTestSite({ '/letter': '<!doctype html><textarea id="letter"></textarea>' });
   await using stage = await openTestTabs();

@@ -1,7 +1,7 @@
 import type { RecordingOperations, WorkflowOperations } from '../../contracts/workflows/operations.ts';
 import { feature } from '../feature.ts';
 import type { ControllerArea } from '../page-parts.ts';
-import { recordSteps } from '../tabs/beside-tasks/teaching.ts';
+import { recordSteps } from '../tabs/contract.ts';
 import { openTaskPlanInspector, showAutomationsPage } from './automations-page.ts';
 import { createPromotedWorkflows, type PromotedWorkflows } from './frequent.ts';
 import { createRecordingControls } from './recording/recording-controls.ts';
