@@ -27,7 +27,6 @@ import {
 import { openInItsSpace } from './closed-tabs.ts';
 
 const BLUR_CLOSE_MS = 120;
-const KEYBOARD_LIMIT_MS = 1_000;
 /** Until the menu of a right click is there, at the latest. */
 const MENU_MS = 500;
 const HOME = /^orvanta:\/\/home\/?$/i;
@@ -169,12 +168,9 @@ export function createAddressBox(page: PageParts) {
     return !isAskedFor && parseWebUrl(url)?.href === shownUrl();
   }
 
-  async function reload(): Promise<unknown> {
+  function reload(): Promise<unknown> {
     box.blur();
-    // A question about a lost text gives the keyboard back to whoever had it. A page that hangs doesn't take it.
-    const isLate = new Promise<void>((resolve) => page.schedulePageTimeout(resolve, KEYBOARD_LIMIT_MS));
-    await Promise.race([page.keyboard.toWebPage(), isLate]);
-    return page.browserNavigation.navigateBrowserPage('reload', { isEntered: true });
+    return page.browserNavigation.reloadInPage({ isEntered: true });
   }
 
   async function navigate(

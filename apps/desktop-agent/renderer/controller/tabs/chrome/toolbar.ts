@@ -10,6 +10,7 @@ import type { PageParts } from '../../page-parts.ts';
 type NavigationState = Partial<Pick<TabState, 'canGoBack' | 'canGoForward' | 'zoomFactor'>>;
 
 const nothing = () => undefined;
+const KEYBOARD_LIMIT_MS = 1_000;
 
 /** Where the arrow of a task's header leads, and how it says so. */
 const HEADER_BACK = {
@@ -105,6 +106,14 @@ export function createBrowserNavigation(page: PageParts) {
     updateBrowserNavigationState(state);
   }
 
+  /** Reloads the page that has the keyboard: a question about a lost text gives that back to whoever had it. */
+  async function reloadInPage(how?: Pick<NavigateOptions, 'isEntered'>): Promise<unknown> {
+    // One that hangs doesn't take it.
+    const isLate = new Promise<void>((resolve) => page.schedulePageTimeout(resolve, KEYBOARD_LIMIT_MS));
+    await Promise.race([page.keyboard.toWebPage(), isLate]);
+    return navigateBrowserPage('reload', how);
+  }
+
   function zoomContent(action: ZoomAction): void {
     contentZoom = nextBrowserZoom(contentZoom, action);
     preferences.setUiPreference('contentZoom', contentZoom);
@@ -127,7 +136,12 @@ export function createBrowserNavigation(page: PageParts) {
     browser.isBrowserPanelVisible() && !isHome() && !showsConversation() && hasLoadedPage() && activePage();
 
   feature('browserReload').configure({
-    reload: () => (isHome() ? page.navigation.enterInternalHomeBrowser() : navigateBrowserPage('reload')),
+    reload() {
+      if (isHome()) return page.navigation.enterInternalHomeBrowser();
+      // Pressed with a key, the button keeps the keyboard.
+      const isByKey = document.activeElement?.matches('button:focus-visible');
+      return isByKey ? navigateBrowserPage('reload') : reloadInPage();
+    },
     stop() {
       const id = activePage();
       if (id) host?.navigate?.({ id, action: 'stop' }).catch(nothing);
@@ -162,7 +176,13 @@ export function createBrowserNavigation(page: PageParts) {
     ),
   );
 
-  return Object.freeze({ headerBack, updateBrowserNavigationState, navigateBrowserPage, zoomBrowserPage });
+  return Object.freeze({
+    headerBack,
+    updateBrowserNavigationState,
+    navigateBrowserPage,
+    reloadInPage,
+    zoomBrowserPage,
+  });
 }
 
 export type BrowserNavigation = ReturnType<typeof createBrowserNavigation>;

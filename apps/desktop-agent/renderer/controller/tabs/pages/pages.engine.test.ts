@@ -800,8 +800,10 @@ test('the site on screen gets the keyboard and is loaded anew when it is typed a
   }
   await expect.poll(() => asked(page, 'open')).toMatchObject([{ url: SITE }, { url: 'http://wiki/team' }]);
   // Else a question about a lost text would give the keyboard back to the address box.
-  const [first, second] = await asked(page, 'navigate');
-  expect([first, second]).toMatchObject([{ action: 'focus' }, { action: 'reload', isEntered: true }]);
+  const reloaded = async (at: number) => (await asked(page, 'navigate')).slice(at, at + 2);
+  expect(await reloaded(0)).toMatchObject([{ action: 'focus' }, { action: 'reload', isEntered: true }]);
+  await page.getByRole('button', { name: 'Reload' }).click();
+  await expect.poll(() => reloaded(2)).toMatchObject([{ action: 'focus' }, { action: 'reload' }]);
 });
 
 test('a word that is dropped on the address box is the whole of what is sought', async () => {
