@@ -105,7 +105,7 @@ export function createTabNavigation(parts: {
   readonly partitions: Partitions;
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
   readonly dialogs: Pick<Dialogs, 'message'>;
-  readonly leftPages: Pick<LeftPages, 'goesBy' | 'movePast' | 'reloads'>;
+  readonly leftPages: Pick<LeftPages, 'movePast' | 'reloads'>;
   /** A secure page of the site has opened before. */
   readonly isKnownSecure: (url: URL) => Promise<boolean>;
 }): TabNavigation {
@@ -313,14 +313,13 @@ export function createTabNavigation(parts: {
     const { view } = tab;
     if (tab.discarding || (tab.discardedPage && !tab.discardedPage.answersForm)) return;
     if (!(direction === 'back' ? view.state.canGoBack : view.state.canGoForward)) return;
-    if (!(await mayLeavePage(tab))) return;
-    const step = direction === 'back' ? -1 : 1;
+    // Whoever presses again before the page is there has left this one. To ask it would stop the step before.
+    if (!tab.loadState.isReturning() && !(await mayLeavePage(tab))) return;
     const isBlank = takeRetainedBrowserPage(tab) !== null;
     const isCurrent = beginWithinHistory(tab);
-    if (isBlank) nameAfterNext(tab, step);
-    parts.leftPages.goesBy(tab, step);
-    const isThere = await (direction === 'back' ? view.goBack() : view.goForward());
-    if (!isThere && isCurrent()) await offerFormAnswer(tab, step);
+    if (isBlank) nameAfterNext(tab, direction === 'back' ? -1 : 1);
+    const answerAt = await (direction === 'back' ? view.goBack() : view.goForward());
+    if (answerAt !== undefined && isCurrent()) await offerFormAnswer(tab, answerAt);
   }
 
   /** The tab has no document of its own until that page is there, and would count as a new one. */
@@ -330,17 +329,17 @@ export function createTabNavigation(parts: {
     if (page) Object.assign(tab, { pendingUrl: page.url, returningTitle: page.title });
   }
 
-  /** Goes to the page before or after this one, and leaves it to the person whether to load it without its form. */
-  async function offerFormAnswer(tab: Tab, step: number): Promise<void> {
-    const { entries, current } = tab.history;
-    const page = entries[current + step];
+  /** Goes to a page of the tab's history, and leaves it to the person whether to load it without its form. */
+  async function offerFormAnswer(tab: Tab, place: number): Promise<void> {
+    const { entries } = tab.history;
+    const page = entries[place];
     if (!page) return;
     const retained = {
       url: page.url,
       title: page.title || untitledPageName(page.url),
       faviconUrl: '',
       answersForm: true,
-      history: { entries, current: current + step },
+      history: { entries, current: place },
     };
     Object.assign(tab, { discardedPage: retained, discarding: true, pendingUrl: '' });
     if (tab.currentUrl !== BLANK_URL) await tab.view.load(BLANK_URL);

@@ -42,6 +42,7 @@ const site = await startTestSite({
   '/clip.webm': (_, response) => void response.writeHead(200, { 'content-type': 'video/webm' }).end(video),
   '/broken': (request) => void request.socket.destroy(),
   '/never': () => {},
+  '/silent': () => {},
   '/missing': (_, response) => void response.writeHead(404).end('Nothing here'),
 });
 const stage = await openTestTabs({ uiOrigin: site.otherOrigin });
@@ -94,6 +95,19 @@ describe('navigating', () => {
     expect((await loaded(at('/link'))).view.state).toMatchObject({ canGoBack: false, canGoForward: true });
     await host.navigate({ action: 'forward' });
     expect(await loaded(at('/arrived'))).toBe(tab);
+  });
+
+  it('goes past a page that does not answer when Back is pressed again, and keeps the whole history', async () => {
+    const { view, loadState } = await open(at('/third'));
+    const entries = ['/first', '/silent', '/third'].map((path) => ({ url: at(path), title: path }));
+    await view.continueHistory({ entries, current: 2 });
+    const first = host.navigate({ action: 'back' });
+    await expect.poll(() => loadState.isReturning()).toBe(true);
+    await Promise.all([first, host.navigate({ action: 'back' })]);
+    await loaded(at('/first'));
+    await expect
+      .poll(() => view.state.history)
+      .toMatchObject({ entries: entries.map(({ url }) => ({ url })), current: 0 });
   });
 
   it('shows where a slow load is going, asks for that again on reload, and lets a newer one take its place', async () => {

@@ -7,13 +7,14 @@ export interface ViewNavigation {
   reload(options?: { readonly ignoreCache?: boolean }): Promise<void>;
   stop(): Promise<void>;
   /**
-   * Nothing happens where there is no such page. False, going nowhere, when the page there answers a form and is not the
-   * engine's any more: it could only be loaded without the form, so somebody has to be asked.
+   * Counts from where the last step leads, also before that page is there. Nothing happens where there is no such page.
+   * It goes nowhere, either, and tells the place when the page there answers a form and is not the engine's any more: it
+   * could only be loaded without the form, so somebody has to be asked.
    */
-  goBack(): Promise<boolean>;
-  goForward(): Promise<boolean>;
+  goBack(): Promise<number | undefined>;
+  goForward(): Promise<number | undefined>;
   history(): Promise<ViewHistory>;
-  goToEntry(index: number): Promise<boolean>;
+  goToEntry(index: number): Promise<number | undefined>;
   /**
    * Puts the page, or the next one where the view is blank, in the place of the current entry of this history. Other
    * entries load when somebody goes there.

@@ -1,6 +1,6 @@
 import type { EngineSession, Payload } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
-import type { ConsoleLine, LoadFailure } from '../types/index.ts';
+import type { ConsoleLine, LoadFailure, ViewHistory } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 import type { Arrival } from './past.ts';
 
@@ -21,6 +21,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
   const errorPages = new Set<string>();
   let endOfScript: NodeJS.Timeout | undefined;
+  /** What the history will be with the document of a loader, where a step leads to it. */
+  const histories = new Map<string, ViewHistory>();
   /** How many documents the page has had. */
   let documents = 0;
 
@@ -30,7 +32,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     else event();
   }
 
-  function readHistory(arrival: Pick<Arrival, 'url' | 'isNew' | 'isDocument'>): void {
+  function readHistory(arrival: Omit<Arrival, 'answersForm'>): void {
     const former = live.historyKnown;
     const reading = untilHistoryShows(arrival)
       .catch(ignoreGone)
@@ -42,7 +44,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   }
 
   /** The page tells that it is there a moment before the engine has moved on in its history. */
-  async function untilHistoryShows(arrival: Pick<Arrival, 'url' | 'isNew' | 'isDocument'>): Promise<void> {
+  async function untilHistoryShows(arrival: Omit<Arrival, 'answersForm'>): Promise<void> {
     const { url } = arrival;
     const answersForm = formAnswer !== '' && withoutFragment(url) === formAnswer;
     for (let tries = 0; tries < 15; tries++) {
@@ -59,13 +61,15 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(frameId) && reason === 'anchorClick' && disposition === 'currentTab')
       live.leaving.linkPressed(url);
   });
-  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+  session.on('Page.frameStartedNavigating', ({ frameId, url, loaderId, navigationType }) => {
     const frame = frames.byId(frameId);
     const inPage = navigationType.endsWith('ameDocument');
     if (isMain(frameId) && !inPage) {
       live.awaitsDocument = true;
       method = '';
       hasOwnEntry = navigationType === 'differentDocument';
+      const history = live.past.setsOut(url);
+      if (history) histories.set(loaderId, history);
       // A page that listens is asked before it is left, and only then is the next one requested.
       makeWay();
     }
@@ -139,6 +143,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     const frame = frames.byId(id);
     const httpStatus = statuses.get(loaderId) ?? 0;
     statuses.delete(loaderId);
+    const history = histories.get(loaderId);
+    histories.delete(loaderId);
     changesDocument(id);
     if (isMain(id)) {
       live.awaitsDocument = false;
@@ -152,6 +158,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
         url: state.current.url,
         isNew: formAnswer !== '' && hasOwnEntry,
         isDocument: !unreachableUrl,
+        history,
       });
     }
     // The engine puts up an error page of its own; the failure has been told by then.

@@ -34,11 +34,6 @@ export function createNavigation(live: LiveView): ViewNavigation {
     }
   }
 
-  async function step(by: number): Promise<boolean> {
-    const { current } = await live.past.read();
-    return live.past.goTo(current + by);
-  }
-
   return {
     load,
     async reload({ ignoreCache = false } = {}) {
@@ -56,8 +51,8 @@ export function createNavigation(live: LiveView): ViewNavigation {
     async stop() {
       await live.session.send('Page.stopLoading');
     },
-    goBack: () => step(-1),
-    goForward: () => step(1),
+    goBack: () => live.past.goBy(-1),
+    goForward: () => live.past.goBy(1),
     history: () => live.past.read(),
     goToEntry: live.past.goTo,
     continueHistory: live.past.inherit,

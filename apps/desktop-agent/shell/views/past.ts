@@ -1,4 +1,5 @@
 import { createEpoch } from '#shared/epoch.ts';
+import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import { answer } from '../pages/answer.in-page.ts';
@@ -16,11 +17,19 @@ export interface Past {
   readonly isReturning: boolean;
   /** Reads the history, and brings the view's state up to date. */
   read(): Promise<ViewHistory>;
+  /**
+   * A document has been asked for: the history as it will be when that is there, if Back or Forward leads to it and it is
+   * kept here.
+   */
+  setsOut(url: string): ViewHistory | undefined;
   /** Takes in a page that has just come. False while the engine doesn't have it as the current one. */
   arrive(page: Arrival): Promise<boolean>;
   /** The document tells what it keeps with an entry; null when it has just begun. */
   keep(state: KeptState | null): void;
-  goTo(index: number): Promise<boolean>;
+  /** Settles as `ViewNavigation.goToEntry` does. */
+  goTo(index: number): Promise<number | undefined>;
+  /** So many pages on, or back, from where the last step leads. */
+  goBy(step: number): Promise<number | undefined>;
   /** Takes over a whole history whose current entry is the page that the engine shows, or will load next. */
   inherit(history: ViewHistory): Promise<void>;
 }
@@ -32,6 +41,8 @@ export interface Arrival {
   readonly isNew: boolean;
   /** A document has come with it, and no error page of the engine's. */
   readonly isDocument: boolean;
+  /** What `setsOut` told of it. */
+  readonly history?: ViewHistory | undefined;
 }
 
 interface EngineHistory {
@@ -49,6 +60,11 @@ export function createPast(live: () => LiveView): Past {
   let awaited: HistoryEntry | undefined;
   const takeovers = createEpoch();
   let isReturning = false;
+  /** The history as it will be when the page is there that is being loaded again. The next step counts from there. */
+  let ahead: ViewHistory | undefined;
+  const steps = createEpoch();
+  /** Each step has to know where the one before leads. */
+  const inOrder = createSequence();
   /** The engine's entries whose pages answer a form. */
   const answers = new Set<number>();
   /** What pages keep with the engine's entries, as far as these are their own. */
@@ -75,7 +91,12 @@ export function createPast(live: () => LiveView): Past {
 
   const read = async () => update(await readEngine());
 
-  async function arrive({ url, answersForm, isNew, isDocument }: Arrival): Promise<boolean> {
+  function setsOut(url: string): ViewHistory | undefined {
+    if (ahead?.entries[ahead.current]?.url !== url) ahead = undefined;
+    return ahead;
+  }
+
+  async function arrive({ url, answersForm, isNew, isDocument, history }: Arrival): Promise<boolean> {
     const engine = await readEngine();
     const present = engine.own[engine.index];
     if (present?.url !== url || (isNew && present.id === presentId)) return false;
@@ -87,7 +108,8 @@ export function createPast(live: () => LiveView): Past {
     }
     if (answersForm) answers.add(present.id);
     else answers.delete(present.id);
-    update(engine);
+    if (history) await takeOver(history);
+    else update(engine);
     return true;
   }
 
@@ -132,7 +154,14 @@ export function createPast(live: () => LiveView): Past {
     }
   }
 
-  function update({ own, index }: EngineHistory): ViewHistory {
+  function update(engine: EngineHistory): ViewHistory {
+    const history = historyWith(engine);
+    const { entries, current } = history;
+    live().state.change({ history, canGoBack: current > 0, canGoForward: current < entries.length - 1 });
+    return history;
+  }
+
+  function historyWith({ own, index }: EngineHistory): ViewHistory {
     let state: string | undefined;
     const described = own.map(({ id, url, title }) => {
       // An embedded document that went on has made an entry, too, in which the page itself is as before.
@@ -142,34 +171,61 @@ export function createPast(live: () => LiveView): Past {
     const shown = own.length > 0 || !awaited ? described : [awaited];
     const entries = [...before, ...shown, ...after];
     const current = before.length + (own.length > 0 ? index : shown.length - 1);
-    const history = { entries, current };
-    live().state.change({ history, canGoBack: current > 0, canGoForward: current < entries.length - 1 });
-    return history;
+    return { entries, current };
   }
 
-  async function goTo(index: number): Promise<boolean> {
-    const { own } = await readEngine();
-    const entry = own[index - before.length];
-    if (entry) {
-      await live().session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-      return true;
+  const goTo = (index: number) => go(() => index);
+  const goBy = (step: number) => go((from) => from + step);
+
+  async function go(placeFrom: (current: number) => number): Promise<number | undefined> {
+    const { place, arrival } = await inOrder(() => begin(placeFrom));
+    await arrival;
+    return place;
+  }
+
+  /** Settles when the page has been asked for. */
+  async function begin(
+    placeFrom: (current: number) => number,
+  ): Promise<{ place?: number; arrival?: Promise<void> }> {
+    const isCurrent = takeovers.watch();
+    const engine = await readEngine();
+    // The page of the step before has come just now.
+    if (!isCurrent()) return begin(placeFrom);
+    // Not told to anybody: while a step is on its way the engine counts its page as the current one.
+    const { entries, current } = ahead ?? historyWith(engine);
+    const place = placeFrom(current);
+    const target = entries[place];
+    if (!target) return {};
+    const own = engine.own[place - before.length];
+    if (!own && target.answersForm) return { place };
+    const isLatest = steps.begin();
+    live().events.emit('stepping', place);
+    isReturning = !own;
+    ahead = own ? undefined : { entries, current: place };
+    if (own) await live().session.send('Page.navigateToHistoryEntry', { entryId: own.id });
+    else await returnState(target);
+    return own ? {} : { arrival: loadAgain(target.url, isLatest) };
+  }
+
+  async function loadAgain(url: string, isLatest: () => boolean): Promise<void> {
+    try {
+      const result = await live().view.load(url);
+      // Without a page of its own the view stays where it was.
+      const hasPage = result.ok ? !result.download : result.description !== 'ERR_ABORTED';
+      if (!hasPage || !isLatest()) return;
+      if (result.ok && returning) {
+        // It was only another place in the same document.
+        live().frames.main.send(STATE_CHANNEL, returning.url, returning.state);
+        returning.stop();
+      }
+      if (ahead) await takeOver(ahead);
+      live().events.emit('history', undefined);
+    } finally {
+      if (isLatest()) {
+        isReturning = false;
+        ahead = undefined;
+      }
     }
-    const { entries } = await read();
-    const target = entries[index];
-    if (!target) return true;
-    if (target.answersForm) return false;
-    isReturning = true;
-    await returnState(target);
-    const { ok } = await live()
-      .view.load(target.url)
-      .finally(() => (isReturning = false));
-    if (ok && returning) {
-      // It was only another place in the same document.
-      live().frames.main.send(STATE_CHANNEL, returning.url, returning.state);
-      returning.stop();
-    }
-    await inherit({ entries, current: index });
-    return true;
   }
 
   async function returnState({ url, state }: HistoryEntry): Promise<void> {
@@ -191,18 +247,24 @@ export function createPast(live: () => LiveView): Past {
     await added;
   }
 
-  async function inherit({ entries, current }: ViewHistory): Promise<void> {
+  async function inherit(history: ViewHistory): Promise<void> {
+    ahead = undefined;
+    const present = history.entries[history.current];
+    const isBlank = ['', BLANK_URL].includes(live().state.current.url);
+    await Promise.all([present && isBlank && returnState(present), takeOver(history)]);
+    live().events.emit('history', undefined);
+  }
+
+  async function takeOver(history: ViewHistory): Promise<void> {
+    const { entries, current } = history;
     takeovers.begin();
+    // Another step may be on its way already.
+    if (ahead === history) ahead = undefined;
     before = entries.slice(0, Math.max(0, current));
     after = entries.slice(current + 1);
     awaited = entries[current];
-    const isBlank = ['', BLANK_URL].includes(live().state.current.url);
-    await Promise.all([
-      awaited && isBlank && returnState(awaited),
-      live().session.send('Page.resetNavigationHistory'),
-    ]);
+    await live().session.send('Page.resetNavigationHistory');
     await read();
-    live().events.emit('history', undefined);
   }
 
   return Object.freeze({
@@ -210,9 +272,11 @@ export function createPast(live: () => LiveView): Past {
       return isReturning;
     },
     read,
+    setsOut,
     arrive,
     keep,
     goTo,
+    goBy,
     inherit,
   });
 }

@@ -414,6 +414,11 @@ test('a view goes to another window with its history', async () => {
   });
   await page.view.goForward();
   expect(page.view.state).toMatchObject({ url: `${site.origin}/third`, canGoForward: false });
+  // Whoever presses twice goes two pages.
+  await Promise.all([page.view.goBack(), page.view.goBack()]);
+  expect(page.view.state.url).toBe(`${site.origin}/first`);
+  const places = page.view.state.history.entries.map(({ url }) => url.replace(site.origin, ''));
+  expect(places).toEqual(['/first', '/second', '/third']);
   await other.close();
   expect(page.view.state.closed).toBe(true);
 });

@@ -33,6 +33,8 @@ export interface LoadState {
   /** Whether this is the document that the latest navigation waits for. */
   acceptsCommit(url: string): boolean;
   isCurrentDocument(): boolean;
+  /** Back or Forward leads to a document that has not come yet. */
+  isReturning(): boolean;
   cancelRecovery(): void;
   /** The tab has no document: its first load ended without one, or only the person may load its page again. */
   offerReload(phase?: 'stopped' | 'form-answer'): void;
@@ -54,6 +56,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
   let current: LoadStateSnapshot = { navigation: 0, phase: 'ready', recoveryRequired: false };
   let expectedUrl = '';
   let committed = false;
+  let isStep = false;
   let keepsWaiting = false;
   let phaseBeforeHang: LoadPhase = 'ready';
   let cancelWaiting = () => {};
@@ -106,11 +109,12 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     return true;
   }
 
-  view.on('navigation-started', ({ url, mainFrame, inPage }) => {
+  view.on('navigation-started', ({ url, mainFrame, inPage, returning }) => {
     if (!mainFrame || inPage) return;
     cancelWaiting();
     expectedUrl = url;
     committed = false;
+    isStep = returning;
     cutOffUrl = '';
     keepsWaiting = false;
     const navigation = current.navigation + 1;
@@ -191,6 +195,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     cutOffDestination: () => cutOffUrl,
     acceptsCommit,
     isCurrentDocument,
+    isReturning: () => isStep && !committed && view.state.loading,
     cancelRecovery,
     offerReload: (phase: LoadPhase = 'stopped') => offerRecovery(phase),
     acceptDownload,

@@ -121,8 +121,6 @@ export interface LeftPages {
    * everything does when the page hung.
    */
   reloads(tab: Tab): void;
-  /** The tab is about to go that many pages on in its history, or back. */
-  goesBy(tab: Tab, step: number): void;
   /** The tab was made for the page of one that was closed. */
   reopens(tab: Tab | MinimizedTabRecord, closedId: string): void;
   /** Notes what the pages of these tabs keep, for they may be about to go. */
@@ -227,8 +225,8 @@ export function createLeftPages(parts: {
     if (fields.length > 0) view.callFirst(putBackEarly, [url, fields, onlyBack]).catch(() => {});
   }
 
-  function goesBy(tab: Tab, step: number, maybe = false): void {
-    const page = pagesOf.get(tab.id)?.past.get(placeInHistory(tab) + step);
+  function goesTo(tab: Tab, place: number, maybe = false): void {
+    const page = pagesOf.get(tab.id)?.past.get(place);
     if (page) putInEarly(tab, page, maybe);
   }
 
@@ -262,6 +260,7 @@ export function createLeftPages(parts: {
     /** What the present document left at its former places. It holds all of that itself. */
     let steps = new WeakSet<LeftPage>();
     let isReturning = false;
+    tab.view.on('stepping', (place) => goesTo(tab, place));
     tab.view.on('navigation-started', ({ url, mainFrame, inPage, returning }) => {
       if (inPage) return;
       if (mainFrame) isReturning = returning;
@@ -304,7 +303,7 @@ export function createLeftPages(parts: {
       entry.at = placeInHistory(tab);
       if (!isReturning) entry.past.delete(entry.at);
       // A page may go back by itself, and the next one is there before anybody hears of it.
-      for (const step of [-1, 1]) goesBy(tab, step, true);
+      for (const step of [-1, 1]) goesTo(tab, entry.at + step, true);
       if (entry.lost.length === 0 && entry.past.size === 0) pagesOf.delete(tab.id);
       saves.soon();
     });
@@ -518,7 +517,6 @@ export function createLeftPages(parts: {
     },
     losesPage,
     reloads,
-    goesBy: (tab, step) => goesBy(tab, step),
     reopens(tab, closedId) {
       const [left, storage] = [pagesOf.get(closedId), storages.get(closedId)];
       forget([closedId]);

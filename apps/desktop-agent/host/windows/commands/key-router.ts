@@ -70,6 +70,8 @@ export function createKeyRouter(parts: {
     view.on('key', (press) => route(view, press));
     view.on('focus', () => lastFocused.set(view.window, view));
     view.on('blur', () => (altDownAt = undefined));
+    // Between two documents no page tells of the key that was pressed with Alt.
+    view.on('committed', () => (altDownAt = undefined));
     view.on('closed', () => watched.delete(view));
     refreshKeys([view]);
   }
