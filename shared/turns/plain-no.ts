@@ -4,6 +4,10 @@ const NO =
 
 const MOST_WORDS = 4;
 
+/** The word alone, before what is wanted instead. In "cancel my lunch" and "don't …" it belongs to an order. */
+const ONLY_NO =
+  /^[^\p{L}]*(?:(?:no|nope|nah|nein|non|nee|nej|nei|nie|ne|hayır|não|нет)(?!\p{L})|いいえ|いや|아니|لا)/iu;
+
 export const beginsWithNo = (message: string): boolean => NO.test(message);
 
 /**
@@ -12,3 +16,9 @@ export const beginsWithNo = (message: string): boolean => NO.test(message);
  */
 export const isPlainNo = (message: string): boolean =>
   beginsWithNo(message) && !/\d/.test(message) && message.trim().split(/\s+/).length <= MOST_WORDS;
+
+/** "No, room 14", "No thats the rent!", and not "No bread is left, so put it on my list". */
+export function saysPlainNo(message: string): boolean {
+  const [no] = ONLY_NO.exec(message) ?? [];
+  return no !== undefined && (isPlainNo(message) || /^\s*[^\p{L}\p{N}\s]/u.test(message.slice(no.length)));
+}

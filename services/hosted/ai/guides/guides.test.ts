@@ -34,7 +34,11 @@ test('every example of every guide is a reply that would be accepted as it stand
   for (const operation of Object.keys(AI_OPERATION_FIELDS) as AIOperation[]) {
     for (const facts of [
       everything,
-      { ...everything, ...several, message: 'What is it?' },
+      {
+        ...everything,
+        pendingTask: { waitingId: '2', alsoWaiting: [{ waitingId: '1' }] },
+        message: 'What is it?',
+      },
       { message: 'Do it', kind: 'review', activePageContext: true, listings },
     ]) {
       const guide = guideFor({ operation, facts, signal });
@@ -222,17 +226,6 @@ test('the mail that waits for somebody is changed by their name, too', () => {
   expect(changed).toMatchObject({ task: { recipient: 'tom@a.test', body: 'At five' } });
 });
 
-test('whoever gets a copy of the mail that waits gets no second mail beside it', () => {
-  const pendingTask = { action: 'send_email', recipient: 'tom@a.test', subject: 'Tea', body: 'Today?' };
-  const facts = { ...everything, pendingTask };
-  const toBoth = (subject: string) => {
-    const input = { to: 'tom@a.test', cc: 'eva@a.test', subject, body: 'Today?' };
-    return plan({ steps: [{ action: 'send_email', input }], relationship: 'new_task' }, facts);
-  };
-  expect(toBoth('Tea')).toMatchObject({ relationship: 'continue_pending' });
-  expect(toBoth('Cake')).toMatchObject({ relationship: 'new_task' });
-});
-
 test.each(['Eva', 'eva@made-up.example'])(
   'a mail to %s, whose address nobody has told, keeps its text while it is asked for',
   (to) => {
@@ -275,9 +268,9 @@ test('one more guest without an address is asked for, though the invitation coul
   expect(plan(invite(['ada@example.com'], 'What is Joe’s email?'), everything)).toMatchObject(isAsked);
   const pendingTask = { action: 'send_calendar_invite', attendees: ['ada@example.com'] };
   // Else the invitation to Ada alone could be sent beside it.
-  expect(
+  expect(() =>
     plan(invite(['ada@example.com'], 'What is Joe’s email?'), { ...everything, pendingTask }),
-  ).toMatchObject({ relationship: 'continue_pending' });
+  ).toThrow('relationship is missing');
   const conversationMessages = [{ role: 'assistant', text: 'Which email address does it go to for joe?' }];
   const answered = { ...everything, pendingTask, conversationMessages, message: 'joe@a.test' };
   expect(() => plan(invite(['joe@a.test']), answered)).toThrow('What waits is for ada@example.com');
@@ -826,7 +819,7 @@ test.each<[string, object, string]>([
 test.each(['continue_pending', 'new_task'])(
   'a single step has the texts of finished ones: %s',
   (relationship) => {
-    const steps = [{ id: 'step1' }, { id: 'step2', capability: 'send_email' }];
+    const steps = [{ id: 'step1' }, { id: 'step2' }];
     const pendingTask = { action: 'task_plan', taskPlan: { steps }, outputs: { step1: { message: 'Rain' } } };
     const facts = { ...everything, pendingTask };
     const single = (step: object) => plan({ steps: [step], relationship }, facts);
@@ -846,105 +839,6 @@ const mail = (recipient: string, subject: string, body?: string) => ({
   input: { recipient, subject, body },
 });
 const rent = mail('bob@a.test', 'Rent', 'Hi Bob, the rent is paid.');
-const meet = (attendees: string, day: number) => ({
-  action: 'send_calendar_invite',
-  input: { attendees, title: 'Lunch', startsAt: `2027-01-${day}T12:00:00` },
-});
-
-const inTasks = (description: string) => ({ action: browse.action, input: { description } });
-
-test.each<[string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }]>([
-  [
-    'new_task',
-    'and tell tom@a.test his car is ready today instead',
-    rent,
-    mail('tom@a.test', 'Car', 'Hi Tom, it is ready'),
-  ],
-  ['continue_pending', 'send it to tom@a.test', rent, mail('tom@a.test', 'Rent')],
-  ['continue_pending', 'No, tell tom@a.test his car is ready', rent, mail('tom@a.test', 'Car', 'Ready')],
-  ['continue_pending', 'make it nicer', rent, mail('Bob', 'Good news', 'Great!')],
-  ['new_task', 'and save a list', rent, save('Milk')],
-  ['continue_pending', 'save it as a file instead', rent, save('The rent is paid.')],
-  [
-    'new_task',
-    'and one for the cake',
-    { ...save('Milk'), input: { path: '/b.txt', content: 'Milk' } },
-    save('Flour'),
-  ],
-  [
-    'continue_pending',
-    'only eggs',
-    { ...save('Milk'), input: { path: '/x/a.txt', content: 'Milk' } },
-    save('Eggs'),
-  ],
-  ['new_task', 'and tom@a.test on the 12th', meet('bob@a.test', 11), meet('tom@a.test', 12)],
-  ['continue_pending', 'tom@a.test as well', meet('bob@a.test', 11), meet('tom@a.test', 11)],
-])('it is a %s, whatever the model says: "%s"', (relationship, message, { action, input }, step) => {
-  const facts: JsonRecord = { ...everything, message, pendingTask: { ...input, action } };
-  const reply = { steps: [step], relationship: 'continue_pending', dropsPeople: true };
-  expect(plannerFor(facts).finish(reply, facts).result).toMatchObject({ data: { relationship } });
-});
-
-test.each<
-  [string, string, { action: string; input: JsonRecord }, { action: string; input: JsonRecord }, string?]
->([
-  [
-    'new_task',
-    'also mail bob that he should bring the key',
-    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
-    mail('bob@a.test', 'Rehearsal', 'Hi Bob, please bring the key to the rehearsal.'),
-  ],
-  [
-    'new_task',
-    'oh and tell bob to bring the key',
-    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
-    mail('bob@a.test', 'Key', 'Hi Bob, please bring the key.'),
-    'continue_pending',
-  ],
-  [
-    'continue_pending',
-    'and ask him to bring the key',
-    mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.'),
-    mail('bob@a.test', 'Rehearsal', 'Hello Bob, rehearsal starts at 6. Please bring the key.'),
-  ],
-  ['continue_pending', 'oh no, on the 12th', meet('bob@a.test', 11), meet('bob@a.test', 12)],
-  [
-    'new_task',
-    'and invite bob on the 12th',
-    meet('bob@a.test', 11),
-    meet('bob@a.test', 12),
-    'continue_pending',
-  ],
-  ['continue_pending', 'no thats the rent!', inTasks('Delete task 42'), inTasks('Delete task 46')],
-  ['new_task', 'cancel my dentist', inTasks('Delete task 42'), inTasks('Cancel the dentist')],
-  ['new_task', 'sorry, can you add milk', inTasks('Delete task 42'), inTasks('Add milk')],
-  ['new_task', 'don’t forget the milk', inTasks('Delete task 42'), inTasks('Add milk')],
-])(
-  'it is a %s, though the model says otherwise: "%s"',
-  (relationship, message, { action, input }, step, told) => {
-    const facts: JsonRecord = { ...everything, message, pendingTask: { ...input, action } };
-    const reply = { steps: [{ ...step, changes: true }], relationship: told ?? 'new_task' };
-    expect(plannerFor(facts).finish(reply, facts).result).toMatchObject({ data: { relationship } });
-    // Of several, just that one.
-    const other = { ...mail('eva@a.test', 'Cake').input, action: 'send_email', waitingId: '1' };
-    const pendingTask = { ...input, action, waitingId: '2', alsoWaiting: [other] };
-    const both = { ...facts, pendingTask };
-    const replaces = told === 'continue_pending' ? ['2'] : [];
-    expect(plannerFor(both).finish({ steps: reply.steps, replaces }, both).result).toMatchObject({
-      data: { replaces: relationship === 'new_task' ? [] : ['2'] },
-    });
-  },
-);
-
-test('one more guest comes to the meeting that waits, and to no second one', () => {
-  const { action, input } = meet('bob@a.test', 11);
-  const facts = { ...everything, message: 'also tom@a.test', pendingTask: { ...input, action } };
-  expect(plan({ steps: [meet('tom@a.test', 11)], relationship: 'new_task' }, facts)).toMatchObject({
-    relationship: 'continue_pending',
-    task: { attendees: 'bob@a.test, tom@a.test' },
-  });
-});
-
 test('words take the place of nothing that waits', () => {
   const facts: JsonRecord = { ...everything, pendingTask: { action: rent.action, ...rent.input } };
   const reply = { steps: [{ action: 'direct_answer' }], relationship: 'continue_pending' };
@@ -1002,41 +896,33 @@ test('what is asked again after a yes is not asked a third time', () => {
 });
 
 test.each([
-  ['6, not 5', 'continue_pending'],
-  ['6, not 5, and a bit friendlier', 'continue_pending'],
-  ['No, at 6', 'continue_pending'],
-  ['Tell her that the bus leaves at 6', 'new_task'],
+  ['No, at 6', true],
+  ['6, not 5', false],
 ])(
-  '"%s": the corrected mail is shown, and the wrong one does not wait behind a question (%s)',
-  (message, relationship) => {
+  '"%s": the corrected mail is shown, and the wrong one does not wait behind a question',
+  (message, isNo) => {
     const mail = (hour: number) => ({
       recipient: 'eva@a.test',
       subject: `The bus leaves at ${hour}`,
       body: `At ${hour}.`,
     });
     const facts = { ...everything, message, pendingTask: { action: 'send_email', ...mail(5) } };
-    const reply = { steps: [{ action: 'send_email', input: mail(6) }], question: 'Shall I send it?' };
-    const fault = unfit(reply, facts);
-    expect(fault.message).toContain('relationship is missing');
-    const { result } = plannerFor(facts).finish(membersOf(fault.insisted), facts);
-    expect(result).toMatchObject({ data: { status: 'ready', relationship, task: mail(6) } });
-    // Of several that wait, only that mail goes.
-    const other = { action: 'send_email', ...mail(5), recipient: 'tom@a.test', waitingId: '1' };
-    const pendingTask = { ...facts.pendingTask, waitingId: '2', alsoWaiting: [other] };
-    const replaces = relationship === 'new_task' ? [] : ['2'];
-    expect(unfit(reply, { ...facts, pendingTask }).insisted).toMatchObject({ replaces });
-    // Nor behind one that has to be answered.
-    const isAsked = { status: 'needs_input', relationship };
-    expect(plan({ ...reply, question: 'Which bus?' }, facts)).toMatchObject(isAsked);
+    const reply = (question: string, more = {}) => ({
+      steps: [{ action: 'send_email', input: mail(6) }],
+      question,
+      ...more,
+    });
+    const relationship = 'continue_pending';
+    if (!isNo) {
+      for (const question of ['Shall I send it?', 'Which bus?'])
+        expect(() => plan(reply(question), facts)).toThrow('relationship is missing');
+    }
+    const said = isNo ? {} : { relationship };
+    const corrected = { status: 'ready', relationship, task: mail(6) };
+    expect(plan(reply('Shall I send it?', said), facts)).toMatchObject(corrected);
+    expect(plan(reply('Which bus?', said), facts)).toMatchObject({ status: 'needs_input', relationship });
   },
 );
-
-test('another text for the file that waits takes its place, also when the model never tells', () => {
-  const pendingTask = { action: 'create_workspace_file', path: '/srv/a.txt', content: 'Open from 8' };
-  const facts = { ...everything, message: 'that’s english. german please', pendingTask };
-  const { insisted } = unfit({ steps: [save('Ab 8 Uhr')], question: 'Is that okay?' }, facts);
-  expect(insisted).toMatchObject({ relationship: 'continue_pending' });
-});
 
 test('beside a page, too, nothing is claimed in place of the step that does it', () => {
   const facts = { ...everything, activePageContext: { title: 'Advert' }, message: 'put it in then' };
@@ -1403,35 +1289,6 @@ test.each<[string, object, object, JsonRecord?]>([
   ],
 ])('%s', (_, reply, expected, facts) => {
   expect(plan(reply, { ...everything, ...facts })).toMatchObject(expected);
-});
-
-test.each([
-  ['Make it weekly', 'Google Calendar', 'continue_pending'],
-  ['And put it into Jira', 'Jira', 'new_task'],
-])('what a program makes of an invitation that waits: %s', (message, service, relationship) => {
-  const input = { service, description: 'A series' };
-  const step = { action: 'dynamic_api', changes: true, input };
-  const pendingTask = { action: 'send_calendar_invite', title: 'Sync', attendees: ['ada@example.com'] };
-  const facts = { ...everything, message, pendingTask };
-  expect(plan({ steps: [step], relationship: 'continue_pending' }, facts)).toMatchObject({ relationship });
-});
-
-const onIssue = 'Comment on WEB-7 that it is fixed';
-test.each([
-  ['half an hour later please', 'Move the dentist to 11', 'Move the dentist to 11:30', 'continue_pending'],
-  ['And make it 12', 'Move the dentist to 11', 'Move the dentist to 12', 'continue_pending'],
-  ['And on Friday', 'Add: call Tom', 'Add: call Tom on Friday', 'continue_pending'],
-  ['And on WEB-8 that it is still open', onIssue, 'Comment on WEB-8 that it is still open', 'new_task'],
-  ['Also buy milk', 'Add: call the plumber', 'Add: buy milk', 'new_task'],
-])('"%s", while "%s" waits in an app', (message, waiting, description, relationship) => {
-  const app = { service: 'Google Calendar' };
-  const steps = [{ action: 'dynamic_api', ...app, changes: true, input: { description } }];
-  const reply = { steps, relationship: 'continue_pending' };
-  // Apps tell of what waits in them in either way.
-  for (const action of ['dynamic_api', browse.action]) {
-    const facts = { ...everything, message, pendingTask: { action, ...app, description: waiting } };
-    expect(plan(reply, facts)).toMatchObject({ relationship });
-  }
 });
 
 test.each<[string, string, JsonRecord]>([

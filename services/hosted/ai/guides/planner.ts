@@ -37,14 +37,7 @@ import { mostlyIn } from '../model/bare-text.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
-import {
-  copiesInNoStep,
-  ONLY_ADDRESS,
-  peopleIn,
-  peopleOf,
-  strangerIn,
-  withoutStranger,
-} from './addresses.ts';
+import { copiesInNoStep, peopleIn, peopleOf, strangerIn, withoutStranger } from './addresses.ts';
 import {
   claimsDeed,
   onlyReads,
@@ -69,17 +62,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import {
-  adds,
-  asOne,
-  isCorrection,
-  isOneMore,
-  isSameByProgram,
-  isSameKind,
-  isSameThing,
-  saysNo,
-  takesItsPlace,
-} from './same-thing.ts';
+import { adds, asOne, compare, correctsWaiting, isSameKind, saysNo, toldAs } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -95,6 +78,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly looksNowhere?: boolean;
   /** Nor this: the model insists on a text that seems to lack something. */
   readonly keepsText?: boolean;
+  /** Nor this: the model was asked whether the steps take the place of what waits. */
+  readonly isSettled?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
@@ -409,7 +394,7 @@ function finishPlan(
     withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written),
     facts,
   );
-  const plan = inPlaceOfTheSame(told, facts);
+  const plan = inPlaceOfCorrected(told, facts);
   const { answer, question, cannot } = wordsOf(plan);
   const steps = asOneVisit(
     stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
@@ -464,6 +449,8 @@ function finishPlan(
   // "Insurance removed. Shall I place the order?"
   const promise = isOnlyWritten ? question.replace(/[^.!?\n]*[?？؟]\s*$/, '').trim() : '';
   const asked = promise && seemsToChange(promise, facts) ? `${question}\n\n${STILL_AS_SHOWN}` : question;
+  const doubtful = plan.isSettled ? undefined : doubtfulFor(plan, steps, facts);
+  if (doubtful) throw new UnfitReply(...doubtful);
   const unknown = plan.namesSite || isQuestion ? undefined : steps.find((step) => isNowhere(step, facts));
   if (unknown) {
     const labels = listOf(facts.mcpConnections).map((app) => textOf(membersOf(app).label));
@@ -542,22 +529,6 @@ function finishPlan(
     throw new UnfitReply(
       'The text that waits has many more lines, and yours takes the place of all of them. Give the whole new text, unless the others are to go.',
       { ...written, keepsText: true } satisfies Plan,
-    );
-  }
-  if (!isQuestion && mayReplacePending(plan, steps, facts)) {
-    const corrected = correctedBy(steps, facts).map(({ waitingId }) => textOf(waitingId));
-    if (isOneOfSeveral(facts)) {
-      throw new UnfitReply(
-        'replaces is missing. Which ids in waiting does this take the place of? [] when it comes beside them.',
-        { ...written, replaces: corrected } satisfies Plan,
-      );
-    }
-    throw new UnfitReply(
-      `relationship ${plan.relationship ? 'does not tell it' : 'is missing'}. Does this take the place of pendingTask ("continue_pending"), or come beside it ("new_task")?`,
-      {
-        ...plan,
-        relationship: corrected.length > 0 ? 'continue_pending' : 'new_task',
-      } satisfies Plan,
     );
   }
   const { waitingId: dropped } = isQuestion ? {} : (droppedStep(plan, steps, facts) ?? {});
@@ -850,66 +821,74 @@ const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
 const agreesToPending = (facts: Facts): boolean =>
   Boolean(facts.pendingTask) && isPlainYes(textOf(facts.message)) && !isAskedLast(facts);
 
-/** A correction that is taken for something new leaves the person with two reviews, and both can be approved. */
-function mayReplacePending({ relationship, refuses_pending }: Plan, steps: readonly Step[], facts: Facts) {
-  const isOfKind = (task: TaskInputs) =>
-    partsOf(task).some((part) => steps.some((step) => isSameKind(step, part)));
-  // Beside what waits, one of its kind for the same people is no side request.
-  const isForPeople = steps.some(({ input = {} }) => peopleOf(input).length > 0);
-  return (
-    (!relationship || (relationship === 'related_request' && isForPeople)) &&
-    !refuses_pending &&
-    waitingList(facts).some((task) => isOfKind(task) && !isBeside(steps, task, facts))
-  );
+/**
+ * The plan in place of what a plain no corrects, whatever the model says. Words take the place of nothing; those that may
+ * be meant to change something are asked for as a step first.
+ */
+function inPlaceOfCorrected(plan: Plan, facts: Facts): Plan {
+  const steps = stepsOf(plan, facts);
+  const message = textOf(facts.message);
+  const isContinued = plan.relationship === 'continue_pending';
+  if (plan.refuses_pending || isContinued !== isWords(steps)) return plan;
+  if (!isContinued) {
+    const isAnew = (task: TaskInputs) =>
+      signsOf(steps, task, facts).some((signs) => signs.includes('same') || !signs.includes('other'));
+    const corrected = correctsWaiting(message) ? waitingList(facts).findLast(isAnew) : undefined;
+    return corrected ? inPlaceOf([corrected], plan, facts) : plan;
+  }
+  const mayBeAbout = plan.question?.trim()
+    ? listOf(facts.pendingMissingFields).length > 0
+    : !wantsOnlyWords(message);
+  const meant = tasksGoneOnWith(plan, facts);
+  const left = meant.filter((task) => task.automation || partsOf(task).length === 0);
+  return mayBeAbout || left.length === meant.length ? plan : inPlaceOf(left, plan, facts);
 }
 
-/** What surely goes for these steps: "No, room 14", or another text for the same file. */
-function correctedBy(steps: readonly Step[], facts: Facts): TaskInputs[] {
-  const isAnew = (step: Step, task: TaskInputs) =>
-    partsOf(task).some((part) => takesItsPlace(step, part, textOf(facts.message)));
-  return steps.flatMap((step) => waitingList(facts).findLast((task) => isAnew(step, task)) ?? []);
+function inPlaceOf(tasks: readonly TaskInputs[], plan: Plan, facts: Facts): Plan {
+  return isOneOfSeveral(facts)
+    ? asOfSeveral({ ...plan, replaces: tasks.map(({ waitingId }) => textOf(waitingId)) })
+    : { ...plan, relationship: tasks.length > 0 ? 'continue_pending' : 'related_request' };
 }
+
+const signsOf = (steps: readonly Step[], task: TaskInputs, { message }: Facts) =>
+  partsOf(task).flatMap((part) => steps.map((step) => compare(step, part, textOf(message))));
 
 /**
- * The plan, taking the place of just what it is about, whatever the model says. An automation is asked about as a whole:
- * there a step may go for another one. Words that may be meant to change something are asked for as a step first.
+ * What to ask the model when it doesn't say whether the steps take the place of what waits, or says what can't be so, and
+ * what holds when it stands by that. Without a word of its own nothing goes: the person sees both.
  */
-function inPlaceOfTheSame(plan: Plan, facts: Facts): Plan {
-  const steps = stepsOf(plan, facts);
-  const isAsking = Boolean(plan.question?.trim());
-  // A question may follow from the one that waits already.
-  const mayBeAbout = isAsking
-    ? listOf(facts.pendingMissingFields).length > 0
-    : !wantsOnlyWords(textOf(facts.message));
-  if (plan.refuses_pending || (isWords(steps) && mayBeAbout)) return plan;
-  if (plan.relationship !== 'continue_pending') {
-    // Else the model is asked. Behind a question it can't be, and what waits could be approved beside it.
-    const isClear = plan.relationship || isAsking || ONLY_ADDRESS.test(textOf(facts.message));
-    // Nothing tells one task in an app from another: there only a no outweighs the model's word.
-    const isBelieved =
-      plan.relationship && steps.some(({ action }) => action === BROWSE) && !saysNo(textOf(facts.message));
-    const corrected = isClear && !isBelieved ? correctedBy(steps, facts) : [];
-    if (corrected.length === 0) return plan;
-    return isOneOfSeveral(facts)
-      ? asOfSeveral({ ...plan, replaces: corrected.map((task) => textOf(task.waitingId)) })
-      : { ...plan, relationship: 'continue_pending' };
-  }
-  const meant = tasksGoneOnWith(plan, facts);
-  const left = meant.filter((task) => task.automation || !isBeside(steps, task, facts));
-  if (left.length === meant.length) return plan;
+function doubtfulFor(plan: Plan, steps: readonly Step[], facts: Facts): [string, Plan] | undefined {
+  const { relationship, replaces = [] } = plan;
+  if (plan.refuses_pending || isWords(steps)) return undefined;
+  const isContinued = relationship === 'continue_pending';
+  const isCorrected = correctsWaiting(textOf(facts.message));
+  // Beside what waits, one of its kind for the same people is no side request.
+  const isForPeople = steps.some(({ input = {} }) => peopleOf(input).length > 0);
+  const isTold = Boolean(relationship) && !(relationship === 'related_request' && isForPeople);
+  const isDoubtful = (task: TaskInputs) => {
+    const signs = signsOf(steps, task, facts);
+    // An automation is asked about as a whole: there a step may go for another one.
+    if (isContinued) return !isCorrected && !task.automation && signs.every((one) => one.includes('other'));
+    const isOfKind = partsOf(task).some((part) => steps.some((step) => isSameKind(step, part)));
+    return isCorrected || (isTold ? signs.some((one) => one.includes('same')) : isOfKind);
+  };
+  const asked = isContinued ? tasksGoneOnWith(plan, facts) : waitingList(facts);
+  // Of a question that waits nobody can tell.
+  const task = asked.filter((one) => partsOf(one).length > 0).findLast(isDoubtful);
+  const [part] = task ? partsOf(task) : [];
+  if (!task || !part) return undefined;
+  const id = isOneOfSeveral(facts) ? ` with the id ${textOf(task.waitingId)}` : '';
+  const question = `Does ${steps.map(toldAs).join(' and ')} take the place of ${toldAs(part)}${id}, or are both wanted?`;
+  const fault = isTold ? 'does not tell it for sure' : relationship ? 'does not tell it' : 'is missing';
   return isOneOfSeveral(facts)
-    ? asOfSeveral({ ...plan, replaces: left.map((task) => textOf(task.waitingId)) })
-    : { ...plan, relationship: isWords(steps) ? 'related_request' : 'new_task' };
-}
-
-/** Whether the steps are about something else than what waits. Of a question that waits nobody can tell. */
-function isBeside(steps: readonly Step[], task: TaskInputs, { message }: Facts): boolean {
-  const parts = partsOf(task);
-  if (parts.length === 0 || (!isWords(steps) && isCorrection(textOf(message)))) return false;
-  const isSame = (step: Step, part: (typeof parts)[number]) =>
-    (isSameThing(step, part) && !isOneMore(step, part, textOf(message))) ||
-    isSameByProgram(step, part, textOf(message));
-  return !steps.some((step) => parts.some((part) => isSame(step, part)));
+    ? [
+        `replaces ${fault}. ${question} Name in it the ids in waiting whose place is taken, [] when all are still wanted.`,
+        { ...plan, replaces, isSettled: true },
+      ]
+    : [
+        `relationship ${fault}. ${question} It is "continue_pending" when it takes its place, "new_task" when both are wanted.`,
+        { ...plan, relationship: isContinued ? relationship : 'new_task', isSettled: true },
+      ];
 }
 
 const isWords = (steps: readonly Step[]) => steps.every(({ action }) => action === ANSWER);

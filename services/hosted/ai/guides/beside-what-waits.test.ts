@@ -1,0 +1,298 @@
+import { expect, test } from 'vitest';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { ACTION_GUIDES } from './actions.ts';
+import { UnfitReply } from './guide.ts';
+import { planningGuide } from './planner.ts';
+
+interface Step {
+  readonly action: string;
+  readonly service?: string;
+  readonly input: JsonRecord;
+}
+type Word = 'continue_pending' | 'new_task' | undefined;
+
+const everyone = 'ada@a.test, bob@a.test, eva@a.test, tom@a.test';
+const actionCatalog = [...ACTION_GUIDES.keys()].map((action) => ({ action }));
+const mcpConnections = ['Surgery', 'Things', 'Vinyl'].map((label) => ({ id: label, label }));
+
+const mail = (recipient: string, subject: string, body = 'Hello'): Step => ({
+  action: 'send_email',
+  input: { recipient, subject, body },
+});
+const meet = (attendees: string, day: number): Step => ({
+  action: 'send_calendar_invite',
+  input: { attendees, title: 'Lunch', startsAt: `2027-01-${day}T12:00:00` },
+});
+const save = (path: string, content: string): Step => ({
+  action: 'create_workspace_file',
+  input: { path, content },
+});
+const inApp = (service: string, description: string): Step => ({
+  action: 'sandboxed_browser_steps',
+  service,
+  input: { description },
+});
+const byProgram = (service: string, description: string): Step => ({
+  ...inApp(service, description),
+  action: 'dynamic_api',
+});
+const onWeb = (url_or_query: string, description: string): Step => ({
+  action: 'sandboxed_browser_steps',
+  input: { url_or_query, description },
+});
+
+const rent = mail('bob@a.test', 'Rent', 'Hi Bob, the rent is paid.');
+const rehearsal = mail('bob@a.test', 'Rehearsal', 'Hi Bob, the rehearsal is at 6.');
+const bloodTest = inApp('Surgery', 'Cancel the blood test on Monday');
+const tent = inApp('Things', 'Reserve the small tent');
+const dentist = inApp('Google Calendar', 'Move the dentist to 11');
+const issue = byProgram('Jira', 'Comment on WEB-7 that it is fixed');
+
+/** What the model says first, and what becomes of the one that waits. */
+test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
+  // A plain no.
+  ['no thats the rent!', inApp('Things', 'Delete 42'), inApp('Things', 'Delete 46'), 'new_task', 'replaced'],
+  ['No, tell tom@a.test his car is ready', rent, mail('tom@a.test', 'Car'), 'continue_pending', 'replaced'],
+  ['No, at 7', rehearsal, mail('bob@a.test', 'Rehearsal', 'It is at 7.'), undefined, 'replaced'],
+  ['oh no, on the 12th', meet('bob@a.test', 11), meet('bob@a.test', 12), 'new_task', 'replaced'],
+  ['eva@a.test', rent, mail('eva@a.test', 'Rent'), undefined, 'replaced'],
+  ['No, put it on my list instead', rent, inApp('Things', 'Add: pay the rent'), 'new_task', 'asked'],
+  ['no milk left', tent, inApp('Things', 'Add milk'), 'new_task', 'asked'],
+  // Words that only sound like one.
+  [
+    'Actually, could you get me the ladder?',
+    bloodTest,
+    inApp('Things', 'Reserve a ladder'),
+    'new_task',
+    'stays',
+  ],
+  [
+    'Sorry, when is the jab?',
+    inApp('Vinyl', 'Rate it'),
+    inApp('Surgery', 'Find the jab'),
+    'new_task',
+    'stays',
+  ],
+  [
+    'Was steht eigentlich drin?',
+    inApp('Vinyl', 'Add Soundtracks'),
+    inApp('Things', 'Read'),
+    'new_task',
+    'stays',
+  ],
+  ['Cancel my check-up on Monday', tent, inApp('Surgery', 'Call off the check-up'), 'new_task', 'stays'],
+  [
+    'cancel my dentist',
+    inApp('Things', 'Delete 42'),
+    inApp('Things', 'Cancel the dentist'),
+    'new_task',
+    'stays',
+  ],
+  ['sorry, can you add milk', inApp('Things', 'Delete 42'), inApp('Things', 'Add milk'), 'new_task', 'stays'],
+  [
+    'sorry, can you add milk',
+    byProgram('Sheets', 'Delete 42'),
+    byProgram('Sheets', 'Add milk'),
+    'new_task',
+    'stays',
+  ],
+  ['don’t forget the milk', inApp('Things', 'Delete 42'), inApp('Things', 'Add milk'), 'new_task', 'stays'],
+  ['No bread is left, put it on my list', tent, inApp('Things', 'Add bread'), 'new_task', 'stays'],
+  ['Actually, when do trains go?', tent, onWeb('trains to Kiel', 'Find trains'), 'new_task', 'stays'],
+  // Small models say of nearly every message that it goes on with what waits.
+  [
+    'Actually, get me the ladder',
+    bloodTest,
+    inApp('Things', 'Reserve a ladder'),
+    'continue_pending',
+    'asked',
+  ],
+  ['Actually, when do trains go?', tent, onWeb('trains to Kiel', 'Find trains'), 'continue_pending', 'asked'],
+  [
+    'put milk on it',
+    inApp('Things', 'Add: call Tom'),
+    inApp('Things', 'Add: milk'),
+    'continue_pending',
+    'asked',
+  ],
+  [
+    'Also buy milk',
+    byProgram('Things', 'Add: call Tom'),
+    inApp('Things', 'Add: milk'),
+    'continue_pending',
+    'asked',
+  ],
+  [
+    'And WEB-8 is open',
+    issue,
+    byProgram('Jira', 'Comment on WEB-8 that it is open'),
+    'continue_pending',
+    'asked',
+  ],
+  ['And WEB-8 is open', issue, byProgram('Jira', 'Comment on WEB-8 that it is open'), 'new_task', 'asked'],
+  [
+    'and tell tom@a.test his car is ready instead',
+    rent,
+    mail('tom@a.test', 'Car'),
+    'continue_pending',
+    'asked',
+  ],
+  ['oh and tell bob to bring the key', rehearsal, mail('bob@a.test', 'Key'), 'continue_pending', 'asked'],
+  ['and save a list', rent, save('a.txt', 'Milk'), 'continue_pending', 'asked'],
+  ['save it as a file instead', rent, save('a.txt', 'The rent is paid.'), 'continue_pending', 'asked'],
+  ['and one for the cake', save('/b.txt', 'Milk'), save('a.txt', 'Flour'), 'continue_pending', 'asked'],
+  ['and tom@a.test on the 12th', meet('bob@a.test', 11), meet('tom@a.test', 12), 'continue_pending', 'asked'],
+  ['and invite bob on the 12th', meet('bob@a.test', 11), meet('bob@a.test', 12), 'continue_pending', 'asked'],
+  [
+    'Make it weekly',
+    meet('bob@a.test', 11),
+    byProgram('Google Calendar', 'A series'),
+    'continue_pending',
+    'asked',
+  ],
+  // What it says so of and is.
+  ['send it to tom@a.test', rent, mail('tom@a.test', 'Rent'), 'continue_pending', 'replaced'],
+  ['make it nicer', rent, mail('Bob', 'Good news', 'Great!'), 'continue_pending', 'replaced'],
+  ['only eggs', save('/x/a.txt', 'Milk'), save('a.txt', 'Eggs'), 'continue_pending', 'replaced'],
+  ['tom@a.test as well', meet('bob@a.test', 11), meet('tom@a.test', 11), 'continue_pending', 'replaced'],
+  [
+    'half an hour later',
+    dentist,
+    byProgram('Google Calendar', 'Move the dentist to 11:30'),
+    'continue_pending',
+    'replaced',
+  ],
+  [
+    'And make it 12',
+    dentist,
+    byProgram('Google Calendar', 'Move the dentist to 12'),
+    'continue_pending',
+    'replaced',
+  ],
+  [
+    'And on Friday',
+    inApp('Things', 'Add: call Tom'),
+    inApp('Things', 'Add: call Tom on Friday'),
+    'continue_pending',
+    'replaced',
+  ],
+  // What it calls new and plainly is the same.
+  [
+    'and Monster Movie',
+    inApp('Vinyl', 'Add Tago Mago'),
+    inApp('Vinyl', 'Add Tago Mago and Monster Movie'),
+    'new_task',
+    'asked',
+  ],
+  [
+    'half an hour later',
+    dentist,
+    byProgram('Google Calendar', 'Move the dentist to 11:30'),
+    'new_task',
+    'asked',
+  ],
+  [
+    'actually 7. and ask him for the key',
+    rehearsal,
+    mail('bob@a.test', 'Rehearsal', 'At 7. Bring the key.'),
+    'new_task',
+    'asked',
+  ],
+  [
+    'and ask him for the key',
+    rehearsal,
+    mail('bob@a.test', 'Rehearsal', 'Rehearsal at 6. Bring the key.'),
+    'new_task',
+    'asked',
+  ],
+  ['eva gets a copy', rent, mail('bob@a.test, eva@a.test', 'Rent'), 'new_task', 'asked'],
+  ['also tom', meet('bob@a.test', 11), meet('tom@a.test', 11), 'new_task', 'asked'],
+  ['german please', save('/x/a.txt', 'Open from 8'), save('a.txt', 'Ab 8 Uhr'), 'new_task', 'asked'],
+  [
+    'Sunday, actually',
+    inApp('Things', 'Book it for Saturday'),
+    inApp('Things', 'Book it for Sunday'),
+    'new_task',
+    'asked',
+  ],
+  // One more.
+  [
+    'also mail bob to bring the key',
+    rehearsal,
+    mail('bob@a.test', 'Rehearsal', 'Please bring the key.'),
+    'new_task',
+    'stays',
+  ],
+  ['eva gets one about cake', rent, mail('bob@a.test, eva@a.test', 'Cake'), 'new_task', 'stays'],
+  // Without a word.
+  ['7, not 6', rehearsal, mail('bob@a.test', 'Rehearsal', 'At 7.'), undefined, 'asked'],
+  ['german please', save('/x/a.txt', 'Open from 8'), save('a.txt', 'Ab 8 Uhr'), undefined, 'asked'],
+  [
+    '1, not 12, and without Eva',
+    meet('bob@a.test, eva@a.test', 11),
+    meet('bob@a.test', 11),
+    undefined,
+    'asked',
+  ],
+  [
+    'no wait, the contract, not the dentist',
+    dentist,
+    byProgram('Google Calendar', 'Move the contract'),
+    undefined,
+    'asked',
+  ],
+  ['and save a list', rent, save('a.txt', 'Milk'), undefined, 'stays'],
+])('"%s", while %j waits, planned as %j (%s): it %s', (message, waiting, step, word, expected) => {
+  const task = { action: waiting.action, service: waiting.service, ...waiting.input };
+  const facts: JsonRecord = { message, everyone, actionCatalog, mcpConnections, pendingTask: task };
+  const steps = [{ ...step, changes: true }];
+  const reply = (relationship: Word) => ({ steps, relationship, dropsPeople: true });
+  const goes = { data: { relationship: 'continue_pending' } };
+  const stays = { data: { relationship: 'new_task' } };
+  if (expected !== 'asked') {
+    expect(finish(reply(word), facts)).toMatchObject(expected === 'stays' ? stays : goes);
+  } else {
+    expect(() => finish(reply(word), facts)).toThrow('or are both wanted?');
+    // Its answer holds, and without one nothing goes.
+    expect(stoodBy(reply('continue_pending'), facts)).toMatchObject(goes);
+    expect(stoodBy(reply('new_task'), facts)).toMatchObject(stays);
+    expect(stoodBy(reply(undefined), facts)).toMatchObject(stays);
+  }
+
+  // Of several, just that one.
+  const other = { ...mail('ada@a.test', 'Cake').input, action: 'send_email', waitingId: '1' };
+  const both = { ...facts, pendingTask: { ...task, waitingId: '2', alsoWaiting: [other] } };
+  const replaces = word && (word === 'new_task' ? [] : ['2']);
+  const ofSeveral = { steps, replaces, dropsPeople: true };
+  if (expected === 'asked') expect(() => finish(ofSeveral, both)).toThrow('or are both wanted?');
+  else if (word) {
+    expect(finish(ofSeveral, both)).toMatchObject({ data: { replaces: expected === 'stays' ? [] : ['2'] } });
+  }
+});
+
+function finish(reply: object, facts: JsonRecord) {
+  return planningGuide({
+    operation: 'planConversationTurn',
+    facts,
+    signal: AbortSignal.abort(),
+  }).finish(membersOf(reply), facts).result;
+}
+
+/** What it comes to when the model gives the reply again. */
+function stoodBy(reply: object, facts: JsonRecord) {
+  try {
+    return finish(reply, facts);
+  } catch (error) {
+    if (!(error instanceof UnfitReply)) throw error;
+    return finish(membersOf(error.insisted), facts);
+  }
+}
+
+test('the question tells two mails with one subject apart', () => {
+  const task = { action: rehearsal.action, ...rehearsal.input };
+  const facts: JsonRecord = { message: '7, not 6', everyone, actionCatalog, pendingTask: task };
+  const steps = [mail('bob@a.test', 'Rehearsal', 'At 7.')];
+  expect(() => finish({ steps }, facts)).toThrow(
+    'Does “Rehearsal: At 7.” (bob@a.test) take the place of “Rehearsal: Hi Bob, the rehearsal is at 6.” (bob@a.test), or',
+  );
+});
