@@ -16,7 +16,7 @@ test('news of a navigation that had to wait for the history says when its docume
     historyKnown: history.promise,
     frames: { byId: () => ({ url: 'https://a.example/' }) },
     state: { current: { responsive: true, url: 'https://a.example/next' }, change: () => true },
-    past: { arrive: async () => true, isReturning: false },
+    past: { arrive: async () => true, setsOut: () => undefined, isReturning: false },
   };
   watchLife(live as unknown as LiveView, session as unknown as Parameters<typeof watchLife>[1]);
   const told: unknown[] = [];
@@ -51,7 +51,7 @@ test.for([
   const live = {
     events: createEmitter<ViewEvents>(),
     targetId: 'main',
-    past: { isReturning: false },
+    past: { setsOut: () => undefined, isReturning: false },
     frames: { byId: () => ({ url: before }) },
     state: { current: { responsive: true, closed: false, url: before }, change: () => true },
   };
