@@ -176,6 +176,16 @@ it.each([
   expect(ran).toEqual(['Baker']);
 });
 
+it('gives a personal agent what was pressed while it still greeted', async () => {
+  const { queue, state, ran } = openQueue();
+  queue.enqueue('a', 'What shall we talk about?');
+  const execution = { action: 'personal_agent', needsUserInput: true } as const;
+  Object.assign(state, { isWorking: false, result: { status: 'needs_input', execution } });
+  expect(queue.drain()).toBe(true);
+  await settled();
+  expect(ran).toEqual(['What shall we talk about?']);
+});
+
 it('gives the agent what came by one of its own controls, though it has asked meanwhile', async () => {
   const { queue, state, ran } = openQueue();
   queue.enqueue('a', 'Uploaded cv.pdf', { execute: async () => ({}) as TaskResult });

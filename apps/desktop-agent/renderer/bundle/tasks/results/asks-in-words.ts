@@ -16,6 +16,8 @@ const QUESTIONS = [
  */
 export function asksInWords(result: TaskResult | null | undefined): boolean {
   const { status, execution } = result ?? {};
+  // A personal agent that greets takes whatever was said to it, also before.
+  if (execution?.action === 'personal_agent') return false;
   const isQuestion = !execution?.reason || isOneOf(execution.reason, QUESTIONS);
   return status === 'needs_input' && isQuestion && !execution?.needsLogin;
 }
