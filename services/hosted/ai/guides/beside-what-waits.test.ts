@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { answerWithModel } from '../model/model-answers.ts';
+import { type ModelReply, startTestModel } from '../model/test-model.ts';
 import { ACTION_GUIDES } from './actions.ts';
 import { UnfitReply } from './guide.ts';
 import { planningGuide } from './planner.ts';
@@ -176,6 +178,13 @@ test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
     'continue_pending',
     'replaced',
   ],
+  [
+    '2 packets',
+    onWeb('https://shop.example/tea', 'Order tea'),
+    inApp('shop.example', 'Take two'),
+    'continue_pending',
+    'replaced',
+  ],
   // What it calls new and plainly is the same.
   [
     'and Monster Movie',
@@ -268,6 +277,24 @@ test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
   else if (word) {
     expect(finish(ofSeveral, both)).toMatchObject({ data: { replaces: expected === 'stays' ? [] : ['2'] } });
   }
+});
+
+test.each<[string, ModelReply, Word]>([
+  ['only the word', { relationship: 'continue_pending' }, 'continue_pending'],
+  ['no such word', { relationship: 'both' }, 'new_task'],
+  ['a sentence', 'Both are wanted.', 'new_task'],
+])('the step is kept when the model answers with %s', async (_, answer, relationship) => {
+  const step = mail('eva@a.test', 'Party', 'At 7.');
+  const model = await startTestModel({ steps: [step], relationship: 'continue_pending' }, answer);
+  const task = { action: rehearsal.action, ...rehearsal.input };
+  const facts = { message: 'Tell Eva at 7', everyone, actionCatalog, pendingTask: task };
+  const { signal } = new AbortController();
+  const reply = await answerWithModel(model.settings)({
+    operation: 'planConversationTurn',
+    facts,
+    signal,
+  });
+  expect(reply).toMatchObject({ result: { data: { action: step.action, relationship } } });
 });
 
 function finish(reply: object, facts: JsonRecord) {

@@ -449,8 +449,8 @@ function finishPlan(
   // "Insurance removed. Shall I place the order?"
   const promise = isOnlyWritten ? question.replace(/[^.!?\n]*[?？؟]\s*$/, '').trim() : '';
   const asked = promise && seemsToChange(promise, facts) ? `${question}\n\n${STILL_AS_SHOWN}` : question;
-  const doubtful = plan.isSettled ? undefined : doubtfulFor(plan, steps, facts);
-  if (doubtful) throw new UnfitReply(...doubtful);
+  const doubt = plan.isSettled ? undefined : doubtAbout(plan, steps, facts);
+  if (doubt) throw doubt;
   const unknown = plan.namesSite || isQuestion ? undefined : steps.find((step) => isNowhere(step, facts));
   if (unknown) {
     const labels = listOf(facts.mcpConnections).map((app) => textOf(membersOf(app).label));
@@ -857,8 +857,8 @@ const signsOf = (steps: readonly Step[], task: TaskInputs, { message }: Facts) =
  * What to ask the model when it doesn't say whether the steps take the place of what waits, or says what can't be so, and
  * what holds when it stands by that. Without a word of its own nothing goes: the person sees both.
  */
-function doubtfulFor(plan: Plan, steps: readonly Step[], facts: Facts): [string, Plan] | undefined {
-  const { relationship, replaces = [] } = plan;
+function doubtAbout(plan: Plan, steps: readonly Step[], facts: Facts): UnfitReply | undefined {
+  const { relationship } = plan;
   if (plan.refuses_pending || isWords(steps)) return undefined;
   const isContinued = relationship === 'continue_pending';
   const isCorrected = correctsWaiting(textOf(facts.message));
@@ -880,15 +880,19 @@ function doubtfulFor(plan: Plan, steps: readonly Step[], facts: Facts): [string,
   const id = isOneOfSeveral(facts) ? ` with the id ${textOf(task.waitingId)}` : '';
   const question = `Does ${steps.map(toldAs).join(' and ')} take the place of ${toldAs(part)}${id}, or are both wanted?`;
   const fault = isTold ? 'does not tell it for sure' : relationship ? 'does not tell it' : 'is missing';
-  return isOneOfSeveral(facts)
-    ? [
-        `replaces ${fault}. ${question} Name in it the ids in waiting whose place is taken, [] when all are still wanted.`,
-        { ...plan, replaces, isSettled: true },
-      ]
-    : [
-        `relationship ${fault}. ${question} It is "continue_pending" when it takes its place, "new_task" when both are wanted.`,
-        { ...plan, relationship: isContinued ? relationship : 'new_task', isSettled: true },
-      ];
+  const how = isOneOfSeveral(facts)
+    ? 'Name in it the ids in waiting whose place is taken, [] when all are still wanted.'
+    : 'It is "continue_pending" when it takes its place, "new_task" when both are wanted.';
+  const beside: Plan = {
+    ...plan,
+    ...(isOneOfSeveral(facts) ? { replaces: [] } : { relationship: 'new_task' }),
+    isSettled: true,
+  };
+  return new UnfitReply(
+    `${isOneOfSeveral(facts) ? 'replaces' : 'relationship'} ${fault}. ${question} ${how}`,
+    isContinued ? { ...plan, isSettled: true } : beside,
+    beside,
+  );
 }
 
 const isWords = (steps: readonly Step[]) => steps.every(({ action }) => action === ANSWER);

@@ -21,7 +21,11 @@ export const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send
 export function isSameKind(step: Thing, waiting: Thing): boolean {
   const [app, other] = [appOf(step), appOf(waiting)];
   if (app && other) return app.includes(other) || other.includes(app);
-  const isElsewhere = Boolean(app || other) && [step, waiting].some(({ input }) => input?.url_or_query);
+  // A website may be named by its address here and by what it is called there.
+  const isElsewhere = [step, waiting].some(({ service, input }) => {
+    const { url_or_query: url, service: site } = input ?? {};
+    return Boolean(url) && !providerIdentity([url, service, site].map(textOf).join()).includes(app || other);
+  });
   return asOne(step.action) === asOne(waiting.action) && !isElsewhere;
 }
 

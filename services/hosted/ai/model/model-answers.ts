@@ -67,14 +67,19 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   if (!(result instanceof UnfitReply)) return { ...result, usage: first.usage };
 
   const second = await ask(correction(first, result)).catch(keepBroken);
-  const alone = resultOf(second);
+  const unanswered = result.unanswered && new UnfitReply(result.message, result.unanswered);
+  // "Both are wanted." is no answer in place of the steps that it is about.
+  const isOnlyWords = recordsIn(withoutThoughts(second.text)).length === 0;
+  const alone = unanswered && isOnlyWords ? unanswered : resultOf(second);
   const both = alone instanceof UnfitReply ? resultOf({ ...second, text: together(first, second) }) : alone;
   const mended = both instanceof UnfitReply ? alone : both;
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
   // "{"changes": true}" alone says nothing, and yet stands by the rest of the first reply.
   const stoodBy = both instanceof UnfitReply ? both : mended;
-  const insisted = result.insisted && (resultOfInsisted(mended) ?? resultOfInsisted(stoodBy));
+  const insisted =
+    result.insisted &&
+    (resultOfInsisted(mended) ?? resultOfInsisted(stoodBy) ?? (unanswered && resultOfInsisted(unanswered)));
   if (insisted) return { ...insisted, usage };
   if (guide.unusable) return { ...guide.unusable, usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
