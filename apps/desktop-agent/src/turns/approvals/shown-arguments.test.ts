@@ -40,6 +40,8 @@ test('names that are data are shown as they are sent', () => {
       dueDate: {},
       notify: { default: true },
       draft: { default: false },
+      tags: { default: [] },
+      repeat: { default: 'never' },
       labels,
       place: { $ref: '#/$defs/Place' },
     },
@@ -52,6 +54,7 @@ test('names that are data are shown as they are sent', () => {
     { label: 'Place', value: 'Postal code: 10115' },
     // Nobody has said so, but the app does it.
     { label: 'Notify', value: 'true' },
+    { label: 'Repeat', value: 'never' },
   ]);
 });
 

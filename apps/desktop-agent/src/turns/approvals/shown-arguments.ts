@@ -61,10 +61,11 @@ export function shownArguments(
   }
 
   const sent = isRecord(body) ? body : { content: body ?? undefined };
-  // What an app does unless it is told not to happens, too, such as mailing everybody.
-  const unsaid = Object.entries(membersOf(schema?.properties)).flatMap(([name, property]) =>
-    membersOf(property).default === true && !(name in sent) ? [[name, true] as const] : [],
-  );
+  // What an app does unless it is told otherwise happens, too, such as mailing everybody, or ending what was repeated.
+  const unsaid = Object.entries(membersOf(schema?.properties)).flatMap(([name, property]) => {
+    const { default: value } = membersOf(property);
+    return value && shown(value) !== EMPTY && !(name in sent) ? [[name, value] as const] : [];
+  });
   const fields = [...Object.entries(sent), ...unsaid].flatMap(([name, value]) =>
     value === undefined ? [] : [{ label: argumentLabel(name), value: shown(value, name) }],
   );
