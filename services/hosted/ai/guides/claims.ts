@@ -197,7 +197,7 @@ function wasCalledOffInVain(messages: readonly unknown[]): boolean {
 
 /** Who asks so may be told what was done earlier. */
 const LOOKS_BACK =
-  /^[^\p{L}]*(?:(?:btw|by the way)\W+)?(?:do (?:I|we|you|they)|does|did|have|has|had|was|were|is|are|what|which|where|when|why|who|how|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
+  /^[^\p{L}]*(?:(?:btw|by the way)\W+)?(?:do (?:I|we|you|they)|(?:does|did|have|has|had|was|were|is|are)(?:n['’]?t)?|(?:what|where|when|why|who|how)s?|which|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 
 /**
  * Begins a request for words alone, which may say anything: "Translate: Die Nachricht wurde verschickt", "Check my order"

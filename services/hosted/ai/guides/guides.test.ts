@@ -1011,6 +1011,8 @@ test('who wants what waits changed is told that it still waits as it was shown',
   for (const other of [
     'What does it cost?',
     'Btw, do I need a visa?',
+    'whats open on new years day',
+    'isn’t that a holiday',
     'Thanks!',
     'Please translate "ohne Versicherung"',
   ])
