@@ -45,3 +45,18 @@ test('the way forward stays open when the engine is asked just as a history is t
   await Promise.all([past.read(), past.inherit({ entries, current: 1 })]);
   expect(state).toEqual({ history: { entries, current: 1 }, canGoBack: true, canGoForward: true });
 });
+
+test('Back never leads to the blank page by whose mark a view was found', async () => {
+  const [first, mark, page] = ['about:blank#view-3', 'about:blank#found-by-this', 'https://example.com/'].map(
+    (url, id) => ({ id, url, title: '' }),
+  );
+  let entries = [first, mark];
+  const live = {
+    session: { send: async () => ({ entries, currentIndex: entries.length - 1 }) },
+    state: { change() {} },
+  };
+  const past = createPast(() => live as unknown as LiveView);
+  expect(await past.read()).toMatchObject({ entries: [{ url: mark?.url }], current: 0 });
+  entries = [first, mark, page];
+  expect(await past.read()).toEqual({ entries: [{ url: page?.url, title: '' }], current: 0 });
+});

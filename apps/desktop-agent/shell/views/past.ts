@@ -82,7 +82,9 @@ export function createPast(live: () => LiveView): Past {
     // Another history was taken over meanwhile, and the engine has begun a new one.
     if (!isCurrent()) return readEngine();
     const firstUrl = entries[0]?.url ?? '';
-    const first = isFirstAddress(firstUrl) || (awaited && firstUrl === BLANK_URL) ? 1 : 0;
+    let first = isFirstAddress(firstUrl) || (awaited && firstUrl === BLANK_URL) ? 1 : 0;
+    // Nobody wants to go back to a blank page that was only marked so that the view could be found.
+    while (first < currentIndex && entries[first]?.url.startsWith(`${BLANK_URL}#`)) first++;
     const own = entries.slice(first);
     // The page has gone on from where it was taken over; nothing lies ahead of that but its own.
     if (own.length > 1) after = [];
