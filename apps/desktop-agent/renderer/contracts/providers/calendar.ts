@@ -21,9 +21,7 @@ export interface CalendarSources {
   readonly openExternalAuthorizationUrl: (url: string) => Promise<boolean>;
   /** `inBrowser` where it is the browser's own sign-in to Google that was found there or missing. */
   readonly onConnection: (connected: boolean, inBrowser: boolean) => void;
-  /** Access was granted from a button under an answer whose task does not go on by itself. */
-  readonly onTaskConnectionComplete: (control: ActionButton) => void;
-  /** Null unless the task on screen waits for a sign-in at Google. */
+  /** Null unless something on screen needs a sign-in at Google. */
   readonly captureTaskResume: (control: ActionButton) => TaskResume | null;
 }
 

@@ -4,10 +4,9 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { GOOGLE_PERMISSIONS } from '#shared/integrations/google.ts';
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { Calendar } from '../../contracts/providers/calendar.ts';
-import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { captureResume } from './task-resume.ts';
+import { captureEarlier, captureResume } from './task-resume.ts';
 
 /** The first screen comes before the calendar. */
 const RESTORE_AFTER_MS = 500;
@@ -26,13 +25,12 @@ export function createPageCalendar(page: PageParts): Calendar {
       if (inBrowser) page.connectionReadiness.setGoogleSessionReady(connected);
       page.connectionReadiness.refreshBrowserConnectionReadiness();
     },
-    onTaskConnectionComplete: (control) => offerRetry(page, control),
     captureTaskResume: (control) =>
       captureResume(
         page,
         control,
         (execution, command) => taskRecoveryForExecution(execution, command)?.continuation?.command,
-      ),
+      ) ?? captureEarlier(page, control),
   });
   page.lifetime.add(calendar.dispose);
   return calendar;
@@ -65,15 +63,4 @@ export function startCalendar(page: PageParts): void {
     page.lifetime.add(controls.on(id, 'click', openCalendar));
   controls.patch('sidebar-calendar', { hidden: false });
   page.schedulePageTimeout(() => page.calendar.restoreConnection().catch(reportError), RESTORE_AFTER_MS);
-}
-
-/** A card that has left the conversation adds nothing to the one that is there now. */
-function offerRetry({ conversation, stores }: PageParts, { dataset }: ActionButton): void {
-  const { currentTaskId, currentTaskCommand } = stores.task.snapshot();
-  const card = conversation.conversationMessages().find(({ id }) => id === dataset.ownerMessageId);
-  if (!currentTaskId || !card) return;
-  // A side question may have been asked since.
-  const command = card.actions?.find(({ continuation }) => continuation)?.command || currentTaskCommand;
-  const actions = command ? [{ label: 'Retry request', command }] : [];
-  conversation.appendMessage('assistant', 'Google is connected. Retry your request to continue.', actions);
 }

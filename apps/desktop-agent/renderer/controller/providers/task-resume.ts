@@ -21,26 +21,52 @@ export function captureResume(
 function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | null {
   const { task } = page.stores;
   const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
-  if (!currentTaskId || !waiting) return null;
+  // What is being asked beside it is another request.
+  if (!currentTaskId || !waiting || isTurnWorking(page, currentTaskId)) return null;
   const command = commandOf(waiting, currentTaskCommand);
   if (!command && !isApprovedStep(waiting)) return null;
   const options = page.browser.loginContinuationOptions();
   return {
     state() {
-      const { currentTaskId: shown, currentExecution: now } = task.snapshot();
-      if (shown !== currentTaskId || page.stores.workspace.snapshot().taskRestorePending) return 'elsewhere';
+      if (isElsewhere(page, currentTaskId)) return 'elsewhere';
       // The task comes back as it was saved.
-      const isWaiting = now?.reason === waiting.reason && !isTurnWorking(page, currentTaskId);
+      const isWaiting =
+        task.snapshot().currentExecution?.reason === waiting.reason && !isTurnWorking(page, currentTaskId);
       return isWaiting ? 'waiting' : 'over';
     },
-    isSigningIn() {
-      const { browserLinkReturnTasks } = page.stores.browser.resources;
-      return [...browserLinkReturnTasks.values()].includes(currentTaskId);
-    },
+    isSigningIn: () => isSigningIn(page, currentTaskId),
     resume: (account) =>
       command ? void askNext(page, command, options).catch(reportError) : offerSending(account),
   };
 }
+
+/**
+ * For a request beside which something else has been asked since: its answer still stands in the conversation on screen,
+ * and says what to go on with.
+ */
+export function captureEarlier(page: PageParts, { dataset }: ActionButton): TaskResume | null {
+  const { task } = page.stores;
+  const { currentTaskId, currentTaskRevision } = task.snapshot();
+  const card = page.conversation.conversationMessages().find(({ id }) => id === dataset.ownerMessageId);
+  const next = card?.actions?.find(({ command }) => command);
+  const command = next?.command;
+  if (!currentTaskId || !command) return null;
+  const options = page.browser.loginContinuationOptions();
+  return {
+    state() {
+      if (isElsewhere(page, currentTaskId)) return 'elsewhere';
+      return task.snapshot().currentTaskRevision === currentTaskRevision ? 'waiting' : 'over';
+    },
+    isSigningIn: () => isSigningIn(page, currentTaskId),
+    resume: (account) =>
+      next.permission ? offerSending(account) : void askNext(page, command, options).catch(reportError),
+  };
+}
+
+const isElsewhere = ({ stores }: PageParts, taskId: string) =>
+  stores.task.snapshot().currentTaskId !== taskId || stores.workspace.snapshot().taskRestorePending;
+const isSigningIn = ({ stores }: PageParts, taskId: string) =>
+  [...stores.browser.resources.browserLinkReturnTasks.values()].includes(taskId);
 
 /** It waits as the person approved it, and nothing but their press sends it. */
 const isApprovedStep = ({ reason }: Partial<TaskExecution>) => reason === 'permission_required';

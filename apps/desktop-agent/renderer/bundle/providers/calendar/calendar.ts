@@ -291,8 +291,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     connectGoogle(control, permissions) {
       const task = sources.captureTaskResume(control);
       function onGranted(account: string): void {
-        if (!task) sources.onTaskConnectionComplete(control);
-        else if (task.state() === 'waiting') task.resume(account);
+        if (task?.state() === 'waiting') task.resume(account);
       }
       return authorization.authorize({ control, permissions, task, onGranted });
     },
