@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { compactTextHistory } from '#shared/policy/context/compact-history.ts';
 import { parsePlannedTurn } from '#shared/turns/plan.ts';
-import { DISCARDED, type ProposalStanding, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import { DISCARDED, type ProposalStanding, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createActionPrompts } from '../../planner/action-prompts.ts';
 import { conversationSourceAt, orderedAssistantSources } from './assistant-sources.ts';
@@ -16,6 +16,7 @@ import {
 } from './pending-task.ts';
 import { sanitizeConversationMessages } from './sanitize-conversation.ts';
 import { contentInShort } from './shown-proposals.ts';
+import { withWaitingSteps } from './waiting-tasks.ts';
 
 const budget = () => ({ messages: 3, textChars: 26, sources: 2, actions: 1 });
 
@@ -354,5 +355,17 @@ test('what became of an automation’s steps is told like any other step', () =>
   const lapsed = decision(false, 'Send an email', 'Expired');
   expect(withDecidedRuns([later, lapsed, decision(false), ended], [])).toEqual([
     { state: 'refused', question: 1, subject: { what: 'Send a meeting invitation', where: '', toWhom: [] } },
+  ]);
+});
+
+test('only what the person can still approve is told as put before them', () => {
+  const file = (content: string) => ({ action: 'create_workspace_file', path: 'a.txt', content }) as const;
+  const waiting = [
+    { waitingId: '1', task: file('Dear Rosa'), isProposed: true },
+    { waitingId: '2', task: file('Expired'), isProposed: false },
+  ];
+  const told = withWaitingSteps({ waiting }).map(({ text }) => text);
+  expect(told.filter((text) => text?.startsWith(TOLD_AS_WAITING))).toEqual([
+    expect.stringMatching(/Dear Rosa(?!.*Expired)/s),
   ]);
 });

@@ -71,6 +71,9 @@ export function withWaitingSteps(
   planned?: Meaning,
 ): readonly SaidMessage[] {
   const refused = refusedTasks(waiting, planned);
+  const open = waiting.filter((one) => !refused.includes(one));
+  // One whose review has expired is kept for another try, and no button of it is left.
+  const isShown = ({ isProposed, inRun }: WaitingTask) => isProposed === true || inRun !== undefined;
   const told = (tasks: Waiting, as: string): readonly SaidMessage[] => {
     const shown = tasks.map(({ task }) => proposalIn(task)).filter(Boolean);
     return shown.length > 0 ? [{ role: 'assistant', text: withShown(`${as}.`, shown) }] : [];
@@ -78,9 +81,10 @@ export function withWaitingSteps(
   return [
     ...conversationMessages,
     ...told(refused, 'The person has refused this, and it is not done'),
+    ...told(open.filter(isShown), TOLD_AS_WAITING),
     ...told(
-      waiting.filter((one) => !refused.includes(one)),
-      TOLD_AS_WAITING,
+      open.filter((one) => !isShown(one)),
+      'The person has asked for this, and it has not been done',
     ),
   ];
 }

@@ -921,7 +921,7 @@ test('who asks about a step that waits for approval is answered by what it holds
   const waiting = [
     { action: 'task_plan', pendingStep } as const,
     { action: 'sandboxed_browser_steps', connectedProvider: true, proposedCall: mail } as const,
-  ].map((task, at) => ({ waitingId: String(at), task }));
+  ].map((task, at) => ({ waitingId: String(at), task, isProposed: true }));
   await say('What do they say?', { waiting });
   const [facts] = told('answerWithOpenAI');
   expect(JSON.stringify(facts?.conversationMessages)).toMatch(/not been done.*Dear Rosa.*Dear Kim/);

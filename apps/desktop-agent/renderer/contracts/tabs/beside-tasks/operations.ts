@@ -68,7 +68,7 @@ export type AddressFocusRequest = object;
 export interface Keyboard {
   /** A web page is on screen, with nothing of this page in its place. */
   showsWebPage(): boolean;
-  /** Whether a web page is on screen and had the keyboard last, and no key was pressed here since. */
+  /** Whether a web page is on screen and had the keyboard last: nobody has typed here since, or pressed into Ask's field. */
   isWithWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;

@@ -26,7 +26,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   const { lifetime } = page;
   const cover = feature('pageCover');
   const host = window.orvanBrowser;
-  /** The web page had it last, and no key was pressed here since. */
+  /** The web page had it last, and since then no key was pressed here, and no field beside it. */
   let belongsToWebPage = false;
   let isWindowInFront = false;
   /** What is typed is for a tab whose document isn't there yet, and nothing here was used since. */
@@ -153,8 +153,9 @@ export function createKeyboard(page: PageParts): Keyboard {
 
   /** Not by its focus: the field gets that back with the window, too. */
   function noteFieldBeside({ target }: Pick<Event, 'target'>): void {
-    if (target instanceof HTMLElement && target.matches(FIELD_BESIDE) && showsWebPage())
-      fieldsBeside.set(shownPageId(), target);
+    if (!(target instanceof HTMLElement && target.matches(FIELD_BESIDE) && showsWebPage())) return;
+    belongsToWebPage = false;
+    fieldsBeside.set(shownPageId(), target);
   }
 
   /** The engine selects what was dropped into a field. Whoever then writes what they want to know about it would lose it. */

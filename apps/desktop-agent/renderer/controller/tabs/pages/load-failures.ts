@@ -137,6 +137,8 @@ export function createLoadFailures(page: PageParts): LoadFailures {
 
   /** The card stays up also when the host can't take the page away. */
   function showCard(tabId: string, card: BrowserFallbackCard): void {
+    // Whoever is writing in the page goes on for a while, and must not send that to the agent.
+    page.keyboard.leaveForTab({ isChosen: false });
     feature('browserFallback').render(card);
     void page.browserSurface.presentRenderer({ tabId, documentKind: 'error' }).catch(() => false);
   }

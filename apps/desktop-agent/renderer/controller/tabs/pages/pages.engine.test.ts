@@ -46,6 +46,7 @@ function host(): void {
   };
   const orvanBrowser = {
     onState: on('state'),
+    onWindowState: on('windowState'),
     onSelectionAction: on('selectionAction'),
     onTabCommand: on('tabCommand'),
     onReopenTab: on('reopenTab'),
@@ -114,6 +115,23 @@ test('whoever was writing in Ask goes on there when its tab is shown again', asy
   await page.locator('#browser-address').focus();
   await page.evaluate(() => Reflect.get(window, 'answer')({ ok: true }));
   expect(await page.locator('#browser-address:focus').count()).toBe(1);
+});
+
+test.each([
+  ['in it', false, 'Half a '],
+  ['in Ask', true, 'Half a question'],
+])('when a page dies, whoever was writing %s writes nowhere else', async (_, isInAsk, written) => {
+  const page = await openSite();
+  const field = page.locator('#browser-assistant-command');
+  await page.locator('#browser-ask-orvan').click();
+  await field.click();
+  await page.keyboard.type('Half a ');
+  await push(page, 'windowState', { focused: true, shellFocused: false });
+  if (isInAsk) await field.click();
+  await push(page, 'state', inPhase('renderer-exited'));
+  await page.getByText('This page stopped working').waitFor();
+  await page.keyboard.type('question');
+  expect(await field.inputValue()).toBe(written);
 });
 
 test('whoever has moved a tab goes on typing where they were', async () => {
