@@ -1018,6 +1018,9 @@ test('who wants what waits changed is told that it still waits as it was shown',
   ])
     expect(plan({ answer }, { ...facts, message: other })).not.toMatchObject(isTold);
 
+  const expired = { ...facts, pendingTask: { ...membersOf(facts.pendingTask), isShown: false } };
+  expect(plan({ answer }, expired)).not.toMatchObject(isTold);
+
   const question = 'Insurance removed. Shall I place the order?';
   const isAsked = { status: 'needs_input', assistant_message: expect.stringContaining('as it was shown') };
   expect(plan({ question }, facts)).toMatchObject(isAsked);

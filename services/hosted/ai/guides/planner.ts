@@ -801,10 +801,10 @@ function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Fa
   );
 }
 
-/** Of what only asks something nothing has been shown that could stay as it is. A plain yes wants it as it is. */
+/** Of what only asks something, or has expired, nothing is shown that could stay as it is. A plain yes wants it as it is. */
 function seemsToChange(answer: string, { message, pendingTask, ...facts }: Facts): boolean {
   const said = textOf(message);
-  const isShown = Boolean(pendingTask) && !isAskedLast(facts);
+  const isShown = Boolean(pendingTask) && membersOf(pendingTask).isShown !== false && !isAskedLast(facts);
   return isShown && !isPlainYes(said) && seemsToChangeWaiting(answer, said, JSON.stringify(pendingTask));
 }
 

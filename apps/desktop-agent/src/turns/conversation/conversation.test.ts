@@ -16,7 +16,7 @@ import {
 } from './pending-task.ts';
 import { sanitizeConversationMessages } from './sanitize-conversation.ts';
 import { contentInShort } from './shown-proposals.ts';
-import { withWaitingSteps } from './waiting-tasks.ts';
+import { toldPendingTask, withWaitingSteps } from './waiting-tasks.ts';
 
 const budget = () => ({ messages: 3, textChars: 26, sources: 2, actions: 1 });
 
@@ -368,4 +368,6 @@ test('only what the person can still approve is told as put before them', () => 
   expect(told.filter((text) => text?.startsWith(TOLD_AS_WAITING))).toEqual([
     expect.stringMatching(/Dear Rosa(?!.*Expired)/s),
   ]);
+  expect(toldPendingTask(file('Expired'), waiting)).toMatchObject({ isShown: false });
+  expect(toldPendingTask(file('Dear Rosa'), waiting.slice(0, 1))).toEqual(file('Dear Rosa'));
 });

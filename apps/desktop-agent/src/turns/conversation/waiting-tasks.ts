@@ -54,10 +54,16 @@ export function listWaitingTasks(
 /** The waiting task as the planner is told of it, with whatever else waits in the conversation. */
 export function toldPendingTask(pendingTask: PendingTask | null, waiting: Waiting): PendingTask | null {
   const others = waiting.slice(0, -1);
-  if (!pendingTask || others.length === 0) return pendingTask;
+  const last = waiting.at(-1);
+  if (!pendingTask || !last) return pendingTask;
+  const told = isShown(last) ? pendingTask : { ...pendingTask, isShown: false };
+  if (others.length === 0) return told;
   const alsoWaiting = others.map((one) => ({ ...resumableTask(one.task), ...nameOf(one) }));
-  return { ...pendingTask, ...nameOf(waiting.at(-1)), alsoWaiting } as PendingTask;
+  return { ...told, ...nameOf(last), alsoWaiting } as PendingTask;
 }
+
+/** Whether the person can approve it. One whose review has expired is only kept for another try. */
+const isShown = ({ isProposed, inRun }: WaitingTask) => isProposed === true || inRun !== undefined;
 
 /**
  * The conversation for who only answers in words, and is told of no waiting task: with what the person was shown, and
@@ -72,8 +78,6 @@ export function withWaitingSteps(
 ): readonly SaidMessage[] {
   const refused = refusedTasks(waiting, planned);
   const open = waiting.filter((one) => !refused.includes(one));
-  // One whose review has expired is kept for another try, and no button of it is left.
-  const isShown = ({ isProposed, inRun }: WaitingTask) => isProposed === true || inRun !== undefined;
   const told = (tasks: Waiting, as: string): readonly SaidMessage[] => {
     const shown = tasks.map(({ task }) => proposalIn(task)).filter(Boolean);
     return shown.length > 0 ? [{ role: 'assistant', text: withShown(`${as}.`, shown) }] : [];
