@@ -43,7 +43,7 @@ const ISSUE = /^[A-Z]{2,10}-\d{1,5}(?:-\d{4,6})?$/;
 /** Three digits are a code only where one is spoken of. */
 const SHORT_CODE = `cvv2?|cvc2?|csc|cvn|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
 const BEFORE_SHORT = new RegExp(
-  String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s)))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#]*$`,
+  String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s)))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#|]*$`,
   'iu',
 );
 const BEHIND_SHORT = new RegExp(`^ (?:${IS}) (?:the |my |der |die |mein )?(?:code|${SHORT_CODE})`, 'iu');
@@ -155,7 +155,22 @@ export const isTold = ({ word, before, after, between }: Candidate) =>
   (ENDS_LINE.test(after) && NOTED.test(before)) ||
   (/^[,;]/.test(after) && !TIME.test(word) && NOTED_ALARM.test(before)) ||
   (LISTED.test(before) && !YEAR.test(word)) ||
+  (ENDS_CLAUSE.test(after) && OPENED_WITH.test(before)) ||
+  (AT_LOCK_BEHIND.test(after) && ENTERS.test(before)) ||
   (GOES_ON.test(between) && !isPhoneNumber(word));
+
+/** "The key box opens with 4476", "you get in with 4472": whole numbers, and not what something is made with. */
+const OPENED_WITH = new RegExp(
+  String.raw`(?:${ANY_LOCK}[ \t]+(?:opens?|unlocks?|disarms?|(?:can be|is|are) (?:opened|unlocked|disarmed)|(?:goes|turns) off|öffnet|geht(?: auf| aus)?)|(?<!\p{L})(?:you|guests|they) (?:can )?get in(?:side)?|(?<!\p{L})let yourself in)[ \t]+(?:with|mit)[ \t]+["'„“(*\x60]*$`,
+  'iu',
+);
+const ENDS_CLAUSE = /^["'”“*`)]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:and|then|und|dann|auf|aus)(?!\p{L}))/iu;
+/** "Enter 4473 at the gate" */
+const ENTERS = /(?<!\p{L})(?:enter|type|press|dial|gib|tippe?)[ \t]+["'„“(*`]*$/iu;
+const AT_LOCK_BEHIND = new RegExp(
+  String.raw`^["'”“*\x60)]*#?[ \t]+(?:at|on|into|an|am)[ \t]+(?:(?:the|der|die|das)[ \t]+)?${ANY_LOCK}`,
+  'iu',
+);
 
 const AT_LOCK = new RegExp(`${ANY_LOCK}(?<!phone|handy)`, 'iu');
 const ON_DEVICE = /(?<!\p{L})(?<!my )i(?:phone|pad) code $/iu;
@@ -194,7 +209,7 @@ export const YEAR = /^(?:19|20)\d\d$/;
 const IS_NAMED = new RegExp(ON_PAGE, 'iu');
 /** A line that says nothing else: "Amount", "Total amount (EUR)", `- term [ref=e4]: Amount` */
 const IS_AMOUNT =
-  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly|daily|available|current) )?(?:amount|total|sum|price|balance|limit|(?:gesamt)?betrag|summe|preis|kontostand|saldo|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?:?["']?(?: \[[^\]]{1,40}\])*\s*$/iu;
+  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly|daily|available|current) )?(?:amount|total|sum|price|balance|limit|rent|deposit|fee|(?:gesamt)?betrag|summe|preis|miete|kaution|kontostand|saldo|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?:?["']?(?: \[[^\]]{1,40}\])*\s*$/iu;
 /** A line, or a list with the line that introduces it */
 const PARAGRAPH = /^(?![ \t]*- ).{2,40}:[ \t]*\n(?:.+(?:\n|$))+|.+/gm;
 /** How far below its name a secret may stand. */

@@ -1,12 +1,12 @@
 // Passwords that are plain words. Only right behind what calls them a password can they be told from any other word.
 import { ANY_LOCK, IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
-import { isCode, isRemark, phraseIn } from './secret-words.ts';
+import { isCode, isRemark, NOT, phraseIn } from './secret-words.ts';
 
 const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
 const WHOSE = String.raw`(?:[ \t]+here)?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|do|da|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?[ \t]+(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${IS}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
 const NAMED = new RegExp(
   [
-    `(${NAME}${WHOSE}(?:`,
+    `(${NAME}(?: (?:wi-?fi|wlan)(?= ?:))?${WHOSE}(?:`,
     String.raw`(?<sign>\\?["'\x60*]{0,3}(?: \[[^\]\n]{1,40}\])*[ \t]?(?:[:=：]|-(?= ))\*{0,3}\s{0,8})`,
     String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:(?:should|will|must|to)[ \t]+)?be(?: changed to)?)|['’]s|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
     String.raw`|[ \t]+))(?=\S)`,
@@ -16,8 +16,10 @@ const NAMED = new RegExp(
 /** "With password …", "username ada, password …", "ada@shop.example and password …" */
 const SIGNS_IN =
   /(?:(?<!\p{L})(?:with|using|use|mit)(?: the| my| dem| meinem)?|(?<!\p{L})(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?(?!the )[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?|[@\d][^\s,]*,? (?:and|und)(?: the| my| dem| meinem)?) $/iu;
-const ENDS =
-  /^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) )|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|now|today|tonight|tomorrow|yesterday|jetzt|heute|morgen|gestern|thanks|danke)(?!\p{L}))/iu;
+const ENDS = new RegExp(
+  String.raw`^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) |(?:from|ab|until|till|bis|as of|starting) (?:now|next|today|tomorrow|\d|heute|morgen|jetzt|\p{L}+(?:day|tag)|mittwoch)(?!\p{L}))|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|now|today|tonight|tomorrow|yesterday|jetzt|heute|morgen|gestern|thanks|danke|${NOT})(?!\p{L}))`,
+  'iu',
+);
 /** "Passwort: Tipps für Eltern" */
 const IN_TITLE = /^\p{Lu}\p{Ll}+ (?:für|for|von|of|zum|zur|gegen|über|about) \p{L}/u;
 /** "rosebud is my password" */
@@ -56,6 +58,7 @@ const PHRASE = /^\p{L}{2,20}(?:[ -]\p{L}{2,20}){3,23}/u;
 const FOLLOWS = new RegExp(
   `^(?:${[
     OTHER_NOUNS,
+    NOT,
     'wi-?fi|wlan|netflix|google|gmail|amazon|apple|icloud|facebook|instagram|spotify|paypal|microsoft|outlook|disney|steam|about|across|after|against|along|among|around|before|between|during|into|onto|over|per|since|through|throughout|till|until|via|within|without',
     'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|right|less|underneath|nobody|somebody|someone|everybody|everyone|people|\\p{L}{2,}(?:al|ar|ck|ed|fe|ne|ng|nt|re|se|te|us)ly|\\p{L}{5,}ing|besides|big|small|myself|yourself|thanks',
     'appears?|asks?|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|expire|hangs|lies|sits|sticks|stands|hides|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',

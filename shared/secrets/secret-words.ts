@@ -24,6 +24,7 @@ const REMARK = whole(
   'olvidada|caducada|débil|muy|demasiado|incorrecta|correcta|segura|errata|scaduta|dimenticata|sbagliata|troppo|debole|sicura|el|il|lo',
   'incorreta|errada|expirada|esquecida|muito|fraca|correta|vergeten|verlopen|onjuist|fout|te|niet|zwak|kwijt|verplicht|juist|het|een',
   'fel|glömt|för|inte|forkert|glemt|ikke|feil|svagt|nieprawidłowe|błędne|za|nie|słabe|złe',
+  'ask|fragen|erfragen|demandez|gratuit|inclus',
   'ein|eine|das|der|die|den|in|im|auf|bei|für|wichtig|lang|kurz|neu|alt|bitte|feld|ändern|anmelden|oder|und|ist',
 );
 
@@ -42,7 +43,7 @@ const IN_CAMEL_CASE = /^[a-z]\w*(?:Pass|Key)$/;
 
 /** Addresses, amounts, times, and names with a digit in them. */
 const OTHER_THINGS = [
-  /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$/iu,
+  /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$|^\d+(?:\.\d+){3}(?::\d+)?\/.*$/iu,
   /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|k?hz|[kmgt]b|[ckm]m|kg|k?wh?|am|pm|€|%|-[a-z]+)$/i,
   /^(?:(?:sha|aes|rsa|wpa|pbkdf|office|microsoft|windows|android|i(?:pad)?os|macos|ubuntu|rfc|es|ipv)-?\d+|md5|0x[\da-f]+|u\+[\da-f]+|utf[-_]?\d+\w*|base\d+\w*|u?int\d+\w*|o?auth\d|[23]fa|wi-?fi-?\d|html5|\d?password)$/i,
 ];
@@ -58,8 +59,12 @@ export function looksSecret(word: string): boolean {
   return /^\d+$|[a-zäöüß].*\d|\d.*[a-zäöüß]|[a-zäöüß\d][!@#$%^&*+=~§?][a-zäöüß\d]/i.test(word);
 }
 
+/** "Doesn't", also as people in a hurry write it. */
+export const NOT = "(?:do|does|did|is|was|are|were|wo|ca|has|have|had|could|would|should)n['’]?t";
+
 /** Ends a password of several words: the sentence goes on, or another begins. */
 const GOES_ON = [
+  NOT,
   'the|a|an|and|or|but|so|if|as|at|by|in|inside|into|on|onto|of|off|to|too|for|from|with|without|then|than|that|this|when|while|because|since|until',
   'i|me|my|we|our|you|your|it|its|he|she|they|them|is|are|was|were|be|been|has|have|had|do|does|did|not|no|now|can|could|will|would|should|must',
   'please|thanks|thank|again|anymore|log|sign|open|use|enter|type|go|order|buy|book|pay|find|get|show|tell|check|search|send|save|fill|change|reset|set|try',

@@ -12,6 +12,7 @@ import {
 } from './named-secrets.ts';
 import { maskToldInPassing } from './plain-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
+import { looksSecret } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
 
@@ -122,13 +123,22 @@ const REQUESTS = new RegExp(
 const CALCULATES =
   /(?<!\p{L})(?:(?:the|in) (?:total|sum|average|difference)(?=[^\p{L}\d]*(?:$|\n|\?))|(?:sort|rank|order|compare)[^.!?\n\d]{0,30} by (?:price|cost)|add (?:up|them|these)|wie viel (?:ist|macht) das|(?:die|in) summe|insgesamt\?)/iu;
 
+/** "Our Netflix is ada@shop.example and Kettle24", "Disney - ada@shop.example - Kettle25" */
+const LOGIN_IS =
+  /((?:(?<!(?<!\p{L})(?:contact|host|guests?|attendees?|organi[sz]er|from|to|b?cc|von|an)(?: is| ist|:)?)(?: is| ist|:)|(?<=\p{L}) [-–—]) [\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5} (?:and|with|und|mit|[-–—]) )(?=[^\s,;]*\p{L})([^\s"',;/]{5,63}[^\s"',;/.)!?])(?=[.,;!?)]*(?:\s|$))(?! (?:is|are|ist) )/giu;
+const maskLogins = (text: string, mask: Mask): string =>
+  text.replace(LOGIN_IS, (whole, lead, word) =>
+    looksSecret(word) && !MODEL.test(word) && !IS_NAME.test(word) ? lead + mask(word) : whole,
+  );
+
 /** Masks what could be a secret in a person's own message. */
 export const maskSpoken = (text: string, mask: Mask): string =>
   maskLines(text, mask, !CALCULATES.test(text) || maskNamed(text, () => '') !== text);
 /** The same but for bare numbers that may be anything else as well. */
 export const maskSurelySpoken = (text: string, mask: Mask): string => maskLines(text, mask, false);
 
-function maskLines(text: string, mask: Mask, isGuessing: boolean): string {
+function maskLines(message: string, mask: Mask, isGuessing: boolean): string {
+  const text = maskLogins(message, mask);
   const isPasted = IS_PASTED.test(text);
   if (text.length <= LONGEST_MESSAGE && !isPasted) return maskClauses(text, mask, isGuessing);
   // Of what was pasted, a line that tells one secret may tell others in other words.

@@ -1,17 +1,55 @@
-// Secrets in tables: what a column is called tells what all of its cells are.
+// Secrets in tables and lists of values: what a column is called tells what all of its cells are, and a name at the
+// beginning of a line what stands beside it.
 import { NAMES, SECRET_NAMES } from './secret-names.ts';
-import { isRemark, looksSecret } from './secret-words.ts';
+import { isCode, isRemark, looksSecret, phraseIn } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
 
 export const maskTables = (text: string, mask: Mask): string =>
-  [maskExports, maskColumns, maskSnapshotColumns].reduce((left, maskTable) => maskTable(left, mask), text);
+  [maskBeside, maskExports, maskColumns, maskSnapshotColumns].reduce(
+    (left, maskTable) => maskTable(left, mask),
+    text,
+  );
 
-const SECRET_COLUMN = new RegExp(`^(?:${SECRET_NAMES})$`, 'i');
+const WORD_NAMES = [NAMES.password, NAMES.phrase, NAMES.wifi, NAMES.network].join('|');
+/** Of these a table tells how often they happen: "Forgot password". */
+const EVENT = '(?:forg[eo]t|lost|wrong|incorrect|invalid|failed|weak|reset|chang|expired|vergess|falsch)';
+/** "Wifi password", "Router-Passwort", "Password (guests)", "Door code" */
+const nameOf = (names: string) =>
+  String.raw`(?:(?!${EVENT})[^\s|,;:"]{1,30} ){0,3}(?:(?!${EVENT})[\p{L}\d]{1,20}-?)??(?:${names})(?: (?:for |f(?:ü|ue)rs? |\()[^\n\t|,;"]{1,40})?`;
+const SECRET_COLUMN = new RegExp(`^${nameOf(SECRET_NAMES)}$`, 'iu');
+const PASSWORD_COLUMN = new RegExp(`^${nameOf(WORD_NAMES)}$`, 'iu');
+/** What else stands beside "Password": the name of the next column, or what can be done with it. */
+const OTHER_CELL =
+  /^(?:user(?:name)?|login|name|e-?mail|url|(?:web)?site|service|account|host|server|network|notes?|comments?|price|type|value|date|created|updated?|status|role|group|phone|address|edit|manage|view|copy|show|hide|submit|cancel|continue|repeat|revoke|rotate|verify|none|benutzer(?:name)?|seite|dienst|konto|notiz(?:en)?|preis|wert|datum|anzeigen|bearbeiten|keine?s?)$/i;
+const isColumnName = (cell: string) => OTHER_CELL.test(cell) || SECRET_COLUMN.test(cell);
+
+const ATTRIBUTES = String.raw`(?: \[[^\]\n]{1,40}\])*`;
+/**
+ * A name of a secret at the beginning of a line, and what stands beside it: behind a tab, a bar, the comma of a file, a dash
+ * that is none of a title, in the next cell of a snapshot.
+ */
+const BESIDE = new RegExp(
+  [
+    String.raw`^([ \t|*"]*(?:- (?:(?:grid)?cell|rowheader) ")?(?<name>${nameOf([WORD_NAMES, NAMES.codes, NAMES.key, NAMES.digits].join('|'))})`,
+    String.raw`(?:[ *"]*[\t|][ \t*"]*|"?[,;]"?|[ \t]+[–—][ \t]+(?=(?-i:\p{Ll})|\S*\d)`,
+    String.raw`|"${ATTRIBUTES}:?(?:\n[ \t]*- (?!(?:grid)?cell|row)[^\n]{0,200}){0,3}\n[ \t]*- (?:grid)?cell "))`,
+    String.raw`(?<value>[^\s"|,;*][^"|,;*\t\n\r]{2,62}[^\s"|,;*])(?=[ *"]*(?:[\t|,;\n\r]|$)|"${ATTRIBUTES}:?[ \t]*(?:\n|$))`,
+  ].join(''),
+  'gimu',
+);
+
+const maskBeside = (text: string, mask: Mask): string =>
+  text.replace(BESIDE, (whole, lead: string, ...rest) => {
+    const { name = '', value = '' }: Record<string, string> = rest.at(-1);
+    if (isRemark(value) || isCode(value) || isColumnName(value)) return whole;
+    const isWord = /^\p{L}+(?:-\p{L}+)*$/u.test(value) || phraseIn(value) === value;
+    const isSecret = (isWord && PASSWORD_COLUMN.test(name)) || (!/\s/.test(value) && looksSecret(value));
+    return isSecret ? lead + mask(value) : whole;
+  });
 
 /** "name,url,username,password", as browsers and password managers export. A sentence has blanks behind its commas. */
 const EXPORT_HEADER = /^[^,;\n]{1,60}([,;])[^\s,;][^,;\n]{0,40}(?:\1[^\s,;][^,;\n]{0,40}){0,30}$/gm;
-const PASSWORD_COLUMN = new RegExp(`^(?:${NAMES.password})$`, 'i');
 const isToldBelow = (name: string, value: string) =>
   SECRET_COLUMN.test(name) &&
   !value.includes('[redacted') &&
@@ -19,15 +57,27 @@ const isToldBelow = (name: string, value: string) =>
 
 /** A plain word below "Password". In the first column stand names, as in a table of settings. */
 const isPlainBelow = (name: string, column: number, value: string) =>
-  column > 0 && PASSWORD_COLUMN.test(name) && /^\p{L}{5,}$/u.test(value) && !isRemark(value);
+  column > 0 &&
+  PASSWORD_COLUMN.test(name) &&
+  /^\p{L}{5,}$/u.test(value) &&
+  !isRemark(value) &&
+  !OTHER_CELL.test(value);
+
+/** The line that names the columns has nothing but names. */
+const isHeader = (cells: readonly string[]) =>
+  !cells.some((cell) => /^["\s]*\d+["\s]*$|\[redacted/.test(cell) || looksSecret(cell.trim()));
+const columnsIn = (line: string, sign: string) =>
+  line.replace(/"[^"]*"/g, '').split(new RegExp(`${sign}(?! )`)).length;
 
 function maskExports(text: string, mask: Mask): string {
   let masked = '';
   let done = 0;
   for (const { 0: header, 1: sign = '', index } of text.matchAll(EXPORT_HEADER)) {
     // Of "login_password" the last word counts.
-    const names = header.split(sign).map((name) => /[^\s":._]*(?=["\s]*$)/.exec(name)?.[0] ?? '');
+    const names = header.split(sign).map((name) => /[^":._]*(?=["\s]*$)/.exec(name)?.[0] ?? '');
     if (index < done || !names.some((name) => SECRET_COLUMN.test(name))) continue;
+    const [above = ''] = /[^\n]*(?=\n$)/.exec(text.slice(Math.max(0, index - 500), index)) ?? [];
+    if (!isHeader(header.split(sign)) || columnsIn(above, sign) === names.length) continue;
     const cell = String.raw`("(?:[^"]|""){0,2000}"|[^"\r\n${sign}]*)`;
     const row = new RegExp(String.raw`\r?\n${names.map(() => cell).join(sign)}(?=\r?\n|$)`, 'dy');
     row.lastIndex = index + header.trimEnd().length;
@@ -60,9 +110,15 @@ function maskColumns(text: string, mask: Mask): string {
       const titles = cells.map((cell) => cell.replace(/[\s*]+/g, ' ').trim());
       const names = titles.flatMap((title, at) => (SECRET_COLUMN.test(title) ? at : []));
       const first = titles.findIndex((title) => /[^|]/.test(title));
-      if (header.length === 0) header = titles;
-      if (names.length > 0) {
-        columns = cells.some((cell) => looksSecret(cell.trim())) ? [] : names;
+      const filled = titles.filter((title) => /[^|]/.test(title));
+      // Above it may stand what the whole table is called, or another table.
+      const isFirst = header.length !== titles.length && filled.length > 1;
+      if (
+        isFirst ||
+        (names.length > 0 && filled.every(isColumnName) && filled.some((title) => OTHER_CELL.test(title)))
+      ) {
+        header = titles;
+        columns = isHeader(cells) ? names : [];
         return line;
       }
       for (const at of columns) {

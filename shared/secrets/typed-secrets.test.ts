@@ -173,12 +173,33 @@ test.each([
   '- columnheader "Site"\n- columnheader "Password"\n- row:\n  - cell "Netflix"\n  - cell "{kingfisher}"',
   'username\npassword\nfirstname\n\nPassword\nShow\n\n| password | string |\n| firstname | string |\nAlarm 0630, then breakfast',
   'The wifi is excellent, breakfast is at eight. The door is open from 0800',
+  // A name beside its value, whatever stands between them.
+  'What,Value\nWifi,Seehaus\nWifi password,{ameise}\nDoor code,{6095}\nRent,1450\nDeposit,2900',
+  '"Printer password","{Marder41}"\n"Rent","1450"\n"Router","Fritzbox"',
+  'Was;Wert\r\nWLAN-Passwort;{ameise}\r\nTürcode;{6092}\r\nMiete;1450',
+  'What\tValue\n\nWifi password\t{penguin}\n\nDoor code\t{4471}\n\nRent\t1450',
+  '| Wifi | Seehaus |\n| WPA key | {regenbogen} |\n| Password | {zebra} |\n| Router | Fritzbox |',
+  '- row:\n  - cell "Wifi password" [ref=e2]:\n    - strong: Wifi password\n  - cell "{murmeltier}" [ref=e3]\n- row:\n  - cell "Rent"\n  - cell "1450"',
+  'Wifi password – {penguin}\nPassword – Wikipedia',
+  'Hotel | Wifi password | Room\nSeehof | {kingfisher} | 14',
+  'Login | Help\nOrders | 12\nUser | Password\nada | {kingfisher}',
+  'Topic,Tickets\nLogin,210\nForgot password,145\nBilling,120\nShipping,1290',
+  'Setting | Value\nPassword | Change\nPIN | Update\nPassword | Edit\nRouter | Fritz7590',
+  'The key box opens with {4476}. The alarm goes off with {2206}. Enter {4473} at the gate, or get in with 2500 guests',
+  'Mot de passe wifi : {tournesol}. The new wifi password will be {rosengarten} from Monday',
 ])('an answer or a page tells only what it names: %j', (text) => {
   findsTheMarked(text, secretsInText);
 });
 
 test.each([
   'wifi: {sonne12}',
+  'Our Netflix is lea@example.com and {Tulpe77}, tell Anna',
+  'The Disney account is tom@example.com with {Hase2020}',
+  'Put this into a table: Netflix - tom@example.com - {Marder99}, Disney - tom@example.com - {Marder98}',
+  'Anna - anna@example.com - Room12b. My email is lea@example.com and IMG2041 is the photo',
+  'Flight code LX1952, is it on time? And where is my parcel, tracking code RR123456785DE',
+  'Username admin password {admin} doesnt work on my router',
+  'Open 127.0.0.1:8766/bad with PIN {4711} and password {Kettle24}',
   'hey can u open the garage for jo, its {2580}# i think the code',
   'pin bank card {8841} visa {2290}',
   "use {mango77} it's the netflix pw",
