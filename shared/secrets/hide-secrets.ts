@@ -110,9 +110,13 @@ export function withoutSecretsInLinks(answer: unknown, question: unknown): unkno
   });
 }
 
-/** A copy of what the person wrote with something else in place of each secret that one of its texts tells. */
-export function replaceToldSecrets<Value>(value: Value, standIn: (secret: string) => string): Value {
-  const replace = createReplacer([...toldIn(value, true)], () => true);
+/** A copy of what the person wrote with something else in place of each secret that one of its texts tells, or is `known`. */
+export function replaceToldSecrets<Value>(
+  value: Value,
+  standIn: (secret: string) => string,
+  known: readonly string[] = [],
+): Value {
+  const replace = createReplacer([...toldIn(value, true).union(new Set(known))], () => true);
   return mapTexts(value, (text, name) => replace(text, standIn, name, true)) as Value;
 }
 

@@ -21,11 +21,17 @@ export interface SecretKeeper {
 
 /** Where a document has its secrets. Words may have addresses among them. */
 export type SecretPlaces = 'words' | 'addresses';
-/** Replaces the secrets in a document of which only a part is to be searched. */
-export type ReplaceSecrets<Document> = (document: Document, standIn: (secret: string) => string) => Document;
+/** Replaces the secrets in a document of which only a part is to be searched. `kept` are those that its file had. */
+export type ReplaceSecrets<Document> = (
+  document: Document,
+  standIn: (secret: string) => string,
+  kept: readonly string[],
+) => Document;
 
+export const replaceInWords: typeof replaceToldSecrets = (value, standIn, kept) =>
+  replaceToldSecrets(replaceAddressSecrets(value, standIn), standIn, kept);
 const REPLACE: Record<SecretPlaces, typeof replaceToldSecrets> = {
-  words: (value, standIn) => replaceToldSecrets(replaceAddressSecrets(value, standIn), standIn),
+  words: replaceInWords,
   addresses: replaceAddressSecrets,
 };
 const MARK = /\[redacted:([\da-f]{16})\]/g;
@@ -59,14 +65,18 @@ export function markSecrets<Document>(
   const ids = new Map(Object.entries(kept).map(([id, secret]) => [secret, id]));
   const secrets: Record<string, string> = {};
   const replace = typeof places === 'function' ? places : REPLACE[places];
-  const marked = replace(document, (secret) => {
-    // Its secret couldn't be had.
-    if (secret.search(MARK) >= 0) return secret;
-    const id = ids.get(secret) ?? randomBytes(8).toString('hex');
-    ids.set(secret, id);
-    secrets[id] = secret;
-    return `[redacted:${id}]`;
-  });
+  const marked = replace(
+    document,
+    (secret) => {
+      // Its secret couldn't be had.
+      if (secret.search(MARK) >= 0) return secret;
+      const id = ids.get(secret) ?? randomBytes(8).toString('hex');
+      ids.set(secret, id);
+      secrets[id] = secret;
+      return `[redacted:${id}]`;
+    },
+    Object.values(kept),
+  );
   return { marked, secrets };
 }
 

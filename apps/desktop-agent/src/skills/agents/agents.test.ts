@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
+import { markSecrets } from '#common/storage/told-secrets.ts';
 import type { AgentCatalogEntry } from '#shared/catalog/agent-catalog.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import type { AgentListing, PersonalAgentDraft, ResolvedAgent, SavedAgent } from '#shared/skills/contract.ts';
@@ -127,6 +128,24 @@ test('the Agent Builder is not told a password that corrects another one', async
   const requests = service.requestsTo('/ai/operations/authorPersonalAgentWithAI');
   expect(requests).toHaveLength(2);
   expect(JSON.stringify(requests)).not.toMatch(/Linde|Eibe/);
+});
+
+test('a code that the Agent Builder writes into the instructions is in no file, and does not go to the account', async () => {
+  const { ask, newDraft, rootDir, service } = await openAgents();
+  const { draftId } = await newDraft();
+  service.reply('authorPersonalAgentWithAI', {
+    result: { status: 'ready', message: 'Done.', profile: { instructions: 'Tell guests: sauna 3344.' } },
+  });
+  await ask('draft/turn', { draftId, message: 'Also tell them the sauna code 3344' });
+  const { agent } = await ask('save', { draftId });
+  expect(agent.revisions).toMatchObject([{ profile: { instructions: 'Tell guests: sauna 3344.' } }]);
+  expect(JSON.stringify(service.requests)).toContain('sauna [redacted].');
+  expect(JSON.stringify(service.requests)).not.toContain('3344');
+  const file = await readFile(join(rootDir, 'data', 'personal-agents.json'), 'utf8');
+  expect(file).toMatch(/sauna \[redacted:/);
+  // Whoever writes the file after a restart knows only what it had.
+  const known = { '0123456789abcdef': '3344' };
+  expect(markSecrets('sauna 3344', 'words', known).marked).toBe('sauna [redacted:0123456789abcdef]');
 });
 
 test('what the person types while the Agent Builder writes, and what that was told, both hold', async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 
+import { replaceInWords } from '#common/storage/told-secrets.ts';
 import {
   readVersionedStore,
   updateVersionedStore,
@@ -31,7 +32,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
-import { noteTypedSecrets } from '../../turns/redaction/noted-secrets.ts';
+import { notedSecrets, noteTypedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { PERSONAL_AGENT_GONE } from '../agents-and-skills.ts';
 import type { AgentConfiguration } from '../hosted/automation-client.ts';
 import { appearanceOf, cleanText, completeProfile, mergeProfiles, partialProfile } from './agent-profile.ts';
@@ -312,7 +313,8 @@ function openList<Item extends { readonly id: string }>(file: string, name: stri
     version: 1,
     holds: 'agents',
     keepsCopy: true,
-    secretsIn: 'words',
+    // The Agent Builder may write a code into the instructions in words that don't call it one.
+    secretsIn: (stored, standIn, kept) => replaceInWords(stored, standIn, [...kept, ...notedSecrets()]),
     createDefault: () => ({ [name]: [] }),
     migrate: (stored, version) => (version === 0 ? { [name]: listOf(stored[name]) } : stored),
     validate(stored) {
