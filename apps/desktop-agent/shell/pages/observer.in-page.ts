@@ -55,11 +55,21 @@ export function observePage(
   end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
   end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);
 
+  // In a document without the keyboard the engine leaves the focus where it was. Given only after the text is there, the
+  // field would have its old caret again.
+  end.listen('drop', (event) => {
+    if (!event.isTrusted || event.defaultPrevented || document.hasFocus()) return;
+    const isField = (node: EventTarget) => node instanceof HTMLElement && node.matches(':read-write');
+    const field = event.composedPath().findLast(isField) as HTMLElement | undefined;
+    field?.focus({ preventScroll: true });
+  });
   end.listen(
     'input',
     (event) => {
-      if (event.isTrusted && (event as InputEvent).inputType === 'insertFromDrop')
-        report({ kind: 'dropped' });
+      if (!event.isTrusted || (event as InputEvent).inputType !== 'insertFromDrop') return;
+      // The engine selects it, and whoever goes on writing would lose it.
+      getSelection()?.modify('move', 'forward', 'character');
+      report({ kind: 'dropped' });
     },
     true,
   );

@@ -262,17 +262,24 @@ test('a view that is hidden while the person types in the page of the window tak
   expect(await moves()).toBe('focus,blur,focus');
 });
 
-test('text that is dropped into a field brings the keyboard along', async () => {
+test('text that is dropped into a field brings the keyboard along, and what is typed next goes behind it', async () => {
   await using pages = await openFieldInEach();
   const { window, letter, sessions } = pages;
-  await letter.pointer({ type: 'click', x: 20, y: 10 });
-  await expect.poll(() => letter.state.focused).toBe(true);
+  const { page } = window;
   const data = { items: [{ mimeType: 'text/plain', data: 'Ada' }], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await sessions.session(window.page).send('Input.dispatchDragEvent', { type, x: 20, y: 10, data });
-  await expect.poll(() => window.page.evaluate('document.querySelector("input").value')).toBe('Ada');
-  await expect.poll(() => window.page.state.focused).toBe(true);
-  await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(true);
+  for (const field of ['<input value="Dear">', '<div contenteditable>Dear</div>']) {
+    await page.evaluate(`document.body.innerHTML = ${JSON.stringify(field)}; null`);
+    await letter.pointer({ type: 'click', x: 20, y: 10 });
+    await expect.poll(() => letter.state.focused).toBe(true);
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await sessions.session(page).send('Input.dispatchDragEvent', { type, x: 100, y: 16, data });
+    await expect.poll(() => page.state.focused).toBe(true);
+    await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true);
+    await sessions.session(page).send('Input.dispatchKeyEvent', { type: 'keyDown', key: '!', text: '!' });
+    // The engine sets the word apart in a text, and not in a field.
+    const written = '(document.body.firstChild.value ?? document.body.textContent).replace(/\\s/g, "")';
+    await expect.poll(() => page.evaluate(written)).toBe('DearAda!');
+  }
 });
 
 test('a key tells where the keyboard is, also when its document arrived there without hearing of it', async () => {

@@ -33,7 +33,12 @@ export function runFindBar(host: PageConnection<FindBarChannel>): void {
 
   const close = () => host.send('orvan-browser-find:close');
 
-  field.addEventListener('input', () => search());
+  field.addEventListener('input', (event) => {
+    const { inputType, data } = event as InputEvent;
+    // A word from the page takes the place of the last search, as in the address box.
+    if (inputType === 'insertFromDrop' && data && !document.hasFocus()) field.value = data.trim();
+    void search();
+  });
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.isComposing) return;
     event.preventDefault();

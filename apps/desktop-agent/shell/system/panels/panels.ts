@@ -16,7 +16,10 @@ export interface PanelHabits<Answer> {
   readonly receivesTyping?: boolean;
   /** It may come in the middle of a word, and waits for the end of that. */
   readonly comesByItself?: boolean;
-  /** Answers only when the view that had the keyboard has it again: for what then acts on that view. */
+  /**
+   * Answers only when the view that had the keyboard has it again: for what then acts on that view. Not for what a page
+   * asks: that stands still until it has the answer.
+   */
   readonly waitsForKeyboard?: boolean;
   /** The person has gone on elsewhere with this answer, and takes the keyboard along. */
   readonly leadsAway?: (answer: Answer) => boolean;
@@ -84,10 +87,10 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     } finally {
       signal?.removeEventListener('abort', close);
       if (own) await own.destroy();
-      // Another panel may follow at once, and would lose the keyboard to the page.
-      else if (answer === undefined) await goOnTyping(page, typedIn);
-      else if (!leadsAway?.(answer)) {
-        const hasKeyboard = typedIn?.focus().catch(ignoreGone);
+      else if (answer === undefined || !leadsAway?.(answer)) {
+        const hasKeyboard =
+          answer === undefined ? goOnTyping(page, typedIn) : typedIn?.focus().catch(ignoreGone);
+        // Another panel may follow at once, and would lose the keyboard to the page.
         if (waitsForKeyboard) await hasKeyboard;
       }
     }

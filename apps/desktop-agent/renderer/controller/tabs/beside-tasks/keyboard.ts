@@ -158,14 +158,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     fieldsBeside.set(shownPageId(), target);
   }
 
-  /** The engine selects what was dropped into a field. Whoever then writes what they want to know about it would lose it. */
-  function goOnBehindDropped(event: Event): void {
-    if ((event as InputEvent).inputType === 'insertFromDrop')
-      getSelection()?.modify('move', 'forward', 'character');
-  }
-
   lifetime.listen(window, 'keydown', useHere, { capture: true });
-  lifetime.listen(window, 'input', goOnBehindDropped);
   lifetime.listen(window, 'keydown', keepTabKey, { capture: true });
   for (const use of ['focusin', 'mousedown'] as const)
     lifetime.listen(document, use, () => (awaitsTab = false), { capture: true });
