@@ -13,7 +13,7 @@ test.each([
     { guests: [{ email: 'a@b.test' }, { email: 'c@d.test' }] },
     'Guests: Email: a@b.test\nEmail: c@d.test',
   ],
-  ['values', { notify_all: false, 'page.number': 0 }, 'Notify all: false\nPage number: 0'],
+  ['values', { notify_all: false, 'page.number': 0 }, 'Notify all: No\nPage number: 0'],
   [
     'what is emptied',
     { notes: '', tags: [], owner: null, card: { phone: '', links: {} }, rows: [{}, ''] },
@@ -53,7 +53,7 @@ test('names that are data are shown as they are sent', () => {
     { label: 'Labels', value: 'new_york: 1\niPhone: 2' },
     { label: 'Place', value: 'Postal code: 10115' },
     // Nobody has said so, but the app does it.
-    { label: 'Notify', value: 'true' },
+    { label: 'Notify', value: 'Yes' },
     { label: 'Repeat', value: 'never' },
   ]);
 });

@@ -54,6 +54,7 @@ export function shownArguments(
       return shortened(items, LONGEST_LIST, isPlain ? ', ' : '\n');
     }
     if (isRecord(value)) return shortened(linesOf(value), LONGEST_LINES, '\n') || EMPTY;
+    if (typeof value === 'boolean') return value ? 'Yes' : 'No';
     const text = String(value ?? '');
     if (/^1\d{9}(?:\d{3})?$/.test(text) && TIME.test(argumentLabel(name)))
       return `${text} (${formatTime(Number(text.padEnd(13, '0')))})`;

@@ -103,11 +103,15 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     saveSocialImage: async (dataUrl, filename) => host?.saveSocialImage?.(dataUrl, filename),
     revealDownload: (path) => void host?.revealDownload?.(path),
   });
+  const approve = createApproval(page, outputCommandFromDetails);
   feature('conversation').configure({
     openSource: openPage,
     openJobApply: (url) => openNewTab(url, 'Job application', page.stores.task.snapshot().currentTaskId),
     launchCommand,
-    approvePermission: createApproval(page, outputCommandFromDetails),
+    approvePermission(button) {
+      ignoreSecondClick();
+      return approve(button);
+    },
     ...sharedAnswerHandlers(() => page.stores.privacy.isCurrent()),
   });
 }

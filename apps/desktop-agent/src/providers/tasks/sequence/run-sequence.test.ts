@@ -384,7 +384,7 @@ describe('writes', () => {
           { label: 'Page token', value: 'p2' },
           { label: 'Secretary', value: 'Eva' },
           { label: 'Token limit', value: '5' },
-          { label: 'Password protected', value: 'true' },
+          { label: 'Password protected', value: 'Yes' },
         ],
         requests: [{ path: 'add_note', body: { text: 'Milk', ...more, apiKey: '[redacted]' } }],
       },
