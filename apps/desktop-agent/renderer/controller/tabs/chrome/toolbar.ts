@@ -43,6 +43,12 @@ export function createBrowserNavigation(page: PageParts) {
     return selectedTabDocumentKind === 'task' && browserDocumentOwner !== 'task';
   }
 
+  /** The task whose conversation lies behind the page on screen. Beside its conversation a page has nothing before it. */
+  function coveredTask() {
+    const owner = tabs.forNative(activePage() ?? '');
+    return owner?.browserContext?.kind === 'task' ? undefined : owner;
+  }
+
   const zoomedPage = () => (isHome() || showsConversation() ? null : activePage());
 
   function showZoom(): void {
@@ -69,8 +75,7 @@ export function createBrowserNavigation(page: PageParts) {
     const isConversation = showsConversation();
     pageCanGoBack = canGoBack;
     buttons.patch('browser-back', {
-      disabled:
-        isConversation || !(canGoBack || page.browser.coveredPageId() || tabs.forNative(activePage() ?? '')),
+      disabled: isConversation || !(canGoBack || page.browser.coveredPageId() || coveredTask()),
     });
     buttons.patch('browser-forward', {
       disabled: !(isConversation ? currentTask()?.nativeId : canGoForward),
@@ -97,7 +102,7 @@ export function createBrowserNavigation(page: PageParts) {
     if (!id) return;
     const coveredId = page.browser.coveredPageId();
     if (action === 'back' && coveredId) return page.browser.openExistingBrowserPage(coveredId);
-    const owner = tabs.forNative(id);
+    const owner = coveredTask();
     if (action === 'back' && owner && !pageCanGoBack) return page.browser.openExistingBrowserPage(owner.id);
     page.browser.closeAddressSuggestions();
     const state = await host?.navigate?.({ id, action, ...how }).catch(nothing);
