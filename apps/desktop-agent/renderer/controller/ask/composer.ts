@@ -195,5 +195,6 @@ export function createAskComposer(page: PageParts) {
     show,
     send,
     returnToTyping: async () => typingPlace?.returnToTyping(),
+    keepFromPage: async (pageId: string) => typingPlace?.keepFromPage(pageId),
   });
 }

@@ -38,6 +38,7 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
     await page.tabStrip.restoreTaskTabs();
     // The Space that was used last may be that of another window.
     const left = await findSelectedPage(page);
+    if (left) await page.askComposer.keepFromPage(left.id);
     if (left && !left.incognito) await page.spaces.beginIn(spaceOfPage(left));
     if (hadTasksOpen && (await returnToTasks(page))) return;
     // The host is about to bring what such a window was made for, unless this page was loaded again.

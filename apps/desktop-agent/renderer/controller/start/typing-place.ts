@@ -1,6 +1,8 @@
 import type { PageParts } from '../page-parts.ts';
 
 export interface TypingPlace {
+  /** Keeps the keyboard from the page that is about to be shown: what is typed meanwhile would go into its fields. */
+  keepFromPage(pageId: string): Promise<void>;
   /** Lets whoever typed here when the page before this one died go on, behind what they had. */
   returnToTyping(): Promise<void>;
 }
@@ -29,6 +31,9 @@ export function createTypingPlace(
   });
 
   return Object.freeze({
+    async keepFromPage(pageId: string) {
+      if ((await left)?.fields.isInUse) keyboard.expectFieldBeside(pageId, field);
+    },
     async returnToTyping() {
       isInUse ||= (await left)?.fields.isInUse !== undefined;
       if (!field.checkVisibility()) note(false);

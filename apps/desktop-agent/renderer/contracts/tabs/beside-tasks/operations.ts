@@ -80,6 +80,8 @@ export interface Keyboard {
   fieldBeside(pageId: string): HTMLElement | null | undefined;
   /** Notes a key or a press in such a field. Those in a page of its own aren't heard here. */
   noteFieldBeside(event: Pick<Event, 'target'>): void;
+  /** Has the keyboard go to that field, and not to the page, when the page is shown. */
+  expectFieldBeside(pageId: string, field: HTMLElement): void;
   /** With a `pageId` only while that page is still the one presented. */
   toThisPage(pageId?: string | null): Promise<FocusShellResult | null>;
 }

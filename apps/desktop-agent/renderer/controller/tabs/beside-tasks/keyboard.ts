@@ -189,5 +189,6 @@ export function createKeyboard(page: PageParts): Keyboard {
     watchForField,
     fieldBeside,
     noteFieldBeside,
+    expectFieldBeside: (pageId, field) => void fieldsBeside.set(pageId, field),
   });
 }
