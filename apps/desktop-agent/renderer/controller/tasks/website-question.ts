@@ -79,7 +79,9 @@ export function createWebsiteQuestionTask(page: PageParts) {
     const isStillThere = rememberPlace();
     await page.keyboard.toThisPage();
     requestAnimationFrame(() => {
-      if (!isStillThere()) return;
+      // Whoever writes their question first goes on in the composer, which had the keyboard until now.
+      const isAsking = document.querySelector<HTMLTextAreaElement>('#command')?.value;
+      if (isAsking || !isStillThere()) return;
       view.browserAddress?.focus();
       view.browserAddress?.select();
     });
