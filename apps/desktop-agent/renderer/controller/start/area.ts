@@ -18,6 +18,7 @@ import { keepKeyboard } from './keep-keyboard.ts';
 import { createPageStores } from './page-stores.ts';
 import { createPageTimeouts } from './page-timeouts.ts';
 import { letCaretRest } from './resting-caret.ts';
+import { dropStrayPresses } from './second-press.ts';
 import { showPlatform } from './window-classes.ts';
 
 export interface GroundParts {
@@ -52,6 +53,7 @@ export const groundArea: ControllerArea<GroundParts> = {
     const { lifetime, stores } = page;
     showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
     letCaretRest(lifetime);
+    dropStrayPresses(lifetime);
     void page.forgetMessageField;
     lifetime.add(showHostNotices());
     lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));
