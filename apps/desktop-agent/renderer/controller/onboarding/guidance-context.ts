@@ -58,6 +58,8 @@ function isBusy(page: PageParts): boolean {
   const { browser, workspace, task } = page.stores;
   const { browserOpening, browserLoading, draggingBrowserPageId } = browser.snapshot();
   const { taskRestorePending, shellPhase } = workspace.snapshot();
+  const { currentTaskId } = task.snapshot();
+  const { threadId, task: asked } = page.askSession.thread();
   return (
     browserOpening ||
     browserLoading ||
@@ -65,7 +67,10 @@ function isBusy(page: PageParts): boolean {
     taskRestorePending ||
     shellPhase !== '' ||
     task.resources.workspaceTurns.size > 0 ||
-    hasPendingTurn(page, task.snapshot().currentTaskId) ||
+    hasPendingTurn(page, currentTaskId) ||
+    // Ask may be in a window of its own, above the page.
+    asked?.status === 'working' ||
+    [currentTaskId, threadId].some((id) => id && feature('proposals').isWaiting(id)) ||
     page.guidedTour.isOpen() ||
     // Last, because it may have to look at the page's styles.
     [...document.querySelectorAll(OPEN_SURFACES)].some(isSeen)
