@@ -1,9 +1,10 @@
 import { CircleCheck, Coins } from 'lucide-preact';
 import { createPortal } from 'preact';
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { DefaultBrowserRewardsSnapshot, HomeNotice } from '#shared/installation/contract.ts';
 import { Button } from '../core/controls/button.tsx';
+import { useHeightOnPage } from '../core/height-on-page.ts';
 import { ToastView } from '../core/notices/toast-view.tsx';
 import { useObservableStore } from '../core/observable-store.ts';
 import { defaultBrowserRewards } from './default-browser-rewards.ts';
@@ -74,7 +75,7 @@ interface PopupProps {
 
 function Popup({ notice, rewards, dismiss }: PopupProps) {
   const popup = useRef<HTMLElement>(null);
-  useHeightOnPage(popup);
+  useHeightOnPage(popup, '--default-browser-popup-height');
   const { native, allowance, busy } = rewards;
   const isOffer = ['offer', 'setup', 'native-offer'].includes(notice.variant);
   const isDone = isOffer && native?.isDefault === true && allowance?.deviceEligible !== true;
@@ -148,21 +149,4 @@ function wordsFor({ variant, increaseCredits = 0, monthlyCredits }: HomeNotice) 
     message: `${increaseCredits} extra free credits each month`,
     detail: `Your monthly allowance is ${monthlyCredits} AI credits.`,
   };
-}
-
-/** Lets what lies below make room. */
-function useHeightOnPage(popup: { readonly current: HTMLElement | null }): void {
-  useLayoutEffect(() => {
-    const element = popup.current;
-    const app = element?.closest<HTMLElement>('.app');
-    if (!element || !app) return;
-    const observer = new ResizeObserver(() =>
-      app.style.setProperty('--default-browser-popup-height', `${element.offsetHeight}px`),
-    );
-    observer.observe(element);
-    return () => {
-      observer.disconnect();
-      app.style.removeProperty('--default-browser-popup-height');
-    };
-  }, []);
 }

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { BrandMark } from '../../core/controls/brand-mark.tsx';
 import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
+import { useHeightOnPage } from '../../core/height-on-page.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { ExportSteps, PasswordSteps } from './password-steps.tsx';
 import {
@@ -31,6 +32,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const progress = useObservableStore(jobs);
   const { jobs: steps, running } = progress;
   const card = useRef<HTMLElement>(null);
+  useHeightOnPage(card, '--setup-progress-height');
   const [isExpanded, setExpanded] = useState(false);
   const [isMinimized, setMinimized] = useState(false);
   const [chosenKey, setChosenKey] = useState('');
