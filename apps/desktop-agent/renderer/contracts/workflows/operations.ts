@@ -132,9 +132,14 @@ export interface WorkflowRunOperations {
 
 export interface WorkflowRunHandling {
   readonly showStatusDialog: boolean;
-  /** Something else has been proposed since, and both can be approved. */
-  readonly isSecond?: boolean;
+  readonly since?: SinceAsked;
 }
+
+/**
+ * What has come since a run asked for approval: something else that can be approved, too; a message that was answered
+ * and left the run as it is; or one that may change it and could not be worked on.
+ */
+export type SinceAsked = 'proposal' | 'answer' | 'failure';
 
 export interface WorkflowOperations extends WorkflowLaunchOperations, WorkflowRunOperations {
   /** Shows an automation that somebody has shared by a link. */

@@ -25,10 +25,10 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     api: { json: json as ApiGlobal['json'] },
     workflow: {
       workflowRunTaskResult: ({ status }) => ({ assistantMessage: String(status) }),
-      async handleWorkflowRun(run, { isSecond }) {
+      async handleWorkflowRun(run, { since }) {
         const isForJira = run.pending?.type === 'integration_setup_required' && run.id;
         if (run.status !== 'needs_approval' && !isForJira) return run;
-        seen.put.push(isSecond ? `${run.id}, a second one` : run.id);
+        seen.put.push(since ? `${run.id}, since then: ${since}` : run.id);
         // The person looked at another task before they decided.
         session.sessionEpoch += 1;
         if (isForJira) return run;
@@ -117,7 +117,7 @@ test('asks again for what still waits after another question, and tells how it e
   const page = openRecovery(runs, ['open', 'refused'], true);
   await page.restorePendingWorkflowApproval({ status: 'completed' }, 'task');
   expect(page.asked).toEqual(['/api/workflow-runs/refused', '/api/workflow-runs/open']);
-  expect(page.put).toEqual(['open']);
+  expect(page.put).toEqual(['open, since then: answer']);
   expect(page.kept).toEqual(['completed']);
 });
 
@@ -128,11 +128,15 @@ test('asks again for Jira after another question, without saying it twice', asyn
   expect([page.put, page.shown, page.kept]).toEqual([['report'], [], []]);
 });
 
-test('what still waits beside a newer proposal is told to be a second one', async () => {
-  const page = openRecovery([{ id: 'old', status: 'needs_approval' }], ['old']);
-  await page.restorePendingWorkflowApproval(
-    { status: 'needs_input', execution: { reason: 'permission_required' } },
-    'task',
-  );
-  expect(page.put).toEqual(['old, a second one']);
-});
+test.each([
+  ['permission_required', 'proposal'],
+  ['planner_unavailable', 'failure'],
+  [undefined, 'answer'],
+] as const)(
+  'what still waits after a turn that ended with %s says that it is older',
+  async (reason, since) => {
+    const page = openRecovery([{ id: 'old', status: 'needs_approval' }], ['old']);
+    await page.restorePendingWorkflowApproval({ status: 'needs_input', execution: { reason } }, 'task');
+    expect(page.put).toEqual([`old, since then: ${since}`]);
+  },
+);

@@ -1,10 +1,11 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { Reason } from '#shared/turns/reasons.ts';
 import { pendingIntegration, RESUMABLE_STOPS, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
-import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
+import type { SinceAsked, WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 
 export interface WorkflowRecoverySources {
   readonly state: {
@@ -47,6 +48,10 @@ const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegrati
 /** Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
   execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
+function sinceAsked(reason: Reason | null = null): SinceAsked {
+  if (reason === 'permission_required') return 'proposal';
+  return isOneOf(reason, ['planner_timeout', 'planner_unavailable']) ? 'failure' : 'answer';
+}
 export const RUN_INTERRUPTED =
   'This automation was interrupted. Open it under Tasks to go on where it stopped.';
 const STILL_RUNNING =
@@ -128,7 +133,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
         // The conversation says already that the connection is missing.
         if (lacksJira(run)) await workflow.handleWorkflowRun(run, { showStatusDialog: false });
         if (run.status !== 'needs_approval') continue;
-        await decide(run, taskId, isCurrent, execution?.reason === 'permission_required');
+        await decide(run, taskId, isCurrent, sinceAsked(execution?.reason));
       }
     } catch {
       // The task keeps the result that it was saved with.
@@ -154,9 +159,12 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     run: WorkflowRun,
     taskId: string,
     isCurrent: () => boolean,
-    isSecond = false,
+    since?: SinceAsked,
   ): Promise<void> {
-    const handled = await workflow.handleWorkflowRun(run, { showStatusDialog: false, isSecond });
+    const handled = await workflow.handleWorkflowRun(run, {
+      showStatusDialog: false,
+      ...(since && { since }),
+    });
     const hasGoneOn = handled !== run;
     // The conversation says already what is missing.
     const isNews = hasGoneOn || (isCurrent() && !lacksInputs(run));

@@ -276,9 +276,15 @@ test('a press counts as long as nothing said elsewhere before it is left open', 
     return false;
   });
   await drive(invitation('t'));
-  expect(openInlineTaskApproval.mock.calls.map(([{ detail }]) => detail)).toEqual([
-    expect.not.stringContaining('Not approved yet'),
-    expect.stringContaining('Not approved yet'),
+  expect(openInlineTaskApproval.mock.calls.map(([card]) => card)).toEqual([
+    expect.objectContaining({
+      detail: expect.not.stringContaining('Not approved yet'),
+      confirmLabel: 'Approve',
+    }),
+    expect.objectContaining({
+      detail: expect.stringContaining('Not approved yet'),
+      confirmLabel: 'Approve unchanged',
+    }),
   ]);
   expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
 });

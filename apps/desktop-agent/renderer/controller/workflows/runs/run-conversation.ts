@@ -12,6 +12,7 @@ import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
+import type { SinceAsked } from '../../../contracts/workflows/operations.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { CONNECTION_STYLE, connectGoogle, type GoogleConnection } from './google-connection.ts';
 import { approvalCard, deedsOf, isWaiting } from './run-result.ts';
@@ -53,8 +54,7 @@ export interface RunTurn {
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** Whether an approval still counts after what was said before it, perhaps in another window. */
   readonly isAllHeard?: () => Promise<boolean>;
-  /** The conversation has something newer to approve, too. */
-  readonly isSecond?: boolean;
+  readonly since?: SinceAsked;
 }
 
 const MOST_PREPARATION_MESSAGES = 12;
@@ -193,7 +193,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   async function approve(
     run: WorkflowRun,
     pending: PendingApproval,
-    isUnheard = false,
+    since = turn.since,
   ): Promise<Resumption | NewerRun | null> {
     const approvalToken = pending.token;
     const chosen: {
@@ -236,8 +236,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
     }
     const card = approvalCard(run, pending, {
-      isSecond: turn.isSecond === true,
-      isUnheard,
+      since,
       onEdit: (inputs) => Object.assign(chosen, { inputs }),
       onAlternate: () => Object.assign(chosen, { changeAccount: true }),
       onRefuse: () => Object.assign(chosen, { refused: true }),
@@ -274,7 +273,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       turn.onDecided?.(false, deeds, card);
       return { refused: true, approvalToken };
     }
-    if (!isStillMeant) return isOnScreen() ? approve(run, pending, true) : null;
+    if (!isStillMeant) return isOnScreen() ? approve(run, pending, 'failure') : null;
     if (!isApproved) return null;
     turn.onDecided?.(true, deeds, card);
     return { approved: true, approvalToken };

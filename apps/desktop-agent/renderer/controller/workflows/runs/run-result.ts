@@ -6,6 +6,7 @@ import { inputLabel } from '#shared/workflows/input-labels.ts';
 import { pendingIntegration } from '#shared/workflows/run.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { SinceAsked } from '../../../contracts/workflows/operations.ts';
 import { calendarInviteEditFields } from '../../../page/utilities/invitation-fields.ts';
 import { plainAnswer } from '../../../page/voice/plain-answer.ts';
 
@@ -27,9 +28,12 @@ const STEP_STATUS = {
   failed: 'blocked',
 } as const;
 
-const UNHEARD = 'Not approved yet: a message of yours may change this, and has not been answered.';
-const SECOND =
-  'This was asked before, and waits beside the newer one above. Approve both only if you want both; Cancel gives this one up.';
+const SINCE: Readonly<Record<SinceAsked, string>> = {
+  proposal:
+    'This was asked before, and waits beside the newer one above. Approve both only if you want both; Cancel gives this one up.',
+  answer: 'This is as it was before your last message.',
+  failure: 'Not approved yet: a message of yours may change this, and has not been answered.',
+};
 
 export const isWaiting = ({ status }: WorkflowRun) => RESULT_STATUS[status] === 'needs_input';
 export const hasEnded = ({ status }: WorkflowRun) => status === 'completed' || status === 'failed';
@@ -109,9 +113,7 @@ export function approvalCard(
   run: WorkflowRun,
   { confirmation, steps, review }: PendingApproval,
   ways: {
-    readonly isSecond: boolean;
-    /** It was approved, but something else was said before that. */
-    readonly isUnheard: boolean;
+    readonly since: SinceAsked | undefined;
     onEdit(inputs: JsonRecord): void;
     onAlternate(): void;
     onRefuse(): void;
@@ -125,14 +127,16 @@ export function approvalCard(
   );
   const { draft, accountEmail } = inviting?.approvalPreparation?.calendarApiPlan ?? {};
   const stepInputs = run.workflow.steps.find(({ id }) => id === inviting?.id)?.inputs;
+  const confirmLabel = confirmation?.confirmLabel || 'Approve';
   const detail =
     confirmation?.message ||
     `${names} will change external accounts. Approve these actions for this run only.`;
   return {
     title: confirmation?.title || deedsOf({ steps }) || `Approve ${run.workflowName}`,
-    detail: [ways.isUnheard && UNHEARD, ways.isSecond && SECOND, detail].filter(Boolean).join(' '),
+    detail: [ways.since && SINCE[ways.since], detail].filter(Boolean).join(' '),
     review: review ?? workflowApprovalReview(run),
-    confirmLabel: confirmation?.confirmLabel || 'Approve',
+    // Whoever has asked for a change, and gets the old card back, must not take it for the changed one.
+    confirmLabel: ways.since === 'failure' ? `${confirmLabel} unchanged` : confirmLabel,
     tone: confirmation?.tone,
     onRefuse: ways.onRefuse,
     onReply: ways.onReply,
