@@ -27,6 +27,8 @@ export interface StepOutput {
   readonly writtenFile?: unknown;
   /** How it is told, where its message is what was read. */
   readonly resultPresentation?: ShownResult;
+  /** The user has read it already, beside a step that waited for them. */
+  readonly isTold?: boolean;
 }
 
 export const readStepOutput = (output: unknown) => membersOf(output as Unread<StepOutput>);

@@ -1,4 +1,11 @@
-import { type JsonRecord, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
+import {
+  isRecord,
+  type JsonRecord,
+  membersOf,
+  textOf,
+  type Unread,
+  type UnreadMembers,
+} from '#shared/checks.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import { readStepOutput, type ShownResult } from '#shared/tasks/step-output.ts';
 import type { TaskPlan } from '#shared/tasks/task-plan.ts';
@@ -46,9 +53,18 @@ export function completedTaskPlanPresentation(
 
 /** What a task that ends early has found out for the user. What they approved was told when it was done. */
 export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): string {
-  const found = lastSteps(steps).filter(({ approvalRequired }) => !approvalRequired);
-  return textsOf(found.map(({ id }) => outputs[id]));
+  return textsOf(foundBy(steps).map(({ id }) => outputs[id]));
 }
+
+/** The outputs once their `foundText` was told. */
+export function withFoundTold({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): JsonRecord {
+  const found = foundBy(steps).filter(({ id }) => isRecord(outputs[id]));
+  const told = found.map(({ id }) => [id, { ...membersOf(outputs[id]), isTold: true }]);
+  return { ...outputs, ...Object.fromEntries(told) };
+}
+
+const foundBy = (steps: TaskPlan['steps']) =>
+  lastSteps(steps).filter(({ approvalRequired }) => !approvalRequired);
 
 /** The steps whose results no other step was to work with. */
 function lastSteps(steps: TaskPlan['steps']): TaskPlan['steps'] {
@@ -60,7 +76,8 @@ const textsOf = (outputs: readonly unknown[]) => outputs.map(outputText).filter(
 
 function outputText(output: unknown): string {
   if (typeof output === 'string') return output;
-  const { resultPresentation, answer, message } = readStepOutput(output);
+  const { resultPresentation, answer, message, isTold } = readStepOutput(output);
+  if (isTold) return '';
   return textOf(membersOf(resultPresentation).message || answer || message);
 }
 

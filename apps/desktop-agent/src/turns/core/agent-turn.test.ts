@@ -214,8 +214,8 @@ test('who refuses one step of several is told what else was not done', async () 
   );
 });
 
-test.each(['by the button', 'in words'])(
-  'who refuses a step %s still gets the answer that was written beside it',
+test.each(['approved', 'refused by the button', 'refused in words'])(
+  'the answer that was written beside a step is told with the proposal, and not again once that is %s',
   async (way) => {
     const peru = { id: 'peru', capability: 'direct_answer', input: { description: 'Name Peru’s capital' } };
     const milk = {
@@ -236,11 +236,17 @@ test.each(['by the button', 'in words'])(
     );
     const data = { answer: 'Lima.' };
     service.reply('answerWithOpenAI', { result: { ok: true, acceptance: { accepted: true }, data } });
-    const { approvalToken } = membersOf(membersOf((await say('Do both')).execution).permission);
-    const refuse = async () => membersOf((await post('/api/permissions/refuse', { approvalToken })).body);
-    const told =
-      way === 'in words' ? (await say('No')).assistantMessage : membersOf((await refuse()).proposal).note;
-    expect(told).toMatch(/\.\n\nLima\.$/);
+    const asked = await say('Do both');
+    expect(asked.assistantMessage).toMatch(/^Lima\.\n\n./);
+    const { approvalToken } = membersOf(membersOf(asked.execution).permission);
+    const press = async (button: string) =>
+      (await post(`/api/permissions/${button}`, { approvalToken })).body;
+    const told = {
+      approved: async () => membersOf((await press('grant')).execution).message,
+      'refused by the button': async () => membersOf((await press('refuse')).proposal).note,
+      'refused in words': async () => (await say('No')).assistantMessage,
+    }[way];
+    expect(await told?.()).toMatch(/^(?!.*Lima)./s);
   },
 );
 

@@ -27,6 +27,7 @@ import {
   completedTaskPlanPresentation,
   foundText,
   retainedProviderPresentation,
+  withFoundTold,
 } from '../../answers/provider-presentation.ts';
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
 import { waitsForUser } from '../../results/waiting-task.ts';
@@ -179,6 +180,7 @@ function stepOutput(execution: TaskExecution): StepOutput {
     // An output comes from outside, and names no picture or file of ours.
     generatedImage: execution.generatedImage,
     writtenFile: bytes === undefined ? undefined : { path, bytes },
+    isTold: undefined,
     ...((presentation || read) && { resultPresentation: { ...presentation, message } }),
   };
 }
@@ -205,14 +207,18 @@ function stoppedPlan(
   const planned = { ...words, ...parsePlannedTask(input), ...wordsForOthers(capability, input) };
   const task = { ...planned, action: capability, ...execution.pendingTask };
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
-  const kept = { ...progress, taskPlan };
+  const isWaiting = waitsForUser(execution);
+  // Whoever asks "Are they open? Then order" decides by the answer.
+  const found = isWaiting && foundText(taskPlan, progress.outputs);
+  const outputs = isWaiting ? withFoundTold(taskPlan, progress.outputs) : progress.outputs;
+  const kept = { ...progress, taskPlan, outputs };
   const needsLeave = execution.reason === 'permission_required';
   const { message } = execution;
   // True of this step alone, it would deny what the steps before it have done.
   const told =
     message && hasApprovedOutput(progress) ? message.replace(/ No changes were made\.$/, '') : message;
   return {
-    ...endedAt({ ...execution, message: told }, progress, id),
+    ...endedAt({ ...execution, message: [found, told].filter(Boolean).join('\n\n') }, progress, id),
     taskPlan,
     pendingTask: { ...kept, action: 'task_plan', pendingStep },
     ...(needsLeave && { taskPlanContinuation: { ...kept, pendingStep } }),
