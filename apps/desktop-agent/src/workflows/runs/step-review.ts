@@ -62,7 +62,14 @@ function inputRows({ inputSchema }: SkillManifest, inputs: JsonRecord): ReviewRo
 
 /** A moment, as programs write it. Without an offset it is a time of the day wherever the step happens. */
 const MOMENT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(Z|[+-]\d{2}:\d{2})?$/;
-const format = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'long' });
+const format = new Intl.DateTimeFormat('en', {
+  year: 'numeric',
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+  timeZoneName: 'short',
+});
 const formatTimeOfDay = new Intl.DateTimeFormat('en', {
   dateStyle: 'medium',
   timeStyle: 'short',
