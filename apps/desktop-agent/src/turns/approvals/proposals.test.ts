@@ -9,7 +9,7 @@ import type { ProviderPlan } from '#shared/providers/plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { parsePlannedTask } from '#shared/turns/plan.ts';
-import type { ProposalChange, ProposalStanding } from '#shared/turns/proposal.ts';
+import { NOT_UNDERSTOOD, type ProposalChange, type ProposalStanding } from '#shared/turns/proposal.ts';
 import { INCOMPLETE_TASK } from './proposal-file.ts';
 import { createProposals, type Proposals } from './proposals.ts';
 import { withSettledProposal } from './settled-result.ts';
@@ -162,6 +162,25 @@ test('a plain no holds also when the process ends before it is understood, and o
   expect(await states(proposals)).toEqual(['waits', 'refused']);
   expect(await proposals.readPendingTask('thread-1')).toEqual(steps[0]!.pendingTask);
   expect(await start().readPendingTask('thread-1')).toEqual(steps[0]!.pendingTask);
+});
+
+test('a step says that a message failed which may change it, until one is understood', async () => {
+  const proposals = start();
+  const steps = [testStep('Mail Bob'), testStep('Mail Kim')];
+  for (const step of steps) await proposals.propose(step);
+  const notes = async () => (await proposals.standings('thread-1')).map(({ note }) => note);
+
+  const failed = proposals.hear('thread-1', 'To Ann instead');
+  failed.isAbout([structuredClone(steps[1]!.pendingTask) as PendingTask]);
+  failed.end(false);
+  expect(await notes()).toEqual([null, NOT_UNDERSTOOD]);
+  const again = proposals.hear('thread-1', 'Is it late?');
+  again.end(true);
+  // Whoever runs a turn ends it in any case.
+  again.end(false);
+  expect(await notes()).toEqual([null, null]);
+  proposals.hear('thread-1', 'At noon').end(false);
+  expect(await notes()).toEqual([NOT_UNDERSTOOD, NOT_UNDERSTOOD]);
 });
 
 test('nothing is approved that a message may change which a window still keeps back', async () => {

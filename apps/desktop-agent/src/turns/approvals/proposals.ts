@@ -11,6 +11,7 @@ import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts'
 import { isPlainNo } from '#shared/turns/plain-no.ts';
 import {
   DONE_BY_PERSON,
+  NOT_UNDERSTOOD,
   type ProposalChange,
   type ProposalDraft,
   type ProposalStanding,
@@ -159,8 +160,6 @@ const KEPT_MS = 30 * 86_400_000;
 const PRESSED = 'This waits until I know whether your last message changes it.';
 const NOT_HEARD =
   'Not approved yet: a message of yours is still to be read, and may change this. Approve it once that is answered.';
-const NOT_UNDERSTOOD =
-  'Not approved: your last message may change this, and could not be worked on. Approve it again if it is still right.';
 
 export function createProposals(options: ProposalsOptions): Proposals {
   const { rootDir, announce = () => {}, settled = async () => {}, now = Date.now } = options;
@@ -352,6 +351,15 @@ export function createProposals(options: ProposalsOptions): Proposals {
       if (proposal.standing.note === NOT_HEARD) say(proposal, null);
   }
 
+  /** Tells beside the steps that a message may change whether it has failed: they would look as if they were changed. */
+  function noteReply(threadId: string, tasks: readonly PendingTask[] | undefined, isDone: boolean): void {
+    for (const proposal of threads.get(threadId)?.proposals.filter(isWaiting) ?? []) {
+      const mayChange = !tasks || tasks.some((task) => belongsTo(task)(proposal));
+      if (!isDone && mayChange) say(proposal, NOT_UNDERSTOOD);
+      else if (isDone && proposal.standing.note === NOT_UNDERSTOOD) say(proposal, null);
+    }
+  }
+
   async function isStillMeant(proposal: WaitingProposal): Promise<boolean> {
     const { threadId } = proposal.standing;
     if (replies.isAnyOpen(threadId) && !replies.isAnyExpected(threadId)) {
@@ -480,8 +488,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
     hear(threadId, message, wasExpected = true) {
       const { isAbout, end: endReply, leaveEarlier } = replies.begin(threadId, wasExpected);
+      let changed: readonly PendingTask[] | undefined;
+      let isOver = false;
       const reply: HeardReply = {
-        isAbout,
+        isAbout(tasks) {
+          changed = tasks;
+          isAbout(tasks);
+        },
         isHeardBefore: (approvalToken) =>
           leaveEarlier((task) => {
             const waiting = threads.get(threadId)?.proposals.filter(isWaiting).filter(belongsTo(task));
@@ -490,6 +503,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
         end(isDone) {
           endReply(isDone);
           forgetNotHeard(threadId);
+          if (!isOver) noteReply(threadId, changed, isDone);
+          isOver = true;
         },
       };
       const { proposals = [], pendingTask = null } = threads.get(threadId) ?? {};

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'preact/hooks';
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { NOT_UNDERSTOOD } from '#shared/turns/proposal.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import {
   approvalPreviewUnavailable,
@@ -38,6 +39,11 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   wasAsked.current = true;
   // What has become of an approval that has not begun to run.
   const news = standing?.state === 'waits' ? standing.note : null;
+  // Whoever has asked for a change must not take the old card for the changed one.
+  const button = (label = approvalAction.label || 'Approve') => ({
+    ...approvalAction,
+    label: news === NOT_UNDERSTOOD ? `${label} unchanged` : label,
+  });
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
 
   const handlers: ApprovalHandlers = {
@@ -72,7 +78,7 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
           // What is changed now would not be in what was approved.
           onApprove={isApproving ? undefined : onApprove}
           discard={discardButton}
-          approval={<ApprovalModalAction action={{ ...approvalAction, label: 'Send' }} {...handlers} />}
+          approval={<ApprovalModalAction action={button('Send')} {...handlers} />}
         />
         {refusal === 'lost' && <p role="alert">{NOT_DELIVERED}</p>}
         {refusal !== 'lost' && news && <small role="status">{news}</small>}
@@ -90,7 +96,7 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
         <small>{permission?.hasEarlierSteps ? 'This action has not run yet.' : note}</small>
       )}
       {discardButton}
-      <ApprovalModalAction action={label ? { ...approvalAction, label } : approvalAction} {...handlers} />
+      <ApprovalModalAction action={button(label)} {...handlers} />
     </footer>
   );
   const isLong = preview.edits !== undefined && isLongEdit(preview);
