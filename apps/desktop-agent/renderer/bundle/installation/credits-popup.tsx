@@ -75,7 +75,7 @@ interface PopupProps {
 
 function Popup({ notice, rewards, dismiss }: PopupProps) {
   const popup = useRef<HTMLElement>(null);
-  useHeightOnPage(popup, '--default-browser-popup-height');
+  useHeightOnPage('--default-browser-popup-height', popup);
   const { native, allowance, busy } = rewards;
   const isOffer = ['offer', 'setup', 'native-offer'].includes(notice.variant);
   const isDone = isOffer && native?.isDefault === true && allowance?.deviceEligible !== true;

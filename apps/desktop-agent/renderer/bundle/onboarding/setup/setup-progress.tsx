@@ -32,7 +32,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const progress = useObservableStore(jobs);
   const { jobs: steps, running } = progress;
   const card = useRef<HTMLElement>(null);
-  useHeightOnPage(card, '--setup-progress-height');
+  useHeightOnPage('--setup-progress-height', card);
   const [isExpanded, setExpanded] = useState(false);
   const [isMinimized, setMinimized] = useState(false);
   const [chosenKey, setChosenKey] = useState('');
