@@ -1,17 +1,19 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
+import type { PageView } from '#shell/types/index.ts';
 import { openTestTabs, TAB_AREA } from '../tabs/testing/open-test-tabs.ts';
 import { createLostWindows } from './lost-windows.ts';
 
 test.for([
-  { asked: false, comesForward: 1 },
-  { asked: true, comesForward: 0 },
+  { asked: 'never', steps: ['in front', 'activatePage'] },
+  { asked: 'before', steps: ['activatePage'] },
+  { asked: 'meanwhile', steps: ['activatePage'] },
 ])(
   'a window comes back with its tabs in their order, and over the first unless that shows what was asked for: $asked',
-  async ({ asked, comesForward }) => {
+  async ({ asked, steps }) => {
     await using site = await startTestSite();
     await using stage = await openTestTabs();
     const { tabs, workspace, profile } = stage;
@@ -31,25 +33,42 @@ test.for([
     tabs.restoreBrowserSessionState(first);
     await tabs.reviveMinimizedBrowserPage('b');
 
-    const bringToFront = vi.fn(async () => {});
+    const done: string[] = [];
     const lostWindows = createLostWindows({
       workspace,
       tabs: () => tabs,
       draggedOut: () => ({
-        async open(_, { prepare } = {}) {
+        async open(_, { inactive, prepare } = {}) {
+          expect(inactive).toBe(asked === 'before');
           const window = await stage.openWindow();
+          await window.hide();
           prepare?.(window);
+          if (asked === 'meanwhile') {
+            lostWindows.staysInFront(first);
+            await expect.poll(() => window.state.visible).toBe(true);
+          }
           return window;
         },
-        bringToFront,
+        async bringToFront() {
+          done.push('in front');
+        },
       }),
       windows: () => ({ ensureOrvanWindow: async () => undefined }),
-      events: { pushToPage() {} },
+      events: {
+        pushToPage({ window }: PageView, event: string, tabId?: unknown) {
+          if (event !== 'activatePage') return;
+          done.push(event);
+          // As with Home, which has no page of its own to load.
+          const surface = tabs.getBrowserSurfaceCoordinator(window);
+          surface.commit({ token: surface.begin({ tabId: String(tabId), mode: 'renderer' }).token });
+        },
+      },
       engineIsLost: () => false,
     });
-    if (asked) lostWindows.staysInFront(first);
+    if (asked === 'before') lostWindows.staysInFront(first);
     await lostWindows.openSavedWindows();
-    expect(bringToFront).toHaveBeenCalledTimes(comesForward);
+    // Whatever is typed while its tab loads is meant for the window that lies over the other.
+    expect(done).toEqual(steps);
     expect((await stage.host.listPages()).pages.map(({ id }) => id)).toEqual(['b', 'c', 'd']);
 
     // A window may tell of no focus when the person comes back to it.

@@ -41,6 +41,7 @@ export function createLostWindows(parts: {
   readonly tabs: () => Pick<
     Tabs,
     | 'get'
+    | 'getBrowserSurfaceCoordinator'
     | 'moveToWindow'
     | 'reorderOpenBrowserPages'
     | 'listOpenBrowserPages'
@@ -56,6 +57,8 @@ export function createLostWindows(parts: {
   const { workspace, events } = parts;
   const { registry } = workspace;
   const used = new WeakSet<ShellWindow>();
+  /** The window that is to appear in front, with the keyboard, as soon as its page can take keys. */
+  let coming: ShellWindow | undefined;
   const warn = (error: unknown) => hostLog.warn(`A window could not be opened again: ${errorMessage(error)}`);
 
   async function bringBack({ pageIds, selectedId, inFront, key, ...place }: SavedWindow): Promise<void> {
@@ -65,16 +68,23 @@ export function createLostWindows(parts: {
     const [inUse] = workspace.workspaceWindows;
     if (returning.length === 0 && !parts.tabs().conversations()[key]) return;
     const shown = returning.find((id) => id === selectedId) ?? '';
+    // Whoever has begun to work in the first window stays there.
+    const leads = () => inFront && inUse?.state.visible === true && !used.has(inUse);
     const window = await parts.draggedOut().open(place.bounds, {
-      inactive: true,
+      inactive: !leads(),
       maximized: place.maximized,
       prepare(opened) {
         // One that still waits for its page gets it where it belongs.
         for (const id of returning) if (!get(id)) registry.assign(id, opened);
         beginWith(opened, key, shown || returning[0]);
+        if (leads()) coming = opened;
       },
     });
+    coming = undefined;
     if (!window) return;
+    // Before its tab is there: what is typed from here on would go to the window that it covers.
+    const isInFront = leads();
+    if (isInFront) await parts.draggedOut().bringToFront(window);
     for (const id of returning) registry.assign(id, window);
     for (const id of returning) {
       const tab = get(id);
@@ -85,10 +95,9 @@ export function createLostWindows(parts: {
     select(window, shown);
     if (!inUse?.state.visible) return;
     // The engine loads nothing in a window that is wholly covered, so it lies in front until its tab is there.
-    for (let waited = 0; shown && waited < SHOWN_LIMIT_MS && !isShown(shown); waited += 50) await pause(50);
-    // Whoever has begun to work in the first window meanwhile stays there.
-    if (inFront && !used.has(inUse)) await parts.draggedOut().bringToFront(window);
-    else await inUse.focus();
+    for (let waited = 0; shown && waited < SHOWN_LIMIT_MS && !isShown(window, shown); waited += 50)
+      await pause(50);
+    if (!isInFront && !used.has(window)) await inUse.focus();
   }
 
   /** The window's page begins in the Space of this tab, and with the conversations of the earlier window. */
@@ -120,18 +129,27 @@ export function createLostWindows(parts: {
     await parts.draggedOut().bringToFront(window);
   }
 
+  function staysInFront(window: ShellWindow): void {
+    used.add(window);
+    // It would take the keyboard in the middle of a word.
+    if (coming && !coming.state.visible) coming.show({ focus: false }).catch(warn);
+    coming = undefined;
+  }
+
   function follow(page: PageView): void {
     page.on('pressed', () => {
       const { window } = page;
-      used.add(window);
+      staysInFront(window);
       // After a tab was dragged out of it, a window may tell of no focus when the person comes back to it.
       if (workspace.workspaceWindows[0] !== window) workspace.windowFocused(window);
     });
   }
 
-  function isShown(id: string): boolean {
-    const tab = parts.tabs().get(id);
-    return tab?.attached === true && !tab.view.state.loading;
+  /** Home and the tasks are drawn by the window's own page. */
+  function isShown(window: ShellWindow, id: string): boolean {
+    const { get, getBrowserSurfaceCoordinator } = parts.tabs();
+    const { committedTabId } = getBrowserSurfaceCoordinator(window).presentation;
+    return committedTabId === id && get(id)?.view.state.loading !== true;
   }
 
   async function openSavedWindows(): Promise<void> {
@@ -149,7 +167,7 @@ export function createLostWindows(parts: {
     openSavedWindows,
     openWindowFor,
     follow,
-    staysInFront: (window: ShellWindow) => void used.add(window),
+    staysInFront,
     windowCloses() {
       if (!parts.engineIsLost()) return;
       // The others follow at once, and the session must hold them all.
