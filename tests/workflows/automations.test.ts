@@ -171,8 +171,18 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await shell.reload();
   // What was approved stays in the conversation. As there is no such blog, the post waits to be reviewed again.
   const said = shell.getByRole('region', { name: 'Conversation' });
-  await said.getByText(/^Approved .* · Publish a WordPress post$/).click();
-  await said.getByText('Publish a WordPress post', { exact: true }).waitFor();
+  const step = said.getByText('Publish a WordPress post', { exact: true });
+  const isOpen = () =>
+    step.waitFor({ timeout: 2_000 }).then(
+      () => true,
+      () => false,
+    );
+  // A conversation that is drawn once more after the reload closes it again.
+  await vi.waitUntil(async () => {
+    if (await step.isVisible()) return true;
+    await said.getByText(/^Approved .* · Publish a WordPress post$/).click();
+    return isOpen();
+  }, 60_000);
 
   // Typed in words, it is run by the runtime's turn.
   await shell.evaluate(() =>
