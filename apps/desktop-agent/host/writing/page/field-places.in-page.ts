@@ -16,8 +16,10 @@ export function createFieldPlaces(text: FieldText) {
   const ATOMIC_CONTENT = new Set(
     'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
   );
-  const isEditable = (node: Node | null) => node instanceof HTMLElement && node.isContentEditable;
-  const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
+  // Also of another frame, whose elements are of classes of its own.
+  const isEditable = (node: Node | null) => (node as HTMLElement | null)?.isContentEditable === true;
+  const elementOf = (node: Node) =>
+    node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement;
 
   /**
    * The outermost element around a node that cannot be edited, such as the name of a person who is mentioned. What can

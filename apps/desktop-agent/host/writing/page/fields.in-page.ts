@@ -36,11 +36,25 @@ export function createFields() {
 
   /** What has the keyboard, also inside of open shadow trees. */
   function focusedElement(): Element | null {
-    let { activeElement } = document;
     // A body counts as active in a frame that nobody is in, too, and some editors write in one.
-    if (activeElement === document.body && isFrameLeft()) return null;
-    while (activeElement?.shadowRoot?.activeElement) activeElement = activeElement.shadowRoot.activeElement;
-    return activeElement;
+    if (document.activeElement === document.body && isFrameLeft()) return null;
+    return focusedIn(document);
+  }
+
+  function focusedIn({ activeElement }: Document): Element | null {
+    let focused = activeElement;
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+    return focused;
+  }
+
+  /** What has the keyboard in the whole page, whichever of its frames that is in. */
+  function keyboardHolder(): Element | null {
+    let focused = focusedIn((window.top ?? window).document);
+    for (;;) {
+      const inner = (focused as HTMLIFrameElement | null)?.contentDocument;
+      if (!inner) return focused;
+      focused = focusedIn(inner);
+    }
   }
 
   function isFrameLeft(): boolean {
@@ -122,5 +136,5 @@ export function createFields() {
     return { left, top, width, height };
   }
 
-  return { fieldAt, focusedElement, hasBox, describe, geometry };
+  return { fieldAt, focusedElement, keyboardHolder, hasBox, describe, geometry };
 }

@@ -1,6 +1,6 @@
 import type { EditorInput } from './editor-input.in-page.ts';
 import type { FieldPlaces } from './field-places.in-page.ts';
-import type { ChangingField, FieldHandle } from './fields.in-page.ts';
+import type { ChangingField, FieldHandle, Fields } from './fields.in-page.ts';
 
 /** Somebody who may go on writing while a change is made. */
 export interface Person {
@@ -21,6 +21,7 @@ export type HeldKeys = ReturnType<typeof createHeldKeys>;
  * Runs in websites as source text.
  */
 export function createHeldKeys(
+  { keyboardHolder }: Fields,
   { isEditable, elementOf }: FieldPlaces,
   { settled, reactions, tellOfSelection }: EditorInput,
 ) {
@@ -28,11 +29,32 @@ export function createHeldKeys(
   const HELD = [
     ...['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'],
     ...['keydown', 'keyup', 'beforeinput', 'paste'],
+    ...['compositionstart', 'compositionupdate'],
   ];
   const TYPING: Record<string, string> = {
     Enter: 'insertParagraph',
     Backspace: 'deleteContentBackward',
     Delete: 'deleteContentForward',
+  };
+  /** Keys of which a letter is composed: it comes by itself. */
+  const COMPOSING = /^(Dead|Process)$/;
+  /** An accent that waits for its letter, and what makes one of both. */
+  const ACCENTS: Record<string, string> = {
+    '`': '\u0300',
+    '´': '\u0301',
+    '^': '\u0302',
+    '~': '\u0303',
+    '¨': '\u0308',
+  };
+  const MOST_WAITS_FOR_LETTER = 20;
+  /** What the browser does by itself for a key with Control, or Command. */
+  const COMMANDS: Record<string, string> = {
+    a: 'selectAll',
+    b: 'bold',
+    c: 'copy',
+    i: 'italic',
+    u: 'underline',
+    x: 'cut',
   };
   /** Since the last change began. */
   let hasTyped = false;
@@ -57,6 +79,10 @@ export function createHeldKeys(
     let held: Event[] | undefined = [];
     hasTyped = false;
     let goBack = wayBack(field);
+    let accent = '';
+    let lastKey = '';
+    /** After a composition that was kept out of the text. */
+    let reselect = () => {};
     const person: Person = {
       hasActed: false,
       isWaiting: () => Boolean(held?.length),
@@ -65,17 +91,19 @@ export function createHeldKeys(
         goBack ??= wayBack(field);
       },
       async letGoOn() {
+        reselect();
         goBack?.();
         goBack = undefined;
         // Also for a key that comes before the browser tells the editor.
         if (held) await tellOfSelection(field);
         // Whatever comes meanwhile waits for its turn.
-        for (let event = held?.shift(); event; event = held?.shift()) {
+        for (let event = await next(); event; event = await next()) {
           person.hasActed = true;
           const isMove =
             event.type === 'mousedown' || (event.type === 'keydown' && moveOf(event) !== undefined);
           // An editor that is still drawing puts the caret back to where it had it.
           if (isMove) await settled();
+          reselect();
           repeat(event);
           await reactions();
           // Else the next letter stands here on the screen, and there in what the editor itself holds.
@@ -84,25 +112,63 @@ export function createHeldKeys(
         held = undefined;
       },
     };
+    async function next(): Promise<Event | undefined> {
+      for (let wait = 0; accent && !held?.length && wait < MOST_WAITS_FOR_LETTER; wait++) await settled();
+      if (accent && !held?.length) write('');
+      return held?.shift();
+    }
+    /** Holds back a text that came without a key of its own, or whose accent did. */
+    function write(text: string): void {
+      const data = accent ? withAccent(text, accent) : text;
+      accent = '';
+      const input = { bubbles: true, cancelable: true, composed: true, inputType: 'insertText', data };
+      held?.push(new InputEvent('beforeinput', input));
+    }
+    /** Without a selection the browser has no place for what an input method puts together, and gives it up. */
+    function keepOut({ data }: InputEvent): void {
+      const selection = keyboardHolder()?.ownerDocument.getSelection();
+      const putBack = placeOfKeyboard();
+      selection?.removeAllRanges();
+      reselect = () => {
+        reselect = () => {};
+        if (selection?.rangeCount === 0) putBack?.();
+      };
+      setTimeout(() => reselect());
+      if (data && ACCENTS[data] && !accent) accent = data;
+      else if (data) write(data);
+    }
     function act(event: Event): void {
       if (!event.isTrusted) return;
+      // The letter may follow its accent before any timer.
+      reselect();
+      const { key = '' } = event as KeyboardEvent;
       hasTyped ||=
-        event instanceof KeyboardEvent
-          ? event.type === 'keydown' && inputTypeOf(event) !== undefined
+        event.type === 'keydown'
+          ? inputTypeOf(event as KeyboardEvent) !== undefined
           : event.type === 'beforeinput' || event.type === 'paste';
-      // What an input method puts together cannot be held back.
-      if (!held || !event.cancelable) {
+      if (!held) {
         person.hasActed = true;
         return;
       }
-      // Without its pointer event a press would have no mouse event, and without its keys nothing would be pasted.
-      if (!event.type.startsWith('pointer') && !isPasteKey(event)) event.preventDefault();
       event.stopImmediatePropagation();
-      held.push(event instanceof ClipboardEvent ? withOwnData(event) : event);
+      if (event.type === 'beforeinput' && !event.cancelable) keepOut(event as InputEvent);
+      // The editor hears of no composition that won't end.
+      if (!event.cancelable || event.type.startsWith('composition')) return;
+      const isLetter = event.type === 'keydown' && inputTypeOf(event as KeyboardEvent) === 'insertText';
+      // The letter comes with its accent, when its key is left to the browser.
+      const isAccented = isLetter && lastKey === 'Dead';
+      if (event.type === 'keydown' && key !== 'Shift') lastKey = key;
+      // Without its pointer event a press would have no mouse event, and without its keys nothing would be pasted.
+      if (!event.type.startsWith('pointer') && !isPasteKey(event) && !isAccented) event.preventDefault();
+      if (isAccented || COMPOSING.test(key)) return;
+      const text = isLetter ? key : (event as InputEvent).data;
+      if (accent && text) write(text);
+      else held.push(event.type === 'paste' ? withOwnData(event as ClipboardEvent) : event);
     }
     const listening = new AbortController();
-    for (const type of HELD)
-      addEventListener(type, act, { capture: true, passive: false, signal: listening.signal });
+    for (const place of windowsIn(window.top ?? window))
+      for (const type of HELD)
+        place.addEventListener(type, act, { capture: true, passive: false, signal: listening.signal });
     field.applying = true;
     try {
       return await work(person);
@@ -113,21 +179,51 @@ export function createHeldKeys(
     }
   }
 
+  /** As the keyboard would have made it of both. */
+  function withAccent(text: string, accent: string): string {
+    const mark = ACCENTS[accent] ?? '';
+    if (text.normalize('NFD').includes(mark)) return text;
+    const both = (text + mark).normalize();
+    return both.length === text.length ? both : accent + text.trim();
+  }
+
+  /** A window and all frames in it, as far as they are of this site: the person may go on in any of them. */
+  function windowsIn(place: Window): Window[] {
+    const inner = Array.from({ length: place.length }, (_, at) => place[at] as Window);
+    return [place, ...inner.filter(isOfThisSite).flatMap(windowsIn)];
+  }
+
+  function isOfThisSite(place: Window): boolean {
+    try {
+      return Boolean(place.document);
+    } catch {
+      return false;
+    }
+  }
+
   /** To where the person writes, when that is another field: a change needs the keyboard for a moment. */
   function wayBack({ element }: FieldHandle): (() => void) | undefined {
-    let focused = document.activeElement;
-    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
-    if (!(focused instanceof HTMLElement) || focused.contains(element) || element.contains(focused))
-      return undefined;
-    const place = focused;
-    const selection = getSelection();
+    const focused = keyboardHolder();
+    if (!focused || element.contains(focused)) return undefined;
+    for (let at: Element | null = element; at; at = at.ownerDocument.defaultView?.frameElement ?? null)
+      if (focused.contains(at)) return undefined;
+    return placeOfKeyboard();
+  }
+
+  /** Gives the keyboard back to what has it now, with the same selection. */
+  function placeOfKeyboard(): (() => void) | undefined {
+    const place = keyboardHolder() as (HTMLInputElement & Partial<HTMLIFrameElement>) | null;
+    if (!place) return undefined;
+    const { ownerDocument, selectionStart: start, selectionEnd: end } = place;
+    const selection = ownerDocument.getSelection();
     const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
-    const isText = place instanceof HTMLInputElement || place instanceof HTMLTextAreaElement;
-    const [start, end] = isText ? [place.selectionStart, place.selectionEnd] : [null, null];
     return () => {
-      place.focus();
+      // An element in another frame would get it only there.
+      if (keyboardHolder()?.ownerDocument !== ownerDocument) ownerDocument.defaultView?.focus();
+      // An editor of another site keeps its own place.
+      (place.contentWindow ?? place).focus();
       // Some fields select all of their text when they get the keyboard, for the next key to delete.
-      if (isText && start !== null) place.setSelectionRange(start, end);
+      if (typeof start === 'number') place.setSelectionRange(start, end);
       else if (place.isContentEditable && anchorNode && focusNode)
         selection?.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
     };
@@ -135,33 +231,38 @@ export function createHeldKeys(
 
   /** Lets the page have an event that was held back, and does what the browser would have done. */
   function repeat(event: Event): void {
-    const isPress = event instanceof MouseEvent;
-    const target = isPress ? event.target : (document.activeElement ?? event.target);
+    const isPress = 'clientX' in event;
+    const target = isPress ? event.target : (keyboardHolder() ?? event.target);
     const again = Reflect.construct(event.constructor, [event.type, event]) as Event;
     if (!target?.dispatchEvent(again)) return;
-    if (event instanceof InputEvent) type(event.inputType, event.data);
-    else if (event instanceof ClipboardEvent) {
-      const { clipboardData: dataTransfer } = event;
-      const input = {
-        bubbles: true,
-        cancelable: true,
-        composed: true,
-        inputType: 'insertFromPaste',
-        dataTransfer,
-      };
+    const init = { bubbles: true, cancelable: true, composed: true };
+    if (event.type === 'beforeinput') {
+      const { inputType, data } = event as InputEvent;
+      type(inputType, data);
+    } else if (event.type === 'paste') {
+      const { clipboardData: dataTransfer } = event as ClipboardEvent;
+      const input = { ...init, inputType: 'insertFromPaste', dataTransfer };
       if (target.dispatchEvent(new InputEvent('beforeinput', input)))
         type('insertText', dataTransfer?.getData('text/plain') ?? '');
     } else if (event.type === 'mousedown') goTo(event as MouseEvent);
-    else if (event instanceof KeyboardEvent && event.type === 'keydown') {
-      const { key, ctrlKey, shiftKey } = event;
+    else if (event.type === 'keydown') {
+      const { key, ctrlKey, metaKey, shiftKey } = event as KeyboardEvent;
+      const isCommand = !shiftKey && (navigator.platform.startsWith('Mac') ? metaKey : ctrlKey);
+      const command = isCommand ? COMMANDS[key.toLowerCase()] : undefined;
+      if (command) documentInUse().execCommand(command);
       const move = moveOf(event);
-      if (move) getSelection()?.modify(shiftKey ? 'extend' : 'move', move[0], move[ctrlKey ? 2 : 1]);
-      const inputType = inputTypeOf(event);
+      if (move)
+        documentInUse()
+          .getSelection()
+          ?.modify(shiftKey ? 'extend' : 'move', move[0], move[ctrlKey ? 2 : 1]);
+      const inputType = inputTypeOf(event as KeyboardEvent);
       const data = inputType === 'insertText' ? key : null;
-      const input = { bubbles: true, cancelable: true, composed: true, inputType, data };
+      const input = { ...init, inputType, data };
       if (inputType && target.dispatchEvent(new InputEvent('beforeinput', input))) type(inputType, data);
     }
   }
+
+  const documentInUse = () => keyboardHolder()?.ownerDocument ?? document;
 
   /** What a key writes or deletes. */
   function inputTypeOf({ key, ctrlKey, metaKey }: KeyboardEvent): string | undefined {
@@ -193,23 +294,26 @@ export function createHeldKeys(
   }
 
   function type(inputType: string, data: string | null): void {
-    if (data) document.execCommand('insertText', false, data);
-    else if (inputType === 'deleteContentBackward') document.execCommand('delete');
-    else if (inputType === 'deleteContentForward') document.execCommand('forwardDelete');
-    else document.execCommand(inputType);
+    const place = documentInUse();
+    if (data) place.execCommand('insertText', false, data);
+    else if (inputType === 'deleteContentBackward') place.execCommand('delete');
+    else if (inputType === 'deleteContentForward') place.execCommand('forwardDelete');
+    else place.execCommand(inputType);
   }
 
   /** Puts the caret where somebody pressed. */
   function goTo({ target, clientX, clientY }: MouseEvent): void {
-    const place = document.caretPositionFromPoint(clientX, clientY);
+    const { ownerDocument } = target as Element;
+    const place = ownerDocument.caretPositionFromPoint(clientX, clientY);
     const focusable = (target as Element).closest<HTMLElement>(
       'input, textarea, select, button, a[href], [tabindex], [contenteditable]',
     );
+    if (documentInUse() !== ownerDocument) ownerDocument.defaultView?.focus();
     focusable?.focus({ preventScroll: true });
     if (!place) return;
     const { offsetNode: node, offset } = place;
-    if (node instanceof HTMLTextAreaElement) node.setSelectionRange(offset, offset);
-    else if (isEditable(elementOf(node))) getSelection()?.collapse(node, offset);
+    if (node.nodeName === 'TEXTAREA') (node as HTMLTextAreaElement).setSelectionRange(offset, offset);
+    else if (isEditable(elementOf(node))) ownerDocument.getSelection()?.collapse(node, offset);
   }
 
   return { besidePerson, hasTyped: () => hasTyped };

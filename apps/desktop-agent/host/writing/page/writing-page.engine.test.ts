@@ -545,6 +545,62 @@ test('what is typed while a change is made or taken back goes where the person i
   }
 });
 
+test('whoever writes in another frame than the one that an answer goes into stays there, accents and all', async () => {
+  const { site, view, openEditor, type } = await openWritingPage({
+    '/': `${STYLE}<textarea id="field">Me and him goes.</textarea><iframe id="inner"></iframe><script>
+      inner.contentDocument.write('<body contenteditable>Me and him goes.');
+      inner.contentDocument.close();
+      // An editor that takes its time for each change.
+      const letter = inner.contentDocument.body;
+      const noteBegin = () => (document.title = 'begun');
+      field.oninput = noteBegin;
+      letter.onpaste = (event) => {
+        event.preventDefault();
+        noteBegin();
+        const text = event.clipboardData.getData('text/plain');
+        setTimeout(() => inner.contentDocument.execCommand('insertText', false, text), 100);
+      };
+    </script>`,
+  });
+  const goInto = {
+    field: 'field.focus(); field.setSelectionRange(99, 99)',
+    inner: `inner.contentWindow.focus(); inner.contentDocument.body.focus();
+      inner.contentDocument.getSelection().selectAllChildren(inner.contentDocument.body); inner.contentDocument.getSelection().collapseToEnd()`,
+  };
+  const written = async () => {
+    const [field, inner] = (await view.evaluate(
+      '[field.value, inner.contentDocument.body.innerText]',
+    )) as string[];
+    return { field, inner: inner?.replaceAll('\u00a0', ' ') };
+  };
+  const go = (place: keyof typeof goInto) => view.evaluate(goInto[place]);
+
+  for (const [place, other] of [
+    ['inner', 'field'],
+    ['field', 'inner'],
+  ] as const) {
+    await view.load(`${site.origin}/`);
+    await view.focus();
+    await go(place);
+    const editor = await openEditor();
+    editor.announce(true);
+    const captured = await editor.ask<'capture'>({ type: 'capture', choice: 'draft', kind: 'replace' });
+    await go(other);
+    await type('a');
+    await vi.waitFor(async () => expect((await written())[other]).toMatch(/a$/));
+    await view.evaluate('document.title = ""');
+    const captureId = captured.ok ? captured.id : '';
+    const answer = editor.ask<'apply'>({ type: 'apply', captureId, text: 'He and I go.' });
+    await vi.waitFor(async () => expect(await view.evaluate('document.title')).toBe('begun'));
+    await type('éb');
+    expect(await answer).toMatchObject({ ok: true });
+    await type('c');
+    const untouched = { field: 'Me and him goes.', inner: 'Me and him goes.' };
+    const expected = { ...untouched, [place]: 'He and I go.' };
+    expect(await written()).toEqual({ ...expected, [other]: `${expected[other]}aébc` });
+  }
+});
+
 test('a draft below an empty line is corrected', async () => {
   const { site, view, openEditor, rewrite } = await openWritingPage({
     '/': rich('<div><br>Me and him goes.<br><br></div>'),

@@ -79,7 +79,7 @@ export function runWritingPage(
   const places = parts.createFieldPlaces(text);
   const plans = parts.createEditPlans(text, places, measures);
   const input = parts.createEditorInput(text, lists, places);
-  const keys = parts.createHeldKeys(places, input);
+  const keys = parts.createHeldKeys(fields, places, input);
   const history = parts.createTextHistory(text, places, plans, input, measures);
   const { write } = parts.createTextEntry(text, lists, places, plans, input, keys, history, measures);
   const writing = { ...places, ...keys, ...history, write };

@@ -8,6 +8,7 @@ import type {
   FieldCheckRequest,
   OpenEditorRequest,
 } from '#shared/writing/editor.ts';
+import { insideOf } from '#shell/shell.ts';
 import { startTestShell } from '#shell/testing/test-shell.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Frame } from '#shell/types/index.ts';
@@ -101,5 +102,22 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     return editor.ask<'apply'>({ type: 'apply', captureId: captured.id, text: change(captured.text) });
   }
 
-  return { site, shell, view, heard, world, openEditor, rewrite };
+  /** Sends what a keyboard does on which acute accents have a key of their own. */
+  async function type(text: string): Promise<void> {
+    const keyboard = insideOf(shell).sessions.session(view);
+    const press = (key: string, how: object) =>
+      keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+    for (const letter of text) {
+      const isComposed = letter.normalize('NFD').length > 1;
+      if (!isComposed) await press(letter, { text: letter });
+      else {
+        await press('Process', { windowsVirtualKeyCode: 229 });
+        await keyboard.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
+        await press('Process', { windowsVirtualKeyCode: 229 });
+        await keyboard.send('Input.insertText', { text: letter });
+      }
+    }
+  }
+
+  return { site, shell, view, heard, world, openEditor, rewrite, type };
 }
