@@ -81,6 +81,7 @@ export function createHeldKeys(
     let goBack = wayBack(field);
     let accent = '';
     let lastKey = '';
+    let lastCode = '';
     /** After a composition that was kept out of the text. */
     let reselect = () => {};
     const person: Person = {
@@ -141,7 +142,7 @@ export function createHeldKeys(
       if (!event.isTrusted) return;
       // The letter may follow its accent before any timer.
       reselect();
-      const { key = '' } = event as KeyboardEvent;
+      const { key = '', code = '' } = event as KeyboardEvent;
       hasTyped ||=
         event.type === 'keydown'
           ? inputTypeOf(event as KeyboardEvent) !== undefined
@@ -157,7 +158,10 @@ export function createHeldKeys(
       const isLetter = event.type === 'keydown' && inputTypeOf(event as KeyboardEvent) === 'insertText';
       // The letter comes with its accent, when its key is left to the browser.
       const isAccented = isLetter && lastKey === 'Dead';
-      if (event.type === 'keydown' && key !== 'Shift') lastKey = key;
+      if (event.type === 'keydown' && key !== 'Shift') [lastKey, lastCode] = [key, code];
+      // The input method had given up, and brings no letter for a key that it took.
+      const isLost = event.type === 'keyup' && code === lastCode;
+      if (isLost && accent && key.length === 1) write(key);
       // Without its pointer event a press would have no mouse event, and without its keys nothing would be pasted.
       if (!event.type.startsWith('pointer') && !isPasteKey(event) && !isAccented) event.preventDefault();
       if (isAccented || COMPOSING.test(key)) return;
