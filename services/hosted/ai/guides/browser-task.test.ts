@@ -43,6 +43,16 @@ test.each<[JsonRecord, string]>([
   expect(() => decision('step', context).answer({ reason: 'r', message: 'm', ...step })).toThrow(fault);
 });
 
+test.each([
+  ['e3', 'prepare'],
+  ['e4', 'commit'],
+])('a click on %s, called a commit, is taken for a %s', (target, effect) => {
+  const snapshot = '- radio "Refund" [ref=e3]\n- button "Send" [ref=e4]';
+  const click = { status: 'action', tool: 'browser_click', arguments: { target }, effect: 'commit' };
+  const reply = { reason: 'r', message: 'm', ...click };
+  expect(decision('step', { snapshot }).answer(reply)).toMatchObject({ effect });
+});
+
 test('a proof may be called evidence, as the application does when it refuses one', () => {
   const context = { snapshot: '- cell "10:00" [ref=e7]', completionEvidenceContract: { required: true } };
   const complete = { status: 'complete', reason: 'r', message: 'm' };

@@ -347,11 +347,13 @@ function proposalOf(
     membersOf(withTargets(written.arguments ?? {}, snapshot)),
     textOf(context.url),
   );
-  const isLink = shownIn(snapshot).some(
-    ({ reference, role }) => reference === args.target && role === 'link',
-  );
-  const leads = isLink || context.readOnly === true;
-  const effect = written.effect ?? (leads && tool === CLICK ? 'navigate' : usualEffect(tool));
+  const shown = shownIn(snapshot);
+  const role = tool === CLICK && shown.find(({ reference }) => reference === args.target)?.role;
+  const leads = tool === CLICK && (role === 'link' || context.readOnly === true);
+  // Beside a button that sends the form, a choice in it sends nothing. Taken for the one commit, it would use up the yes.
+  const isChoice = role === 'radio' && shown.some((one) => one.role === 'button');
+  const own = isChoice && written.effect === 'commit' ? 'prepare' : written.effect;
+  const effect = own ?? (leads ? 'navigate' : usualEffect(tool));
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const proposed = tool === BATCH ? batchOf(args, tools, message) : argumentsOf(tool, args, tools);
   return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
