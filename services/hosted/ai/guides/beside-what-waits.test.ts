@@ -283,6 +283,8 @@ test.each<[string, ModelReply, Word]>([
   ['only the word', { relationship: 'continue_pending' }, 'continue_pending'],
   ['no such word', { relationship: 'both' }, 'new_task'],
   ['a sentence', 'Both are wanted.', 'new_task'],
+  ['another one', 'The new email takes the place of the old one.', 'continue_pending'],
+  ['a denial', 'It does not take the place of the old one.', 'new_task'],
 ])('the step is kept when the model answers with %s', async (_, answer, relationship) => {
   const step = mail('eva@a.test', 'Party', 'At 7.');
   const model = await startTestModel({ steps: [step], relationship: 'continue_pending' }, answer);
@@ -314,6 +316,17 @@ function stoodBy(reply: object, facts: JsonRecord) {
     return finish(membersOf(error.insisted), facts);
   }
 }
+
+test.each([
+  ['make it 7. and tom@a.test comes too', 'bob@a.test, eva@a.test, tom@a.test'],
+  ['add tom@a.test', 'bob@a.test, eva@a.test, tom@a.test'],
+  ['also, tom@a.test instead of them', 'tom@a.test'],
+])('"%s", planned with Tom alone, invites %s', (message, attendees) => {
+  const { action, input } = meet('bob@a.test, eva@a.test', 11);
+  const facts: JsonRecord = { message, everyone, actionCatalog, pendingTask: { action, ...input } };
+  const reply = { steps: [meet('tom@a.test', 11)], relationship: 'continue_pending' };
+  expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
+});
 
 test('the question tells two mails with one subject apart', () => {
   const task = { action: rehearsal.action, ...rehearsal.input };

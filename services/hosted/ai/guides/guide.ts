@@ -107,10 +107,10 @@ export function guide<Value extends JsonRecord, const Made extends OperationResu
 export class UnfitReply extends Error {
   /** What it comes to when the model answers like this again. */
   readonly insisted: JsonRecord | undefined;
-  /** What it comes to without an answer that can be used, when nothing was wrong but what is asked. */
-  readonly unanswered: JsonRecord | undefined;
+  /** What it comes to when the model answers in words, or not at all, and nothing was wrong but what is asked. */
+  readonly unanswered: ((words: string) => JsonRecord) | undefined;
 
-  constructor(message: string, insisted?: JsonRecord, unanswered?: JsonRecord) {
+  constructor(message: string, insisted?: JsonRecord, unanswered?: UnfitReply['unanswered']) {
     super(message);
     this.insisted = insisted;
     this.unanswered = unanswered;

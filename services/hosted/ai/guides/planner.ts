@@ -62,7 +62,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { adds, asOne, compare, correctsWaiting, isSameKind, saysNo, toldAs } from './same-thing.ts';
+import { addsSomebody, asOne, compare, correctsWaiting, isSameKind, saysNo, toldAs } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -891,9 +891,13 @@ function doubtAbout(plan: Plan, steps: readonly Step[], facts: Facts): UnfitRepl
   return new UnfitReply(
     `${isOneOfSeveral(facts) ? 'replaces' : 'relationship'} ${fault}. ${question} ${how}`,
     isContinued ? { ...plan, isSettled: true } : beside,
-    beside,
+    (words) => (TAKES_PLACE.test(words) ? { ...inPlaceOf([task], plan, facts), isSettled: true } : beside),
   );
 }
+
+/** "The new email takes the place of the old one.", and not "It doesn’t replace it" or "Both are wanted" */
+const TAKES_PLACE =
+  /^(?![\s\S]*(?:(?<!\p{L})(?:both|not|neither|beide|nicht)(?!\p{L})|n['’]t(?!\p{L})))[\s\S]*(?<!\p{L})(?:continue_pending|takes? (?:the|its|their) place|replaces?|ersetzt)(?!\p{L})/iu;
 
 const isWords = (steps: readonly Step[]) => steps.every(({ action }) => action === ANSWER);
 
@@ -954,7 +958,7 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
     const [guests, own] = [peopleOf(waiting ?? {}), peopleOf(input)];
     // "Also tom@a.test" makes small models name only Tom.
     const isGuestMore =
-      adds(textOf(facts.message)) && own.length > 0 && !own.some((one) => guests.includes(one));
+      addsSomebody(textOf(facts.message)) && own.length > 0 && !own.some((one) => guests.includes(one));
     return {
       ...step,
       input: isGuestMore

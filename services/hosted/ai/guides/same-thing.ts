@@ -123,6 +123,12 @@ export const correctsWaiting = (message: string): boolean =>
 const ADDS = /^\W*(?:(?:can|could) you )?(?:and|also|und|auch|et|aussi|y|también|e|anche)(?!\p{L})/iu;
 export const adds = (message: string): boolean => ADDS.test(message.replace(SIGH, ''));
 
+/** "Make it 7, and tom@a.test comes too", and not "Also at 7, and with Tom instead" */
+export const addsSomebody = (message: string): boolean =>
+  (adds(message) ||
+    /(?<!\p{L})(?:add|too|also|as well|plus|auch|dazu|aussi|también|anche)(?!\p{L})/iu.test(message)) &&
+  !/(?<!\p{L})(?:instead|only|just|not|without|statt|nur|nicht|ohne)(?!\p{L})/iu.test(message);
+
 /** Whether nothing is lost when the new one takes the place of the old one. */
 function saysAll({ action, input: now = {} }: Thing, { input: before = {} }: Thing): boolean {
   if (action === 'send_calendar_invite') return isSameMeeting(now, before);

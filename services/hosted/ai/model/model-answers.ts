@@ -67,9 +67,11 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
   if (!(result instanceof UnfitReply)) return { ...result, usage: first.usage };
 
   const second = await ask(correction(first, result)).catch(keepBroken);
-  const unanswered = result.unanswered && new UnfitReply(result.message, result.unanswered);
+  const words = withoutThoughts(second.text);
+  const isOnlyWords = recordsIn(words).length === 0;
   // "Both are wanted." is no answer in place of the steps that it is about.
-  const isOnlyWords = recordsIn(withoutThoughts(second.text)).length === 0;
+  const told = result.unanswered?.(isOnlyWords ? words : '');
+  const unanswered = told && new UnfitReply(result.message, told);
   const alone = unanswered && isOnlyWords ? unanswered : resultOf(second);
   const both = alone instanceof UnfitReply ? resultOf({ ...second, text: together(first, second) }) : alone;
   const mended = both instanceof UnfitReply ? alone : both;
