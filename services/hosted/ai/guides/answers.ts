@@ -5,6 +5,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { OperationResult } from '../operation.ts';
 import {
+  changeWithoutCall,
   claimsDeed,
   hasDoneBefore,
   onlyReads,
@@ -153,6 +154,10 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
           { ...written, checks, reason },
         );
       }
+      const claim = changeWithoutCall(facts);
+      const reason = claim
+        ? `No call has changed anything, so this is not true: "${claim}". Make the call that changes it. Without a tool for that, answer blocked.`
+        : written.reason;
       // What is missing has no words.
       const checks = written.checks.map(({ evidence_basis, answer_support, ...check }, index) => {
         if (check.satisfied && (evidence_basis === undefined || answer_support === undefined)) {
@@ -161,7 +166,9 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
         return { ...check, evidence_basis: evidence_basis ?? '', answer_support: answer_support ?? '' };
       });
       // The yes stands only when every check does.
-      const judged = { confidence: 0, ...written, checks, satisfies_request: true };
+      if (claim)
+        checks.push({ requirement: claim, evidence_basis: '', answer_support: '', satisfied: false });
+      const judged = { confidence: 0, ...written, reason, checks, satisfies_request: true };
       const data = normalizeEvidenceVerification(judged);
       const accepted = data.satisfies_request;
       // An answer may be reworded once. After that only new evidence can help it.
@@ -249,10 +256,13 @@ function isOnlyAsked(
   // "Do it in Taskbox" leaves to the conversation what it is.
   const said = listOf(conversationMessages).map(membersOf);
   const requests = [request, goal.outcome, ...said.map(({ role, text }) => (role === 'user' ? text : ''))];
-  const asked = wordsOf(quote).intersection(wordsOf(requests.map(textOf).join('\n')));
+  const asked = wordsOf(withoutUnset(quote)).intersection(wordsOf(requests.map(textOf).join('\n')));
   const shown = onlyReads(requirement) ? transcript : shownSinceChange(listOf(transcript));
-  return asked.size > 2 * asked.intersection(wordsOf(JSON.stringify(shown))).size;
+  return asked.size > 2 * asked.intersection(wordsOf(withoutUnset(JSON.stringify(shown)))).size;
 }
+
+/** `"done": false` has the word, and says the opposite. */
+const withoutUnset = (json: string) => json.replace(/\\*"[^"\\]+\\*"\s*:\s*(?:false|null)(?!\w)/g, '');
 
 /** The calls from the first change on, and what was read before of the records that they changed. */
 function shownSinceChange(transcript: readonly unknown[]): readonly unknown[] {
@@ -317,10 +327,6 @@ const NOTHING_LATER =
 const NOTHING_MORE_DONE =
   '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
 
-/** Whatever was done before: what they have just agreed to would be taken for sent. */
-const WAITS =
-  '*In fact nothing was saved, sent or changed just now. What waits for you still does: press its button to go ahead.*';
-
 const NOT_SEEN = '*I have not looked at your mail, calendar or apps for this.*';
 
 /** Not every model says so by itself. */
@@ -345,13 +351,14 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const nothingDone = promisesReminder(said)
     ? NOTHING_LATER
     : waiting
-      ? WAITS
+      ? // Whatever was done before: what they have just agreed to would be taken for sent.
+        STILL_AS_SHOWN
       : hasDoneBefore(facts)
         ? NOTHING_MORE_DONE
         : NOTHING_DONE;
   const isUnseen = !facts.pageEvidence && tellsUnseen(said, textOf(facts.message));
   const remarks = [
-    !isRefused && (claimsDeed(said, facts) ? nothingDone : isUnchanged && !isTold && STILL_AS_SHOWN),
+    !isRefused && !isTold && (claimsDeed(said, facts) ? nothingDone : isUnchanged && STILL_AS_SHOWN),
     isUnseen && NOT_SEEN,
     facts.isPagePart && PART_READ,
   ].filter(Boolean);

@@ -13,8 +13,10 @@ const SETTLED = `(?:${DONE}|${CHANGED}|placed|confirmed|cancell?ed|moved|complet
 const THING = `(?:${FILE}|form|invitation|reminder|event|order|meeting|appointment|booking|reservation|payment|task|item|issue|ticket)`;
 /** What an answer may well have written or changed, but not sent or saved. */
 const TEXT = '(?:e-?mail|mail|message|list|note|document)';
+/** "Both emails", "All three of the emails" */
+const ALL = '(?:(?:the|your|both|all|two|three|four|five|of) )*';
 const SUCCESSFULLY = '(?: (?:now|just|already|successfully))*';
-const HAS_BEEN = `(?: (?:to|for|with|in|on) [^.!?\\n]+)? (?:has been|have been|was|were)${SUCCESSFULLY}`;
+const HAS_BEEN = `(?: (?:to|for|with|in|on|about) [^.!?\\n]+)? (?:has been|have been|was|were)${SUCCESSFULLY}`;
 const CLOCK = '(?:reminder|timer|alarm)s?';
 /** "I’ve set a reminder", "Timer set for 6 minutes", "I’ll remind you on Friday": nothing here does anything later. */
 const REMINDS = [
@@ -36,10 +38,10 @@ const CLAIMED = [
   // "I saved it", "I have written and saved the list", "I’ve placed your order"
   `I(?:['’]ve| have)?(?: \\w+ and| just| now| already| successfully)* (?:${DONE}|(?:${CHANGED}|written|wrote|made|put|edited|replaced|corrected|fixed|sorted|translated)\\b[^!?\\n]*\\b${FILE}|${SETTLED} (?:the |your |an? |this )?${THING})`,
   // "Your message has been sent", "The file was created successfully", "Email sent", "Your order is on its way"
-  `(?:it|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}`,
-  `(?:the |your )?${THING}(?:${HAS_BEEN})? ${SETTLED}`,
-  `(?:the |your )?${TEXT}(?:${HAS_BEEN})? ${DONE}`,
-  `(?:the|your) (?:${THING}|${TEXT}) is on its way`,
+  `(?:it|they|both|all(?: of them)?|your [^.!?\\n]+) (?:has|have) been (?:successfully )?${DONE}`,
+  `${ALL}${THING}s?(?:${HAS_BEEN})? ${SETTLED}`,
+  `${ALL}${TEXT}s?(?:${HAS_BEEN})? ${DONE}`,
+  `${ALL}(?:${THING}|${TEXT})s? (?:is|are) on (?:its|their) way`,
   `your (?:${THING}|${TEXT}) is${SUCCESSFULLY} ${SETTLED}`,
   // "Successfully created the list", "Created milk.txt", "Saved as milk.txt"
   `successfully ${SETTLED}`,
@@ -235,6 +237,12 @@ function tellOfDeed(messages: readonly unknown[]): boolean {
 /** "Did you save it?" */
 const ASKS_IF_DONE =
   /^[^\p{L}]*(?:(?:did|have) you|(?:is|was|has) (?:it|that)|hast du|haben sie|ist (?:es|das)|wurde (?:es|das))(?!\p{L})/iu;
+/** "Has Tom got it?", "Is the one to Nina out?" */
+const ASKS_YES_OR_NO =
+  /^[^\p{L}]*(?:(?:so|and|btw|by the way|und)\W+)?(?:(?:did|have|has|had|was|were|is|are)(?:n['’]?t)?|hast|habt|haben|hat|wurden?|ist|sind)(?!\p{L})/iu;
+const ASKS_IF_SENT =
+  /(?<!\p{L})(?:get|got(?:ten)?|receive\p{L}*|sen[dt]|gone|out|through|bekommen|erhalten|angekommen|raus|weg|(?:ab|ver)?geschickt|gesendet)(?!\p{L})/iu;
+const YES = /^\W*(?:yes|yep|yeah|ja|oui|sí|sì)(?!\p{L})/iu;
 
 function hasLeftUndone({ conversationMessages }: AnyFacts): boolean {
   return listOf(conversationMessages).some(isLeftUndone);
@@ -245,17 +253,41 @@ function isLeftUndone(said: unknown): boolean {
   return /\bnot (?:been )?done\b/.test(textOf(membersOf(said).text));
 }
 
+/** Whether a step waits, and words have more of it than of those that were done. */
+function isAboutWaiting(said: string, { pendingTask, conversationMessages }: AnyFacts): boolean {
+  const waiting = pendingTask ? JSON.stringify(pendingTask) : waitingAtEnd({ conversationMessages });
+  if (!waiting) return false;
+  const lines = listOf(conversationMessages).flatMap((one) => textOf(membersOf(one).text).split('\n'));
+  const done = lines.filter((line) => line.includes(TOLD_AS_DONE) || line.includes(NOT_TO_REPEAT));
+  if (done.length === 0) return true;
+  const telling =
+    /(?!(?:and|been|for|has|have|not|one|put|the|this|was)(?!\p{L}))(?<!\p{L})[\p{L}\p{N}]{3,}/gu;
+  const wordsOf = (text: string) => new Set(text.toLowerCase().match(telling));
+  const [words, open, past] = [said, waiting, done.join('\n')].map(wordsOf) as [
+    Set<string>,
+    Set<string>,
+    Set<string>,
+  ];
+  const own = words.intersection(open).difference(past);
+  return own.size > words.intersection(past).difference(open).size;
+}
+
 /**
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
  * before or after the text that was asked for: what stands within may be told by a letter or a story.
  */
-export function claimsDeed(answer: string, { message, conversationMessages }: AnyFacts): boolean {
+export function claimsDeed(answer: string, facts: AnyFacts): boolean {
+  const { message, conversationMessages } = facts;
   const asked = textOf(message);
   const before = saidBefore({ message, conversationMessages });
   const hasDone = hasDoneBefore({ conversationMessages });
   const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
-  const looksBack = LOOKS_BACK.test(asked) && !(isOnlyUndone && ASKS_IF_DONE.test(asked));
+  const asksOfWaiting = ASKS_YES_OR_NO.test(asked) && isAboutWaiting(`${asked} ${answer}`, facts);
+  // A page may tell of what was done elsewhere.
+  const asksIfDone = facts.pageEvidence ? ASKS_IF_DONE : ASKS_YES_OR_NO;
+  const looksBack = LOOKS_BACK.test(asked) && !asksOfWaiting && !(isOnlyUndone && asksIfDone.test(asked));
   if (wantsWords(asked)) return false;
+  if (asksOfWaiting && ASKS_IF_SENT.test(asked) && YES.test(answer)) return true;
   if (looksBack && !wasCalledOffInVain(before)) return false;
   const paragraphs = answer.trim().split(/\n\s*\n/);
   const spoken = [paragraphs[0], paragraphs.at(-1)]
@@ -306,14 +338,14 @@ export const wantsOnlyWords = (message: string): boolean =>
 
 /** Behind such an answer. */
 export const STILL_AS_SHOWN =
-  '*What waits for you is still as it was shown. Say again what to change, or discard it.*';
+  '*Nothing was saved, sent or changed just now. What waits for you is still as it was shown: press its button to go ahead, or say again what to change.*';
 
 /** The step that was shown to the person and waits, when the conversation ends with it and not with a question about one. */
 export function waitingAtEnd({ conversationMessages }: AnyFacts): string | undefined {
-  const [before = '', last = before] = listOf(conversationMessages)
-    .slice(-2)
-    .map((said) => textOf(membersOf(said).text));
-  return last.startsWith(TOLD_AS_WAITING) && !/[?？؟]\s*$/.test(before) ? last : undefined;
+  const said = listOf(conversationMessages).map(membersOf);
+  const [before, last] = [said.at(-2), textOf(said.at(-1)?.text)];
+  const isAsked = before?.role !== 'user' && /[?？؟]\s*$/.test(textOf(before?.text));
+  return last.startsWith(TOLD_AS_WAITING) && !isAsked ? last : undefined;
 }
 
 /** Work that begins so and is one thing alone changes nothing: "List the open tasks", "Which invoices are open?" */
@@ -346,4 +378,29 @@ export function claimsChange(said: string, { goal, transcript, tools }: AnyFacts
   if (done.every((effect) => effect === 'read')) return claimsDeed(said, { message: goal });
   // What only writes takes no file away.
   return TAKES_AWAY.test(textOf(goal)) && TAKEN_AWAY.test(said) && !NOT.test(said) && !ADMITS.test(said);
+}
+
+/** "Done! I’ve ticked off the charcoal" */
+const CHANGED_IN_APP =
+  /^(?:[\p{L} ]{1,20}[,.!:–—-]+\s*)?(?:I(?:['’]ve| have)?(?: (?:now|just|also|already|successfully))* (?:marked|ticked|checked off|crossed|added|created|changed|updated|removed|deleted|moved|renamed|completed|closed|scheduled|sent|assigned|put)|(?:ich habe|habe ich) [^!?\n]*(?:markiert|abgehakt|hinzugefügt|eingetragen|erstellt|angelegt|geändert|gelöscht|entfernt|verschoben|erledigt|gesendet))(?!\p{L})/iu;
+/** "The charcoal has been ticked off" */
+const IS_CHANGED_IN_APP =
+  /^[^.!?\n:]+ (?:has been|have been|was|were|is now|are now|wurden?|ist jetzt|ist nun) (?:\p{L}+ly )?(?:marked|ticked|checked off|crossed|added|created|changed|updated|removed|deleted|moved|renamed|completed|(?:[^.!?\n]+ )?(?:markiert|abgehakt|hinzugefügt|eingetragen|gelöscht|entfernt|verschoben))(?!\p{L})/iu;
+/** "Can you tick it off?" wants something done, other questions want to know. */
+const ASKS = /^(?!\W*(?:can|could|will|would|kannst|könntest) (?:you|du)(?!\p{L}))[\s\S]*[?？؟]\s*$/iu;
+
+/** What an answer says was changed in a connected app, when no call has changed anything there. */
+export function changeWithoutCall({ answer, request, conversationMessages, ...facts }: AnyFacts): string {
+  const { transcript } = membersOf(membersOf(facts.evidenceCache).extractedData);
+  const isChanged = listOf(transcript).some((call) => membersOf(call).approval);
+  if (!Array.isArray(transcript) || isChanged || hasDoneBefore({ conversationMessages })) return '';
+  const [said, asked] = [textOf(answer), textOf(request)];
+  // A message in the app may say so, too.
+  const read = JSON.stringify(transcript);
+  const sentences = said.split(/(?<=[.!?])\s+|\n+/).filter((one) => !read.includes(one.trim()));
+  const wantsChange = !ASKS.test(asked) && !onlyReads(asked);
+  const claim = sentences.find(
+    (one) => CHANGED_IN_APP.test(one) || (wantsChange && IS_CHANGED_IN_APP.test(one)),
+  );
+  return claim ?? (sentences.length > 0 && wantsChange && claimsDeed(said, { message: asked }) ? said : '');
 }

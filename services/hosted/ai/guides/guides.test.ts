@@ -678,6 +678,52 @@ test('whoever agrees to what waits is not told that it was done, whatever was do
   expect(said).not.toContain('Nothing more');
 });
 
+test.each([
+  ['yes send both', 'Both emails have been sent.'],
+  ['ok send them all', 'All three emails have been sent to Nina and Bob!'],
+  ['ja abschicken', 'Die E-Mail an Kim wurde verschickt.'],
+  ['did bob get his', 'Yes, the email was sent to Bob.'],
+  ['is the one to nina out?', 'Yes, the email to Nina has been sent.'],
+  ['has tom got it?', 'Yes, the email about the jacket has been sent to Tom.'],
+  ['has tom got it?', 'Yes, he has.'],
+])('while a mail waits, "%s" is not just answered with "%s"', (message, answer) => {
+  const text = `${TOLD_AS_WAITING}: Send an email, Gmail.`;
+  const conversationMessages = [
+    { role: 'user', text: message },
+    { role: 'assistant', text },
+  ];
+  const facts: JsonRecord = { message, conversationMessages };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+  expect(JSON.stringify(guide?.finish({ answer }, facts))).toContain('Nothing was saved, sent');
+  expect(() => plan({ answer }, { ...everything, message, pendingTask: { action: 'send_email' } })).toThrow();
+});
+
+test.each([
+  ['is the one to bob out?', 'Yes, the email to Bob has been sent.', true],
+  ['did nina get hers?', 'Yes, the email to Nina has been sent.', false],
+])(
+  'while one mail waits and one was sent, "%s" is not just answered with "%s": %s',
+  (message, answer, isTold) => {
+    const texts = [
+      `${TOLD_AS_DONE}: Send an email, Gmail, to nina@a.test.`,
+      `${TOLD_AS_WAITING}: Send an email, Gmail, to bob@a.test.`,
+    ];
+    const conversationMessages = texts.map((text) => ({ role: 'assistant', text }));
+    const facts: JsonRecord = { message, conversationMessages };
+    const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+    expect(JSON.stringify(guide?.finish({ answer }, facts)).includes('still as it was shown')).toBe(isTold);
+  },
+);
+
+test.each([
+  ['is the museum open on monday?', 'Yes, from nine.'],
+  ['did the Romans reach Scotland?', 'Yes, in the year 79.'],
+  ['what time is it in New York?', 'Six hours earlier.'],
+])('while a mail waits, "%s" is answered as ever', (message, answer) => {
+  const facts = { ...everything, message, pendingTask: { action: 'send_email' } };
+  expect(plan({ answer }, facts)).toMatchObject({ inline_answer: answer });
+});
+
 test('whoever is promised a reminder is told that none will come', () => {
   const facts = { message: 'remind me at 9 to call mum' };
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
@@ -1442,7 +1488,33 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 3, page: 2 }, asked)).not.toThrow();
   expect(remove({ id: 'primary' }, asked)).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();
-  expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '…' }] })).not.toThrow();
+  expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '2 | Tea' }] })).not.toThrow();
+  expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '7 | Tea' }] })).toThrow('id 2');
+});
+
+test.each<[string, JsonRecord, string]>([
+  [
+    'only created something else',
+    { transcript: [{ tool: 'create_task', result: { id: 36 } }] },
+    'list_tasks',
+  ],
+  [
+    'only had it in the conversation',
+    { context: { conversationMessages: [{ text: 'id: 21' }] } },
+    'list_tasks',
+  ],
+  ['read it', { transcript: [{ tool: 'list_tasks', result: [{ id: 21 }] }] }, 'complete_task'],
+  ['was given it', { request: 'Tick off no. 21' }, 'complete_task'],
+])('an id is looked up by who %s: %j', (_, told, called) => {
+  const tools = [
+    { name: 'list_lists' },
+    { name: 'list_tasks', inputSchema: { properties: { list: {} } } },
+    { name: 'complete_task', inputSchema: { required: ['id'] } },
+  ];
+  const facts = { request: 'Tick off the dentist', tools, ...told };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: 'complete_task', arguments: { id: 21 } };
+  expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: called } });
 });
 
 const PLAN = '# Beds\n| 1 | Carrots | March |\n| 2 | Beans | May |\n| 3 | Kale | July |\n| 4 | Leek | June |';
@@ -1536,6 +1608,45 @@ test.each([
   const isAccepted = { acceptance: { accepted: true } };
   expect(judge('Tick off the dentist', 'Call the dentist')).toMatchObject(isAccepted);
   expect(judge('Tell when the passport is due', 'Renew passport')).toMatchObject(isAccepted);
+});
+
+test('that one thing is not done is no proof that another one is', () => {
+  const created = { id: 36, title: 'Brushes', done: false };
+  const call = { tool: 'create_task', result: JSON.stringify(created), approval: { status: 'approved' } };
+  const facts: JsonRecord = {
+    request: 'dentist is done. and put brushes on home',
+    evidenceCache: { extractedData: { goal: { effect: 'state_change' }, transcript: [call] } },
+  };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const judge = (evidence_basis: string) => () => {
+    const check = { requirement: 'Do it', evidence_basis, answer_support: 'Done', satisfied: true };
+    return guide?.finish({ checks: [check], reason: 'Seen.' }, facts).result;
+  };
+  expect(judge('The dentist is marked as done')).toThrow('no evidence');
+  expect(judge('"title": "Brushes", "done": false')).not.toThrow();
+});
+
+test.each<[string, string, boolean]>([
+  ['bought the charcoal, tick it off my home list', 'Done! I’ve ticked off the charcoal.', false],
+  ['can you put tent pegs to done, got them', 'The task Tent pegs has been marked as done.', false],
+  ['can you put the passport to done, got it', 'The passport task has been marked as done.', false],
+  ['what do i have on my health list', 'The dentist. I’ve marked it as done for you.', false],
+  ['what do i have on my health list', 'You have one task: call the dentist.', true],
+  ['what did Kim write?', 'I’ve moved the tent to the shed.', true],
+  ['invoice 1041 - paid?', 'Invoice 1041 has been paid.', true],
+  ['which tasks changed?', 'The dentist was moved to Friday.', true],
+  ['open tasks', 'I found two open tasks: dentist and charcoal.', true],
+])('after reading alone, "%s" may be answered with "%s": %s', (request, answer, accepted) => {
+  const transcript = [{ tool: 'list', result: 'Kim: I’ve moved the tent to the shed.' }];
+  const facts: JsonRecord = {
+    request,
+    answer,
+    evidenceCache: { extractedData: { goal: { effect: 'read' }, transcript } },
+  };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const check = { requirement: 'Do it', evidence_basis: 'tent', answer_support: 'Done', satisfied: true };
+  const { result } = guide?.finish({ checks: [check], reason: 'Seen.' }, facts) ?? {};
+  expect(result).toMatchObject({ acceptance: { accepted } });
 });
 
 test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {

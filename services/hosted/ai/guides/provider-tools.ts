@@ -174,10 +174,13 @@ export const providerToolGuides = {
       if (step.status === 'tool_call') {
         const call = callOf({ ...step, tool }, facts);
         const unknown = isSure ? undefined : madeUpId(call, facts);
-        if (unknown) {
+        const list = unknown && !unknown.isWithin && listFor(unknown.id, call, facts);
+        // The model may well guess again, and a review can only name what the app has told.
+        if (list) return asFields({ status: 'tool_call' as const, tool: { name: list }, arguments: {} });
+        if (unknown && !unknown.isTold) {
           const { id, isWithin } = unknown;
           throw new UnfitReply(
-            `Nothing in the data says what ${id} stands for. First find it with a reading tool.${isWithin ? ' If you number new records by it, give the same call again.' : ''}`,
+            `Nothing in the data says what ${id.join(' ')} stands for. First find it with a reading tool.${isWithin ? ' If you number new records by it, give the same call again.' : ''}`,
             isWithin
               ? ({ ...step, tool, isSure: true } satisfies Step)
               : { status: 'blocked', message: 'I couldn’t find out which one you mean.' },
@@ -268,28 +271,52 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
   return { tool: { name: known }, ...(args && { arguments: withTypes(args, membersOf(inputSchema)) }) };
 }
 
+const FINDS = /^(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$)/;
+
 /**
- * Before anything was read, a number that nobody has named may be that of any record, and a review can't tell the person
- * which. Nor can it of "c1". Other ids are long, or words that the app explains. Records within the arguments may be
- * new ones, such as the questions of a form.
+ * A number that nobody has named and no call gave may be that of any record, and a review can't tell the person which.
+ * Nor can it of "c1", or of one that only the conversation has. Other ids are long, or words that the app explains.
+ * Records within the arguments may be new ones, such as the questions of a form.
  */
 function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
-  if (listOf(transcript).length > 0) return undefined;
-  const { localNow: _, plannerFeedback: _given, ...rest } = membersOf(context);
+  const calls = listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
+  if (calls.length > 0 && FINDS.test(tool.name)) return undefined;
+  const { localNow: _, plannerFeedback: _given, conversationMessages, ...rest } = membersOf(context);
+  const given = calls.map((call) => (call.approval ? call : call.result));
   const { inputSchema } =
     listOf(tools)
       .map(membersOf)
       .find(({ name }) => name === tool.name) ?? {};
   const { properties, $defs } = membersOf(inputSchema);
   for (const [argument, value] of Object.entries(args)) {
-    const known = JSON.stringify([told, rest, membersOf(properties)[argument], $defs]);
-    const unknown = idsIn(value, argument).find(
-      ([, id]) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !new RegExp(`(?<!\\d)${id}(?!\\d)`, 'i').test(known),
-    );
-    if (unknown) return { id: unknown.join(' '), isWithin: [value].flat().some(isRecord) };
+    const known = [told, rest, given, membersOf(properties)[argument], $defs];
+    const id = idsIn(value, argument).find(([, id]) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !names(known, id));
+    if (id)
+      return { id, isWithin: [value].flat().some(isRecord), isTold: names(conversationMessages, id[1]) };
   }
   return undefined;
+}
+
+const names = (data: unknown, id: string) =>
+  new RegExp(`(?<!\\d)${id}(?!\\d)`, 'i').test(JSON.stringify(data) ?? '');
+
+/** The tool that lists what an id may stand for, such as list_tasks for complete_task, unless it was called already. */
+function listFor(
+  [member]: readonly [name: string, id: string],
+  { tool }: ReturnType<typeof callOf>,
+  { tools, transcript }: AnyFacts,
+): string | undefined {
+  const own = member.replace(/[_-]?ids?$/i, '');
+  const kind = own || (tool.name.split(/[^a-zA-Z]+|(?=[A-Z])/).at(-1) ?? '').replace(/s$/, '');
+  const isList = new RegExp(`^(?:list|get|search|find)[_-]?(?:all[_-]?)?${RegExp.escape(kind)}e?s$`, 'i');
+  const called = listOf(transcript).map((call) => membersOf(call).tool);
+  const offered = listOf(tools).map(membersOf);
+  const list = offered.find(({ name, inputSchema }) => {
+    const { required } = membersOf(inputSchema);
+    return isList.test(textOf(name)) && listOf(required).length === 0 && !called.includes(name);
+  });
+  return list && textOf(list.name);
 }
 
 function idsIn(value: unknown, name: string): [name: string, id: string][] {
