@@ -568,7 +568,11 @@ test('a list that waits is not replaced by what is added to it, unless the model
   const fault = unfit(reply('- Sunscreen'), facts);
   expect(fault.message).toContain('the whole new text');
   const { result } = plannerFor(facts).finish(membersOf(fault.insisted), facts);
-  expect(result).toMatchObject({ data: { task: { content: '- Sunscreen' } } });
+  const added = '- Hat\n- Boots\n- Gloves\n- Skis\n- Sunscreen';
+  expect(result).toMatchObject({ data: { task: { content: added } } });
+  const only = { ...facts, message: 'too long, make it shorter' };
+  const alone = plannerFor(only).finish(membersOf(unfit(reply('- Sunscreen'), only).insisted), only);
+  expect(alone.result).toMatchObject({ data: { task: { content: '- Sunscreen' } } });
   expect(plan(reply('- Hat\n- Boots\n- Sunscreen'), facts)).toMatchObject({ status: 'ready' });
 });
 
@@ -604,6 +608,27 @@ test.each([
   expect(plannerFor(everything).finish(membersOf(insisted), everything).result).toMatchObject({
     data: { task_plan: { steps: [{}, { capability: 'direct_answer' }, { input: { body } }] } },
   });
+});
+
+test('a mail has no whole page within a sentence', () => {
+  const facts = {
+    ...everything,
+    activePageContext: { title: 'Surgery' },
+    message: 'mail bob@a.test when they open',
+  };
+  const mailed = (body: string) => ({
+    steps: [
+      { id: 'page', action: 'read_page_content' },
+      { action: 'send_email', input: { recipient: 'bob@a.test', subject: 'Hours', body } },
+    ],
+  });
+  const { message, insisted } = unfit(mailed('Hi Bob, they open at $steps.page.output.message'), facts);
+  expect(message).toContain('whole page');
+  const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+  const letter = { capability: 'direct_answer', dependsOn: ['step1'] };
+  const body = '$steps.step2.output.message';
+  expect(result).toMatchObject({ data: { task_plan: { steps: [{}, letter, { input: { body } }] } } });
+  expect(plan(mailed('Hi Bob,\n\n$steps.page.output.message'), facts)).toMatchObject({ action: 'task_plan' });
 });
 
 test.each<[string, JsonRecord, boolean]>([

@@ -62,7 +62,7 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { addsSomebody, asOne, compare, correctsWaiting, isSameKind, saysNo, toldAs } from './same-thing.ts';
+import { addsSomething, asOne, compare, correctsWaiting, isSameKind, saysNo, toldAs } from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -521,14 +521,14 @@ function finishPlan(
     isQuestion || plan.keepsText ? undefined : steps.flatMap((step) => gapIn(step, steps, facts) ?? [])[0];
   if (gap) {
     throw new UnfitReply(
-      `"${gap}" would stand in the text as it is. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
+      `"${gap}" would stand in the text as it is, or as a whole page. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
       { ...written, steps: withLettersWritten(written, gap), keepsText: true } satisfies Plan,
     );
   }
   if (!isQuestion && !plan.keepsText && steps.some((step) => isFragment(step, plan, facts))) {
     throw new UnfitReply(
       'The text that waits has many more lines, and yours takes the place of all of them. Give the whole new text, unless the others are to go.',
-      { ...written, keepsText: true } satisfies Plan,
+      { ...written, steps: withTextsAdded(written, plan, facts), keepsText: true } satisfies Plan,
     );
   }
   const { waitingId: dropped } = isQuestion ? {} : (droppedStep(plan, steps, facts) ?? {});
@@ -659,12 +659,25 @@ function inFolder(step: Step, facts: Facts): Step {
     : { ...step, input: withoutAbsent({ ...input, cwd }) };
 }
 
-/** "Add sunscreen" makes small models write only that, in place of the whole list. */
-function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
-  // Of a longer task, the step that the person is asked about has its whole text.
-  const waiting = tasksGoneOnWith(plan, facts)
+/** What waits of the kind of a step. Of a longer task, the step that the person is asked about has its whole text. */
+const waitingOfKind = (action: string, plan: Plan, facts: Facts): TaskInputs | undefined =>
+  tasksGoneOnWith(plan, facts)
     .flatMap((task) => [task, membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>)])
     .findLast((task) => task.action === action);
+
+/** The steps with what is only to be added to a file behind the text that waits. */
+function withTextsAdded({ steps = [] }: Plan, plan: Plan, facts: Facts): Step[] {
+  return steps.map((step) => {
+    const { input } = withKnownNames(step);
+    const before = textOf(waitingOfKind(step.action, plan, facts)?.content);
+    if (!before || !input?.content || !addsSomething(textOf(facts.message))) return step;
+    return { ...step, input: { ...input, content: `${before.trimEnd()}\n${textOf(input.content)}` } };
+  });
+}
+
+/** "Add sunscreen" makes small models write only that, in place of the whole list. */
+function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
+  const waiting = waitingOfKind(action, plan, facts);
   const [before = 0, now = 0] = [waiting, input].map((task) => {
     const text = textOf(action === 'send_email' ? task?.body : task?.content).trim();
     return text && !/\$steps?\.|\{\{/.test(text) ? text.split(/\n+/).length : 0;
@@ -698,6 +711,8 @@ function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Fact
     const isStep = (name: string) => /^(?:steps?|\d+)/.test(name) || ids.includes(name);
     const open = [...body.matchAll(/\{\{\s*\$?([\w-]+)[^}\n]*\}\}/g)].find(([, name = '']) => !isStep(name));
     if (open && !message.includes(open[0])) return open[0];
+    const page = pageWithin(body, steps);
+    if (page) return page;
   }
   // A file may have lines such as "[Chorus]". Beside a step that reads something, "[price]" is one, too.
   const form =
@@ -711,14 +726,31 @@ function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Fact
   return gaps.find((gap) => !/name|nom/i.test(gap) && !message.includes(gap));
 }
 
+/** "They are open $steps.page.output.message": what stands for a page that is read, amid a sentence. */
+function pageWithin(body: string, steps: readonly Step[]): string | undefined {
+  const names = pagesAmong(steps).flatMap(([id, at]) => [RegExp.escape(id), stepId(at), String(at + 1)]);
+  if (names.length === 0) return undefined;
+  const page = new RegExp(
+    `(?:\\$|\\{\\{\\s*)\\$?(?:steps?\\.)?(?:${names.join('|')})\\.output\\b(?:\\.\\w+)*(?:\\s*\\}\\})?`,
+  );
+  const line = body.split('\n').find((one) => page.test(one) && /\p{L}/u.test(one.replace(page, '')));
+  return line && page.exec(line)?.[0];
+}
+
+const pagesAmong = (steps: readonly Step[]) =>
+  steps.flatMap(({ action, id }, at) => (action === READ_PAGE ? [[id ?? stepId(at), at] as const] : []));
+
 /** The steps with the letter that has the gap written once the steps before it have read what belongs there. */
 function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
   return steps.flatMap((step, index) => {
     const text = Object.entries(step.input ?? {}).find(([, value]) => textOf(value).includes(gap));
     if (index === 0 || step.action !== 'send_email' || !text) return step;
     const [name, letter] = text;
-    const description = `Write this letter with its gaps filled in. Give only the letter.\n\n${textOf(letter).replace(/\{\{|\}\}/g, '"')}`;
-    const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs: step.needs };
+    const told = gap.includes('.output') ? textOf(letter).replace(gap, '[…]') : textOf(letter);
+    const description = `Write this letter with its gaps filled in. Give only the letter.\n\n${told.replace(/\{\{|\}\}/g, '"')}`;
+    const pages = pagesAmong(steps.slice(0, index)).map(([id]) => id);
+    const needs = pages.length > 0 ? [...new Set([...(step.needs ?? []), ...pages])] : step.needs;
+    const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs };
     return [
       writer,
       { ...step, input: { ...step.input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
@@ -958,7 +990,7 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
     const [guests, own] = [peopleOf(waiting ?? {}), peopleOf(input)];
     // "Also tom@a.test" makes small models name only Tom.
     const isGuestMore =
-      addsSomebody(textOf(facts.message)) && own.length > 0 && !own.some((one) => guests.includes(one));
+      addsSomething(textOf(facts.message)) && own.length > 0 && !own.some((one) => guests.includes(one));
     return {
       ...step,
       input: isGuestMore

@@ -124,9 +124,11 @@ const ADDS = /^\W*(?:(?:can|could) you )?(?:and|also|und|auch|et|aussi|y|tambié
 export const adds = (message: string): boolean => ADDS.test(message.replace(SIGH, ''));
 
 /** "Make it 7, and tom@a.test comes too", and not "Also at 7, and with Tom instead" */
-export const addsSomebody = (message: string): boolean =>
+export const addsSomething = (message: string): boolean =>
   (adds(message) ||
-    /(?<!\p{L})(?:add|too|also|as well|plus|auch|dazu|aussi|también|anche)(?!\p{L})/iu.test(message)) &&
+    /(?<!\p{L})(?:add|too(?=\W*(?:[,.!?]|$))|also|as well|plus|auch|dazu|aussi|también|anche)(?!\p{L})/iu.test(
+      message,
+    )) &&
   !/(?<!\p{L})(?:instead|only|just|not|without|statt|nur|nicht|ohne)(?!\p{L})/iu.test(message);
 
 /** Whether nothing is lost when the new one takes the place of the old one. */
