@@ -33,6 +33,16 @@ test('what a page says stands as data, and only the person’s words outside', (
   expect(orders).not.toContain('THEIRS');
 });
 
+test('an earlier page is told with its lists, but without what says nothing', () => {
+  const snapshot =
+    '- list [ref=e1]:\n  - listitem [ref=e2]: Rye loaf £4.20\n  - link "More" [ref=e3]:\n    - /url: /more';
+  const context = { goal: 'What is rye?', snapshot: '', observationHistory: [{ url: 'a.test', snapshot }] };
+  const { guide, facts } = decision('step', context);
+  const prompt = JSON.stringify(promptMessages(gatherMaterial(guide, facts, undefined)));
+  expect(prompt).toContain('- listitem: Rye loaf £4.20');
+  expect(prompt).not.toMatch(/- list:|\/more/);
+});
+
 test.each<[JsonRecord, string]>([
   [{ status: 'complete' }, 'needs proof'],
   [{ status: 'complete', reason: '', message: '' }, 'needs message'],

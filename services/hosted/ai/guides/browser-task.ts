@@ -112,6 +112,9 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
 const withoutPointers = (snapshot: string) =>
   snapshot.replace(/^(\s*- (?:link|button)\b.*?) \[cursor=pointer\]/gm, '$1');
 
+/** Of a page that is no longer open: a group without a text of its own, or an address. */
+const SAYS_NOTHING = /^- (?:(?:generic|list|listitem)(?: \[[^\]]*\])*:?|\/url:.*)$/;
+
 /** What a page said that is no longer open: its references lead nowhere now. */
 function earlierPage({
   url,
@@ -122,7 +125,7 @@ function earlierPage({
   const lines = textOf(snapshot)
     .split('\n')
     .map((line) => line.replace(/ \[(?:ref|cursor|active)[^\]]*\]/g, '').trim());
-  const text = lines.filter((line) => !/^- (?:generic|list|listitem|\/url)\b[^"]*$/.test(line)).join('\n');
+  const text = lines.filter((line) => !SAYS_NOTHING.test(line)).join('\n');
   return withoutAbsent({ url, text, inspections, fieldObservations });
 }
 
