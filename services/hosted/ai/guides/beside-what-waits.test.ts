@@ -279,6 +279,43 @@ test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
   }
 });
 
+const late = mail('eva@a.test', 'Late', 'I come at 9.');
+const keys = mail('bob@a.test', 'Keys', 'They are in the pot.');
+
+test.each<[string, Step[], Step, string[]]>([
+  ['its at 10 not 9', [late, keys], mail('eva@a.test', 'Late', 'I come at 10.'), ['1']],
+  ['oh and at 10', [late, keys], mail('eva@a.test', 'New time', 'I come at 10.'), ['1']],
+  [
+    'court at 7 rather',
+    [inApp('Club', 'Book court 2 at 18:00'), inApp('Club', 'Tell all that the sauna is broken')],
+    inApp('Club', 'Book court 2 at 19:00'),
+    ['1'],
+  ],
+  ['rather at 10', [late, late], mail('eva@a.test', 'Late', 'I come at 10.'), ['1', '2']],
+])('"%s" is asked about what it is most like of all that waits', (message, waiting, step, asked) => {
+  const [first, last] = waiting.map(({ input, ...one }, at) => ({
+    ...one,
+    ...input,
+    waitingId: `${at + 1}`,
+  }));
+  const pendingTask = { ...last, alsoWaiting: [first] };
+  const facts: JsonRecord = { message, everyone, actionCatalog, mcpConnections, pendingTask };
+  const ids = () => finish({ steps: [{ ...step, changes: true }] }, facts);
+  expect(ids).toThrow('or are both wanted?');
+  for (const id of ['1', '2']) {
+    if (asked.includes(id)) expect(ids).toThrow(`with the id ${id}`);
+    else expect(ids).not.toThrow(`with the id ${id}`);
+  }
+});
+
+test('a plain no corrects the mail to the same person, and not the newest', () => {
+  const [own, other] = [late, mail('bob@a.test', 'Late')].map(({ action, input }) => ({ action, ...input }));
+  const pendingTask = { ...other, waitingId: '2', alsoWaiting: [{ ...own, waitingId: '1' }] };
+  const facts: JsonRecord = { message: 'No, at 10', everyone, actionCatalog, pendingTask };
+  const reply = { steps: [mail('eva@a.test', 'Late', 'I come at 10.')], replaces: [] };
+  expect(finish(reply, facts)).toMatchObject({ data: { replaces: ['1'] } });
+});
+
 test.each<[string, ModelReply, Word]>([
   ['only the word', { relationship: 'continue_pending' }, 'continue_pending'],
   ['no such word', { relationship: 'both' }, 'new_task'],

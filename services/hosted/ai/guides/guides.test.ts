@@ -1517,6 +1517,25 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '7 | Tea' }] })).toThrow('id 2');
 });
 
+test.each<[string, string, JsonRecord, string]>([
+  ['pin it, too', 'edit', { id: 3, title: 'Party', pinned: true }, 'has body, changes, too'],
+  ['his name is Thomas', 'edit', { id: 3, body: '5 pm', changes: { name: 'Thomas' } }, 'has plan, too'],
+  ['no text, please', 'edit', { id: 3, body: null, changes: { plan: 'single' } }, ''],
+  ['what was there before?', 'read', { id: 3 }, ''],
+])('a call that is changed by "%s" loses nothing else unasked', (request, tool, args, left) => {
+  const proposedCall = {
+    tool: 'edit',
+    arguments: { id: 3, body: '5 pm', note: '', changes: { plan: 'single' } },
+  };
+  const facts = { request, tools: [{ name: 'edit' }, { name: 'read' }], context: { proposedCall } };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool, arguments: args };
+  if (left) expect(() => guide?.finish(call, facts)).toThrow(left);
+  // The person may not want it any more.
+  const { result } = guide?.finish(left ? { ...call, isSure: true } : call, facts) ?? {};
+  expect(result).toMatchObject({ tool: { name: tool }, arguments: args });
+});
+
 test.each<[string, JsonRecord, string]>([
   [
     'only created something else',

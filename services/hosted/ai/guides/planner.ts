@@ -62,7 +62,16 @@ import {
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
-import { addsSomething, asOne, compare, correctsWaiting, isSameKind, saysNo, toldAs } from './same-thing.ts';
+import {
+  addsSomething,
+  asOne,
+  compare,
+  correctsWaiting,
+  isSameKind,
+  likeness,
+  saysNo,
+  toldAs,
+} from './same-thing.ts';
 import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
@@ -865,7 +874,8 @@ function inPlaceOfCorrected(plan: Plan, facts: Facts): Plan {
   if (!isContinued) {
     const isAnew = (task: TaskInputs) =>
       signsOf(steps, task, facts).some((signs) => signs.includes('same') || !signs.includes('other'));
-    const corrected = correctsWaiting(message) ? waitingList(facts).findLast(isAnew) : undefined;
+    const anew = correctsWaiting(message) ? waitingList(facts).filter(isAnew) : [];
+    const corrected = mostAlike(steps, anew, facts).at(-1);
     return corrected ? inPlaceOf([corrected], plan, facts) : plan;
   }
   const mayBeAbout = plan.question?.trim()
@@ -906,11 +916,13 @@ function doubtAbout(plan: Plan, steps: readonly Step[], facts: Facts): UnfitRepl
   };
   const asked = isContinued ? tasksGoneOnWith(plan, facts) : waitingList(facts);
   // Of a question that waits nobody can tell.
-  const task = asked.filter((one) => partsOf(one).length > 0).findLast(isDoubtful);
-  const [part] = task ? partsOf(task) : [];
-  if (!task || !part) return undefined;
-  const id = isOneOfSeveral(facts) ? ` with the id ${textOf(task.waitingId)}` : '';
-  const question = `Does ${steps.map(toldAs).join(' and ')} take the place of ${toldAs(part)}${id}, or are both wanted?`;
+  const doubtful = mostAlike(steps, asked.filter((one) => partsOf(one).length > 0).filter(isDoubtful), facts);
+  if (doubtful.length === 0) return undefined;
+  const told = doubtful.map((task) => {
+    const id = isOneOfSeveral(facts) ? ` with the id ${textOf(task.waitingId)}` : '';
+    return `${partsOf(task).slice(0, 1).map(toldAs).join()}${id}`;
+  });
+  const question = `Does ${steps.map(toldAs).join(' and ')} take the place of ${told.join(' or of ')}, or are both wanted?`;
   const fault = isTold ? 'does not tell it for sure' : relationship ? 'does not tell it' : 'is missing';
   const how = isOneOfSeveral(facts)
     ? 'Name in it the ids in waiting whose place is taken, [] when all are still wanted.'
@@ -923,8 +935,20 @@ function doubtAbout(plan: Plan, steps: readonly Step[], facts: Facts): UnfitRepl
   return new UnfitReply(
     `${isOneOfSeveral(facts) ? 'replaces' : 'relationship'} ${fault}. ${question} ${how}`,
     isContinued ? { ...plan, isSettled: true } : beside,
-    (words) => (TAKES_PLACE.test(words) ? { ...inPlaceOf([task], plan, facts), isSettled: true } : beside),
+    // Of which of several, such words don't tell.
+    (words) =>
+      doubtful.length === 1 && TAKES_PLACE.test(words)
+        ? { ...inPlaceOf(doubtful, plan, facts), isSettled: true }
+        : beside,
   );
+}
+
+/** Those of the tasks that the steps may most likely correct. Asked about another one, a model truly says that both are wanted. */
+function mostAlike(steps: readonly Step[], tasks: readonly TaskInputs[], { message }: Facts): TaskInputs[] {
+  const ranks = tasks.map((task) =>
+    Math.max(...partsOf(task).flatMap((part) => steps.map((step) => likeness(step, part, textOf(message))))),
+  );
+  return tasks.filter((_, at) => ranks[at] === Math.max(...ranks));
 }
 
 /** "The new email takes the place of the old one.", and not "It doesn’t replace it" or "Both are wanted" */

@@ -192,6 +192,13 @@ export const providerToolGuides = {
             { ...step, tool, isSure: true } satisfies Step,
           );
         }
+        const left = isSure ? [] : leftOut({ tool: call.tool.name, arguments: step.arguments }, facts);
+        if (left.length > 0) {
+          throw new UnfitReply(
+            `proposedCall has ${left.join(', ')}, too, and this call would lose that. If it takes the place of proposedCall, give them as well, word for word, unless the person no longer wants them. If it is for something else, give the same call again.`,
+            { ...step, tool, isSure: true } satisfies Step,
+          );
+        }
         return asFields({ ...withoutReport(step), ...call });
       }
       if (!message?.trim()) throw new UnfitReply(`${step.status} needs a message for the person.`);
@@ -270,6 +277,19 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
   const { inputSchema } = offered.find((one) => one.name === known) ?? {};
   return { tool: { name: known }, ...(args && { arguments: withTypes(args, membersOf(inputSchema)) }) };
 }
+
+/** What the call that waits has and its new version lacks. "Pin it, too" makes many models give only the pin. */
+function leftOut({ tool: name, arguments: args }: Call, { context }: AnyFacts): string[] {
+  const { proposedCall } = membersOf(context as Unread<ProviderStepContext>);
+  const before = membersOf(proposedCall);
+  return before.tool === name ? missingIn(membersOf(args), membersOf(before.arguments)) : [];
+}
+
+const missingIn = (now: JsonRecord, before: JsonRecord): string[] =>
+  Object.entries(before).flatMap(([name, value]) => {
+    if (!Object.hasOwn(now, name)) return value === null || value === '' ? [] : name;
+    return isRecord(value) && isRecord(now[name]) ? missingIn(now[name], value) : [];
+  });
 
 const FINDS = /^(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$)/;
 

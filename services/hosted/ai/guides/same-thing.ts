@@ -55,14 +55,20 @@ export function compare(step: Thing, waiting: Thing, message: string): readonly 
   if (adds(message) && !saysAll(step, waiting)) return ['other'];
 
   const [people, earlier] = [readersOf(now), readersOf(before)];
-  const isForSame =
-    people.length + earlier.length === 0 ||
-    earlier.some((one) => people.some((name) => one === name || one.startsWith(`${name}@`)));
+  const isForSame = people.length + earlier.length === 0 || sharesReader(now, before);
   const isMeeting = Boolean(now.startsAt) && isSameMeeting(now, before);
   if (isMeeting || (isForSame && isAlikeIn(['title', 'subject'], now, before))) return ['same'];
   // Who changes only the text names no reader, and who is asked for one names the first.
   const isOpen = isForSame || people.length === 0 || earlier.length === 0;
   return isOpen || isAlikeIn(TELLS_APART, now, before) !== false ? [] : ['other'];
+}
+
+/** Of several that wait, a step most likely corrects the one that ranks highest: the same thing, or one for the same people. */
+export function likeness(step: Thing, waiting: Thing, message: string): number {
+  const signs = compare(step, waiting, message);
+  if (signs.includes('same')) return 3;
+  if (sharesReader(step.input ?? {}, waiting.input ?? {})) return 2;
+  return signs.includes('other') ? 0 : 1;
 }
 
 function compareWork(now: string, before: string): readonly Sign[] {
@@ -87,6 +93,9 @@ const readersOf = (input: StepInput): string[] =>
   [...peopleOf(input), ...(input.email ? [] : peopleIn(input))]
     .filter(Boolean)
     .map((one) => one.toLowerCase());
+
+const sharesReader = (now: StepInput, before: StepInput): boolean =>
+  readersOf(before).some((one) => readersOf(now).some((name) => one === name || one.startsWith(`${name}@`)));
 
 /** What waits has its path in full. */
 const nameOf = ({ path }: StepInput) => textOf(path).split(/[\\/]/).at(-1);
