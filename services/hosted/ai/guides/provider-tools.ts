@@ -280,8 +280,7 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
 
 /** What the call that waits has and its new version lacks. "Pin it, too" makes many models give only the pin. */
 function leftOut({ tool: name, arguments: args }: Call, { context }: AnyFacts): string[] {
-  const { proposedCall } = membersOf(context as Unread<ProviderStepContext>);
-  const before = membersOf(proposedCall);
+  const before = membersOf(membersOf(context).proposedCall);
   return before.tool === name ? missingIn(membersOf(args), membersOf(before.arguments)) : [];
 }
 

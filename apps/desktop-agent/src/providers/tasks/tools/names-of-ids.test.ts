@@ -49,6 +49,17 @@ test('a record has the name of another of its ids only where the call does not n
   expect(namesOfIds({ mailId: 'm1', threadId: 't1' }, transcript)).toEqual([{ id: 'm1', name: 'Lunch' }]);
 });
 
+test('a short number is named when the argument calls it one', () => {
+  const members = [
+    { member_no: 12, name: 'Tom Berg' },
+    { member_no: 13, name: 'Tom Bergmann' },
+  ];
+  const transcript = [{ tool: 'list_members', arguments: {}, result: { members } }];
+  for (const body of [{ member_no: 13 }, { member_nos: [13] }, { memberNr: 13 }])
+    expect(namesOfIds(body, transcript)).toEqual([{ id: '13', name: 'Tom Bergmann' }]);
+  expect(namesOfIds({ guests: 13 }, transcript)).toEqual([]);
+});
+
 test('what has no name is told by what it says, and an id is known in any argument', () => {
   const trip = (id: number, who: string, from: string) => ({ id, status: 'booked', who, car: 'k1', from });
   const trips = [

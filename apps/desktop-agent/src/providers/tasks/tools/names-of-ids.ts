@@ -15,7 +15,7 @@ const MOST_IDS = 100;
 /** Of a record without a name: who, what and when. */
 const MOST_TOLD = 4;
 const MOST_COMPARED = 50;
-const ID = /(?:^| )(?:[gu]?u?id|key|number|ref|reference)s?$/i;
+const ID = /(?:^| )(?:[gu]?u?id|key|number|no|nr|ref|reference)s?$/i;
 /** "k2" in `car`: other words and numbers, and times, may be an id only by chance. */
 const LOOKS_LIKE_ID = /^(?!\d{4}-\d\d-)(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
 /** Such as an order's. A shorter one is often an amount. */
