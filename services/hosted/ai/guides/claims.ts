@@ -398,7 +398,8 @@ export function changeWithoutCall({ answer, request, conversationMessages, ...fa
   // A message in the app may say so, too.
   const read = JSON.stringify(transcript);
   const sentences = said.split(/(?<=[.!?])\s+|\n+/).filter((one) => !read.includes(one.trim()));
-  const wantsChange = !ASKS.test(asked) && !onlyReads(asked);
+  // "It was ticked off already" tells what was read.
+  const wantsChange = !ASKS.test(asked) && !onlyReads(asked) && !EARLIER.test(said);
   const claim = sentences.find(
     (one) => CHANGED_IN_APP.test(one) || (wantsChange && IS_CHANGED_IN_APP.test(one)),
   );

@@ -1549,15 +1549,18 @@ test.each<[string, JsonRecord, string]>([
   ],
   ['read it', { transcript: [{ tool: 'list_tasks', result: [{ id: 21 }] }] }, 'complete_task'],
   ['was given it', { request: 'Tick off no. 21' }, 'complete_task'],
+  ['only reads it', { context: { conversationMessages: [{ text: 'id: 21' }] } }, 'get_task'],
 ])('an id is looked up by who %s: %j', (_, told, called) => {
   const tools = [
     { name: 'list_lists' },
     { name: 'list_tasks', inputSchema: { properties: { list: {} } } },
     { name: 'complete_task', inputSchema: { required: ['id'] } },
+    { name: 'get_task', inputSchema: { required: ['id'] } },
   ];
   const facts = { request: 'Tick off the dentist', tools, ...told };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
-  const call = { status: 'tool_call', tool: 'complete_task', arguments: { id: 21 } };
+  const tool = called === 'get_task' ? called : 'complete_task';
+  const call = { status: 'tool_call', tool, arguments: { id: 21 } };
   expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: called } });
 });
 
@@ -1678,6 +1681,7 @@ test.each<[string, string, boolean]>([
   ['what do i have on my health list', 'You have one task: call the dentist.', true],
   ['what did Kim write?', 'I’ve moved the tent to the shed.', true],
   ['invoice 1041 - paid?', 'Invoice 1041 has been paid.', true],
+  ['tick off the rent', 'The rent task was completed already.', true],
   ['which tasks changed?', 'The dentist was moved to Friday.', true],
   ['open tasks', 'I found two open tasks: dentist and charcoal.', true],
 ])('after reading alone, "%s" may be answered with "%s": %s', (request, answer, accepted) => {

@@ -300,7 +300,8 @@ const FINDS = /^(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$
 function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
   const calls = listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
-  if (calls.length > 0 && FINDS.test(tool.name)) return undefined;
+  const onlyFinds = FINDS.test(tool.name);
+  if (calls.length > 0 && onlyFinds) return undefined;
   const { localNow: _, plannerFeedback: _given, conversationMessages, ...rest } = membersOf(context);
   const given = calls.map((call) => (call.approval ? call : call.result));
   const { inputSchema } =
@@ -309,7 +310,14 @@ function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, fac
       .find(({ name }) => name === tool.name) ?? {};
   const { properties, $defs } = membersOf(inputSchema);
   for (const [argument, value] of Object.entries(args)) {
-    const known = [told, rest, given, membersOf(properties)[argument], $defs];
+    const known = [
+      told,
+      rest,
+      given,
+      membersOf(properties)[argument],
+      $defs,
+      onlyFinds && conversationMessages,
+    ];
     const id = idsIn(value, argument).find(([, id]) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !names(known, id));
     if (id)
       return { id, isWithin: [value].flat().some(isRecord), isTold: names(conversationMessages, id[1]) };
