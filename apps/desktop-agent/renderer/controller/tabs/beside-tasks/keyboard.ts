@@ -116,7 +116,9 @@ export function createKeyboard(page: PageParts): Keyboard {
 
   /** Keeps the keyboard in the field when somebody closes a tab while writing here, also after "Stay". */
   function keepField(event: MouseEvent): void {
-    const isOnTab = event.target instanceof Element && event.target.closest(TAB_BUTTONS);
+    // The middle button closes a tab wherever it is pressed.
+    const closers = event.button === 1 ? '.browser-tab' : TAB_BUTTONS;
+    const isOnTab = event.target instanceof Element && event.target.closest(closers);
     if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();
   }
 
@@ -167,6 +169,10 @@ export function createKeyboard(page: PageParts): Keyboard {
   lifetime.listen(window, 'mousedown', keepField);
   // Also of a click that a new question doesn't take.
   lifetime.listen(window, 'click', giveBackAfterMouse, { capture: true });
+  // The right button opens a menu, which needs the keyboard.
+  lifetime.listen(window, 'auxclick', (event) => event.button === 1 && void giveBackAfterMouse(event), {
+    capture: true,
+  });
   lifetime.listen(window, 'dragend', giveBackAfterMouse, { capture: true });
   for (const stop of [
     host?.onWindowState?.(followWindow),

@@ -97,7 +97,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     const tab = rendered.find(({ id }) => id === tabId);
     if (!tab) return;
     const isClosed = (await closedTabs.mayClose([tab])) && (await closedTabs.close(tab).catch(reportError));
-    if (!isClosed) timesKept += 1;
+    if (isClosed) return;
+    timesKept += 1;
+    // Whoever was asked about another tab, and keeps it, goes on writing in the page.
+    if (page.keyboard.isWithWebPage()) void page.keyboard.toWebPage();
   }
 
   async function closeShown(): Promise<void> {
