@@ -5,6 +5,8 @@ export interface ProviderStepContext {
   /** Whether the choices are shown to the person, and why the last answer was refused: no model need know. */
   readonly inputChoicesRendered: boolean;
   readonly completionFeedback?: object;
+  /** Whether the person changes what waits, and doesn't ask for something beside it. */
+  readonly takesPlace: boolean;
   readonly prerequisiteTools: readonly string[];
   readonly resourceDiscovery: { readonly complete: boolean; readonly requiredTool: string | null };
 }

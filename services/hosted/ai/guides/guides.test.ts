@@ -1522,12 +1522,17 @@ test.each<[string, string, JsonRecord, string]>([
   ['his name is Thomas', 'edit', { id: 3, body: '5 pm', changes: { name: 'Thomas' } }, 'has plan, too'],
   ['no text, please', 'edit', { id: 3, body: null, changes: { plan: 'single' } }, ''],
   ['what was there before?', 'read', { id: 3 }, ''],
+  ['and pin no. 4', 'edit', { id: 4, pinned: true }, ''],
 ])('a call that is changed by "%s" loses nothing else unasked', (request, tool, args, left) => {
   const proposedCall = {
     tool: 'edit',
     arguments: { id: 3, body: '5 pm', note: '', changes: { plan: 'single' } },
   };
-  const facts = { request, tools: [{ name: 'edit' }, { name: 'read' }], context: { proposedCall } };
+  const facts = {
+    request,
+    tools: [{ name: 'edit' }, { name: 'read' }],
+    context: { proposedCall, takesPlace: !request.startsWith('and') },
+  };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const call = { status: 'tool_call', tool, arguments: args };
   if (left) expect(() => guide?.finish(call, facts)).toThrow(left);

@@ -195,7 +195,7 @@ export const providerToolGuides = {
         const left = isSure ? [] : leftOut({ tool: call.tool.name, arguments: step.arguments }, facts);
         if (left.length > 0) {
           throw new UnfitReply(
-            `proposedCall has ${left.join(', ')}, too, and this call would lose that. If it takes the place of proposedCall, give them as well, word for word, unless the person no longer wants them. If it is for something else, give the same call again.`,
+            `proposedCall has ${left.join(', ')}, too, and this call would lose that. Give it as well, word for word, unless the person no longer wants it or the call is for something else.`,
             { ...step, tool, isSure: true } satisfies Step,
           );
         }
@@ -241,6 +241,7 @@ function showFacts({ context, tools, goal, ...facts }: AnyFacts): JsonRecord {
     plannerFeedback,
     completionFeedback: _,
     inputChoicesRendered: _shown,
+    takesPlace: _changed,
     resourceDiscovery,
     userRequest,
     ...rest
@@ -280,8 +281,9 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
 
 /** What the call that waits has and its new version lacks. "Pin it, too" makes many models give only the pin. */
 function leftOut({ tool: name, arguments: args }: Call, { context }: AnyFacts): string[] {
-  const before = membersOf(membersOf(context).proposedCall);
-  return before.tool === name ? missingIn(membersOf(args), membersOf(before.arguments)) : [];
+  const { proposedCall, takesPlace } = membersOf(context);
+  const before = membersOf(proposedCall);
+  return takesPlace && before.tool === name ? missingIn(membersOf(args), membersOf(before.arguments)) : [];
 }
 
 const missingIn = (now: JsonRecord, before: JsonRecord): string[] =>

@@ -43,6 +43,7 @@ export function stepFacts(segment: Segment, standing: Standing) {
       verifiedInputChoices: Object.fromEntries(choices),
       verifiedChoiceValues: [...choiceValues].slice(0, 100),
       inputChoicesRendered: true,
+      takesPlace: planned.relationship === 'continue_pending',
       verifiedProviderInputs: standing.verifiedInputs,
       permittedUserInputFields: providerUserInputFields(segment),
       plannerFeedback: segment.plannerFeedback,
