@@ -238,7 +238,7 @@ export function mapTexts(
   const { said, shown } = partsOf(value);
   if (shown !== undefined) return withShown(change(said, name, isOwn), mapTexts(shown, change));
   // … and so does what a step is to do. It may as well be a file, which stays as its person has written it.
-  const members = value.startsWith('{') ? parseJson(value) : null;
-  if (!isRecord(members)) return change(value, name, isOwn);
-  return withTextsOf(mapTexts(members, change), value);
+  const data = /^[{[]/.test(value) ? parseJson(value) : null;
+  if (typeof data !== 'object' || data === null) return change(value, name, isOwn);
+  return withTextsOf(mapTexts(data, change), value);
 }

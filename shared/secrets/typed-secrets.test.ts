@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { hideSecrets } from './hide-secrets.ts';
 import { withoutSecrets } from './secret-members.ts';
 import { TYPED_SECRETS } from './testing.ts';
 import { maskMessage, maskText, secretsInMessage, secretsInText } from './typed-secrets.ts';
@@ -511,6 +512,16 @@ test('in a record a secret is known by its name, whatever its form', () => {
   };
   const masked = '[redacted]';
   expect(withoutSecrets(record)).toEqual({ ...record, otp: masked, password: masked, value: masked });
+});
+
+test('what an app lists is hidden by its names, and nothing between two of its texts', () => {
+  const tasks = '[{"title":"Fix the door","due":"2027-01-04T09:00","status":"done","assignee":"@kim"}]';
+  const codes = '[{"site":"Bank card","pin":"4711"}]';
+  expect(hideSecrets({ tasks, codes }).question).toEqual({
+    tasks,
+    codes: '[{"site":"Bank card","pin":"hidden-secret-1"}]',
+  });
+  expect(secretsInText(`Found: ${tasks}`)).toEqual([]);
 });
 
 test('a long page takes no time to speak of', () => {

@@ -136,9 +136,9 @@ const IBAN = /(?<![\w/=#.-])[A-Z]{2}\d\d(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?
 /** "nas", "nas:5000" and "nas.example/photos": a machine that one signs in to. An e-mail address has none of these. */
 const MACHINE = String.raw`(?:\d+(?:\.\d+){3}|\[[\da-f:.]+\]|(?!sha\d)[\p{L}\d-]*\p{L}[\p{L}\d-]*(?![\p{L}\d-]|\.[\p{L}\d]|:\D)|[\p{L}\d-]+(?:\.[\p{L}\d-]+)+(?::\d{2,5}|/))`;
 const USER = String.raw`(?!(?:\d+|mailto|npm|workspace|patch|from|to|b?cc|e?mail):)[^\s/?#:@[\]"'<>]{1,60}:(?!//)`;
-/** "admin:secret@nas:5000/photos" */
+/** "admin:secret@nas:5000/photos", but no end of one text of a record and the beginning of another */
 const LOGIN_BEFORE_MACHINE = new RegExp(
-  String.raw`((?<![^\s"'„“(])${USER})([^\s/?#]{2,200})(?=@${MACHINE})`,
+  String.raw`((?<![^\s"'„“(])${USER})((?:(?!"[,:}\]])[^\s/?#]){2,200})(?=@${MACHINE})`,
   'giu',
 );
 /** A line that is nothing else may have a password with blanks. */
