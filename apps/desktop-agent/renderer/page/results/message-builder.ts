@@ -78,6 +78,7 @@ function answer(
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
     ...(waitingRunId && { waitingRunId }),
     ...(options.isAside && { isAside: true }),
+    ...(options.isNewTask && { isNewTask: true }),
     ...(options.planSteps?.length && { planSteps: options.planSteps }),
     progressivelyReveal:
       text.length >= SHORTEST_REVEALED &&

@@ -25,6 +25,14 @@ interface Drawn {
   readonly view: VNode;
 }
 
+const isAnswer = ({ role, transient, isAside }: ConversationMessage): boolean =>
+  role === 'assistant' && !transient && !isAside;
+
+/** A request that still lacked its sign-in when another one took its place is done only when it is asked again. */
+function askAgain({ command }: MessageAction, later: readonly ConversationMessage[]): MessageAction[] {
+  return command && later.find(isAnswer)?.isNewTask ? [{ label: 'Retry request', command }] : [];
+}
+
 /** Owns the messages on screen and draws them into their place in the page. */
 export function createConversation(
   host: HTMLElement | null,
@@ -81,9 +89,7 @@ export function createConversation(
   function drawList(): void {
     freePlace = undefined;
     if (!host || isDisposed) return;
-    const latest = messages.findLastIndex(
-      ({ role, transient, isAside }) => role === 'assistant' && !transient && !isAside,
-    );
+    const latest = messages.findLastIndex(isAnswer);
     flushSync(() =>
       render(
         messages.map((message, index) => viewOf(message, index, index < latest)),
@@ -102,8 +108,8 @@ export function createConversation(
         : !action && later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
     const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
     // The task has gone on since, with the access that it asked for or without.
-    const asksForAccess = message.actions?.some(({ continuation }) => continuation === 'login_complete');
-    const actions = isAnswered && asksForAccess ? [] : shown;
+    const access = message.actions?.find(({ continuation }) => continuation === 'login_complete');
+    const actions = isAnswered && access ? askAgain(access, later).filter((one) => !isUsed(one)) : shown;
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;
     const key = places.get(message.id) ?? message.id;

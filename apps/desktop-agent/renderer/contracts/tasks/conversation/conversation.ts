@@ -46,6 +46,8 @@ export interface ConversationMessage {
   readonly waitingRunId?: string;
   /** It only answers a side question: what the task waits for still waits. */
   readonly isAside?: boolean;
+  /** It answers another request than the one before it, which nothing goes on with by itself any more. */
+  readonly isNewTask?: boolean;
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
   readonly calendarEvent?: unknown;
@@ -74,6 +76,7 @@ export interface MessageOptions
     | 'decision'
     | 'waitingRunId'
     | 'isAside'
+    | 'isNewTask'
     | 'calendarEvent'
     | 'browserActionTrace'
     | 'planSteps'

@@ -44,6 +44,7 @@ export function createConversationResult(
         status: textOf(status),
         planSteps: result.planSteps,
         isAside: isAside(result),
+        isNewTask: result.details?.data?.relationship === 'new_task',
         suppressCopy: isConnectionInput,
       },
     );
