@@ -20,7 +20,13 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
-import { namesAnother, namesOfIds, recordsBefore, withNamesOfIds } from './tools/names-of-ids.ts';
+import {
+  namesAnother,
+  namesOfIds,
+  recordsBefore,
+  withLeftOut,
+  withNamesOfIds,
+} from './tools/names-of-ids.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
@@ -256,7 +262,8 @@ function approvalChallenge(
     isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
   ];
   const toolName = tool.title || tool.name;
-  const { fields, isWhole } = shownArguments(withNamesOfIds(body, named), tool.inputSchema);
+  const told = withLeftOut(tool.name, body, plan.sequence?.transcript);
+  const { fields, isWhole } = shownArguments(withNamesOfIds(told, named), tool.inputSchema);
   const before = recordsBefore(body, plan.sequence?.transcript);
   return {
     ok: false,

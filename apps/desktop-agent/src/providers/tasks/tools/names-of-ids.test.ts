@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { namesAnother, namesOfIds, recordsBefore, withNamesOfIds } from './names-of-ids.ts';
+import { namesAnother, namesOfIds, recordsBefore, withLeftOut, withNamesOfIds } from './names-of-ids.ts';
 
 test('an id with more digits than a number holds is named, and its record is known once it is gone', () => {
   const event = (id: string, more = '') => `{"id":${id},"title":"Lunch ${id.at(-1)}"${more}}`;
@@ -149,6 +149,15 @@ test('a line that was read again counts as it stands now', () => {
   expect(namesOfIds(body, transcript)).toHaveLength(1);
 });
 
+test('an id is known by the line that it begins, also in an argument that is called like its thing', () => {
+  const result = 'r10 — Tue 12 Jan 10am — Parish hall\nr11 — Tue 19 Jan 7pm — Room b2\n4471 — Paul';
+  const transcript = [{ tool: 'list', arguments: {}, result }];
+  expect(recordsBefore({ rehearsal: 'r10', start: '10am', place: 'b2' }, transcript)).toEqual([
+    'r10 — Tue 12 Jan 10am — Parish hall',
+  ]);
+  expect(recordsBefore({ order: 4471 }, transcript)).toEqual(['4471 — Paul']);
+});
+
 test.each<[string, object, boolean]>([
   ['Delete the task Buy cables', { id: 42 }, true],
   ['Delete the task Buy cables', { id: 46 }, false],
@@ -162,4 +171,33 @@ test.each<[string, object, boolean]>([
   ];
   const transcript = [{ tool: 'read', arguments: {}, result: { tasks, lists: [{ id: 3, name: 'Home' }] } }];
   expect(namesAnother(summary, body, namesOfIds(body, transcript), transcript)).toBe(isOther);
+});
+
+test.each<[string, object, object]>([
+  [
+    'orders.update',
+    { order_no: 4471, lines: [{ sku: 'TLS-SPD', qty: 1 }] },
+    { 'Lines left out': ['Sunflower seeds', { sku: 'POT-3', qty: 2 }] },
+  ],
+  ['orders.update', { order_no: 4471, lines: [{ sku: 'SED-SUN', qty: 6 }, { sku: 'POT-3' }] }, {}],
+  ['updateEvent', { id: 'e1', guests: ['Lou@example.com'] }, { 'Guests left out': ['Kim'] }],
+  // Only the new guests, and the list of another event.
+  ['add_guests', { id: 'e1', guests: ['ana@example.com'] }, {}],
+  ['updateEvent', { id: 'e2', guests: ['ana@example.com'] }, {}],
+  ['updateEvent', { id: 'e1', club_id: 'c1', guests: [] }, { 'Guests left out': ['Kim', 'Lou'] }],
+  ['updateEvent', { event_id: 'e1', club_id: 'c1', guests: [] }, {}],
+])('%s with %j tells what it leaves out of a list', (tool, body, leftOut) => {
+  const seeds = { name: 'Sunflower seeds', sku: 'SED-SUN', qty: 5 };
+  const guests = [
+    { email: 'kim@example.com', name: 'Kim' },
+    { email: 'lou@example.com', name: 'Lou' },
+  ];
+  const result = {
+    orders: [{ order_no: 4471, customer: 'Paul', lines: [seeds, { sku: 'POT-3', qty: 2 }] }],
+    events: [{ id: 'e1', title: 'Lunch', guests }, { id: 'e2' }],
+    clubs: [{ id: 'c1', name: 'Chess', guests: ['Jo'] }],
+  };
+  const transcript = [{ tool: 'read', arguments: {}, result }];
+  expect(withLeftOut(tool, body, transcript)).toEqual({ ...body, ...leftOut });
+  expect(withLeftOut(tool, { patch: body }, transcript)).toEqual({ patch: { ...body, ...leftOut } });
 });

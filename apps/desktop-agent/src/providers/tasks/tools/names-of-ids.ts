@@ -1,5 +1,5 @@
 import { cutWords } from '#shared/ai/told-words.ts';
-import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { NamedId, Transcript } from '#shared/providers/plan.ts';
 import { argumentLabel, shownArguments } from '../../../turns/approvals/shown-arguments.ts';
@@ -46,7 +46,7 @@ export function namesOfIds(
     if (known || meant.length > 0) return known ?? [];
     // A page of a list has a number, too.
     const isRecordOfId = (record: JsonRecord) => member === 'number' || !isSame(record.number, id);
-    const line = own.length === 0 && isIdMember(member) ? lineOf(id, lines) : '';
+    const line = own.length === 0 ? lineOf([id, member], lines) : '';
     return nameless(id, own.filter(isRecordOfId), told) ?? namedByLine(id, line) ?? [];
   });
 }
@@ -78,6 +78,51 @@ export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknow
     const told = [name && `“${name}”`, apart].filter(Boolean).join(' – ');
     return told ? `${id} (${told})` : id;
   });
+}
+
+/** Of a tool that takes a list as it shall be from then on. One that adds, sends or removes takes only what is new or goes. */
+const REPLACES = /\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b/i;
+
+/**
+ * The arguments with what the record that they name has in a list of the same name and the call leaves out: the other
+ * lines of an order would go unseen when one is added.
+ */
+export function withLeftOut(tool: string, body: unknown, transcript: Transcript = []): unknown {
+  const told = recordsIn(transcript.map(dataOfEntry));
+  function look(value: unknown, outer: readonly JsonRecord[] = []): unknown {
+    if (Array.isArray(value)) return value.map((one) => look(one, outer));
+    if (!isRecord(value)) return value;
+    const plain = Object.entries(value).filter(([, one]) => typeof one !== 'object');
+    const ids = idsIn(Object.fromEntries(plain));
+    const ownIds = ids.filter(([, member]) => OWN_IDS.includes(member));
+    const own = (ownIds.length > 0 ? ownIds : ids).flatMap((id) => ownRecords(id, told));
+    const known = own.length > 0 ? own : outer;
+    const members = Object.entries(value).flatMap(([name, one]) => {
+      const member = [name, look(one, known)] as const;
+      const having = known.filter((record) => Array.isArray(record[name]));
+      // A task and its project may both have labels.
+      const isClear = new Set(having.map(nameIn)).size === 1;
+      if (!Array.isArray(one) || !isClear) return [member];
+      const missing = listOf(membersOf(redactSensitiveFields(having.at(-1)))[name]).filter(
+        (old) => !Array.isArray(old) && !one.some((now) => isSameEntry(old, now)),
+      );
+      const names = missing.map((old) => nameIn(membersOf(old)) || old);
+      return names.length > 0 ? [member, [`${argumentLabel(name)} left out`, names] as const] : [member];
+    });
+    return Object.fromEntries(members);
+  }
+  return REPLACES.test(argumentLabel(tool)) ? look(body) : body;
+}
+
+/** A guest may be a record in one place and a mere address in the other, and of a line only the quantity may change. */
+function isSameEntry(old: unknown, now: unknown): boolean {
+  const isAlike = (one: unknown, other: unknown) => String(one).toLowerCase() === String(other).toLowerCase();
+  if (!isRecord(old)) return (isRecord(now) ? Object.values(now) : [now]).some((one) => isAlike(old, one));
+  if (!isRecord(now)) return Object.values(old).some((one) => isAlike(one, now));
+  const common = Object.keys(old).filter((name) => name in now && typeof old[name] !== 'object');
+  const telling =
+    common.find(isIdMember) ?? common.find((name) => typeof old[name] === 'string') ?? common[0];
+  return telling === undefined || isAlike(old[telling], now[telling]);
 }
 
 type Id = readonly [id: unknown, member: string];
@@ -127,7 +172,7 @@ function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRe
 }
 
 function namedByLine(id: unknown, line: string): NamedId | undefined {
-  const cells = line.split(/\s*[|\t]\s*|\s{2,}/).filter((cell) => cell && !isSame(cell, id));
+  const cells = line.split(/\s*[|\t]\s*|\s+—\s+|\s{2,}/).filter((cell) => cell && !isSame(cell, id));
   return line ? { id: String(id), name: '', apart: cutWords(cells.join('; '), LONGEST_NAME) } : undefined;
 }
 
@@ -224,14 +269,15 @@ function linesIn(transcript: Transcript): string[] {
 
 /**
  * The one line that tells of a record, as it stands. A mere number may be an amount or a day, and "me" any word: such
- * is an id only where it begins a line, or is called one.
+ * is an id only where it begins a line, or is called one. So is "r10" in `rehearsal`; "10am" in `start` is none.
  */
-function lineOf(id: unknown, lines: readonly string[]): string {
-  if (id === null || id === '') return '';
+function lineOf([id, member]: Id, lines: readonly string[]): string {
+  const isCalledId = isIdMember(member);
+  if (id === null || id === '' || (!isCalledId && /^\d+\D/.test(String(id)))) return '';
   const word = String.raw`(?<![\w.-])${RegExp.escape(String(id))}(?![\w-]|[.,]\d)`;
-  const first = String.raw`^[|*\s[(#-]*${word}(?=[\])*]|\s*[|:,;\t–]|\s+-\s|\s{2})`;
+  const first = String.raw`^[|*\s[(#-]*${word}(?=[\])*]|\s*[|:,;\t–—]|\s+-\s|\s{2})`;
   const called = String.raw`(?:#|\b${ID_WORD}\b\W{0,4})${word}`;
-  const told = new RegExp(LOOKS_LIKE_ID.test(String(id)) ? word : `${first}|${called}`, 'i');
+  const told = new RegExp(isCalledId && LOOKS_LIKE_ID.test(String(id)) ? word : `${first}|${called}`, 'i');
   const alone = new RegExp(String.raw`^\W*(?:[\w ]*${ID_WORD})?\W*${word}\W*$`, 'i');
   const [line = '', ...others] = lines.filter((line) => told.test(line));
   const saysMore = line.length > LONGEST_NAME || !alone.test(line);
@@ -255,7 +301,7 @@ export function recordsBefore(body: unknown, transcript: Transcript = []): strin
       .toSorted((one, other) => Object.keys(other).length - Object.keys(one).length);
     return known
       ? recordInShort(membersOf(redactSensitiveFields(known)))
-      : cutWords(lineOf(id, lines), LONGEST_RECORD) || [];
+      : cutWords(lineOf([id, member], lines), LONGEST_RECORD) || [];
   });
   return [...new Set(records)].filter(({ length }) => {
     room -= length;
