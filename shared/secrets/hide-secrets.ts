@@ -18,12 +18,13 @@ const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
  * A question in which stand-ins are in place of all secrets: those that one of its texts tells, and those that the person
  * is known to have typed. `restore` puts them back into what is answered, so that a step types what was meant. It fails
  * for an answer with a stand-in for nothing: nobody's form or file should get that word. `onShown` hears of each that an
- * answer has.
+ * answer has. Those that are `isSure` are hidden wherever they stand.
  */
 export function hideSecrets<Question>(
   question: Question,
   typed: readonly string[] = [],
   onShown: (secret: string) => void = () => {},
+  isSure = (_secret: string) => false,
 ) {
   const told = toldIn(question);
   /** The person may speak of such words, too. */
@@ -34,7 +35,10 @@ export function hideSecrets<Question>(
   });
   const secrets = [...new Set([...told, ...typed])];
   // A word that the person gave as a password in this conversation is one wherever it stands.
-  const replace = createReplacer(secrets, (secret) => told.has(secret) && typed.includes(secret));
+  const replace = createReplacer(
+    secrets,
+    (secret) => isSure(secret) || (told.has(secret) && typed.includes(secret)),
+  );
   /** A model that mistakes the number gets no secret of another conversation. */
   const hidden = new Set<string>();
   const standInFor = (secret: string) => {

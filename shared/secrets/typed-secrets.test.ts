@@ -247,6 +247,14 @@ test.each([
   'the new macbook m4pro with 16gb and a lock',
   'my phone number is 01712345678, put it in the login form',
   'the order system login is kim / {Parcel99}, password for the hotel: {Room204}',
+  'Write to my family: the wifi password has changed, the new one is {moonflower}',
+  'Das WLAN-Passwort hat sich geändert, das neue ist {Mondblume}',
+  'Write an email to Tom with the wifi password, {limoncello}',
+  'My password for the school portal is my dogs name, {Biscuit}',
+  'The laptop password is {tulip} and the tablet’s is {rose}',
+  'Create an account at shop.example with {Biscuit} as password',
+  'List what guests need: address, wifi password, parking.',
+  'I forgot my password, sorry. The old password is weak, the new one is better',
 ])('in everyday words %j tells no more than its secrets', (text) => findsTheMarked(text));
 
 test.each([

@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
 import { cutWords, withShown } from '#shared/ai/told-words.ts';
+import { withBrowserExecutionOwner } from '../../browser/execution-owner.ts';
 import { withResponseProgressHandler } from '../../execution/ai-progress.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withUserMessageContext } from '../../execution/user-message.ts';
+import { noteTypedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { sanitizeTaskHistoryEntry } from '../../turns/redaction/task-history-entry.ts';
 import { billingScope } from '../credits/billing-scope.ts';
 import { openTestAI } from './open-test-ai.ts';
@@ -285,6 +287,18 @@ test('a file of settings is told and written as it stands there, but for its sec
   expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(
     JSON.stringify(file(8080, 'hidden-secret-1')),
   );
+});
+
+test('a model hears of no plain word that corrects a password, and in another task the word is one like others', async () => {
+  const { ai, service, asked } = await openTestAI();
+  service.reply('planGoogleDocEdits', { result: {} });
+  const instruction = 'Sorry, it is nightingale';
+  noteTypedSecrets(instruction, 'thread-1', ['The wifi password is [redacted]', 'Done.']);
+  const ask = () => ai.requestAIOperation('planGoogleDocEdits', { instruction });
+  await withBrowserExecutionOwner('thread-1', ask);
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain('Sorry, it is hidden-secret-');
+  await withBrowserExecutionOwner('thread-2', ask);
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(instruction);
 });
 
 test('a password of a page that an answer tells is kept nowhere', async () => {

@@ -17,7 +17,7 @@ import type { SubmittedAutomation } from '#shared/workflows/definition.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
 import { digest } from '../../hosted/digest.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
-import { notedSecrets, withoutNotedSecrets } from '../../turns/redaction/noted-secrets.ts';
+import { isTypedHere, notedSecrets, withoutNotedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import type { AgentsAndSkills } from '../agents-and-skills.ts';
 import { normalizeDomain, validateCandidate, validatePlan } from './backend-plan.ts';
 
@@ -44,7 +44,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     isEnabled() ? listOf<unknown>((await request('GET', path))[name]) : null;
   /** For what a model thinks about. */
   async function ask(path: `/${string}`, body: JsonRecord, timeoutMs: number): Promise<JsonRecord> {
-    const { question, restore } = hideSecrets(body, notedSecrets());
+    const { question, restore } = hideSecrets(body, notedSecrets(), undefined, isTypedHere);
     return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
   }
   /** An agent runs from this device: neither the account nor the community needs the passwords in its instructions. */

@@ -1,5 +1,5 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
-import { SECRET_NAMES } from '#shared/secrets/secret-names.ts';
+import { NAMES, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
@@ -14,6 +14,26 @@ const ASKS_FOR_OTHER =
 /** "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
 const CORRECTS =
   /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist)(?!\p{L})/iu;
+
+const PASSWORD = `(?:${NAMES.password}|${NAMES.wifi})`;
+/** "What is your password for the forum?", not "Which page has the password?" */
+const ASKS_FOR_PASSWORD = new RegExp(
+  String.raw`(?<!\p{L})(?:(?:what|which|welche[sn]?|wie|was)(?:['’]s| is| are| ist| lautet| heißt)?|(?:tell|give|send) me|(?:sag|nenn)e? mir)(?: (?:the|your|my|that|new|right|current|das|dein|ihr|neue|wi-?fi|wlan|\p{L}+['’]s))*[ -]${PASSWORD}[^.!?\n]*[.?!]\s*$`,
+  'iu',
+);
+const NAMES_PASSWORD = new RegExp(PASSWORD, 'iu');
+/** "Amaretto", "it's amaretto, thanks" */
+const ANSWERS_WITH =
+  /^\s*(?:(?:sorry|oh|ah|well)[,.! ]+)?(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm)?\s*["'“„]?(\p{L}{4,})(?=["'”“]*(?:[.,!]|\s*$))/iu;
+const CORRECTS_BY =
+  "(?:(?:(?:no|sorry|oops|oh|wait|actually|nein|ach)[,.! ]+)+(?:it(?:['’]s| is)|es ist|(?:i )?meant?|ich meinte|change (?:it|that) to)|i meant?|ich meinte|change (?:it|that) to)";
+/** "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa". A name or a day corrects something else. */
+const CORRECTS_WITH = new RegExp(
+  String.raw`^\s*${CORRECTS_BY}\s+["'“„]?((?-i:\p{Ll}{4,}))(?=["'”“]*(?:[.,!]|\s*$))`,
+  'iu',
+);
+const NO_PASSWORD =
+  /^(?:yeah|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|nein|weiter|egal|\p{L}+day|tomorrow|english|german|french|spanish|italian|dutch|deutsch|englisch|formal|informal|polite|friendly|urgent|late)$/iu;
 
 /** Each secret with the thread in which it was typed last, or null when it is from a page. */
 const noted = new Map<string, string | null>();
@@ -47,9 +67,16 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const isAsked = ASKS_FOR_SECRET.test(answer);
   const isOtherAnswer = ASKS_FOR_OTHER.test(answer) && !/\p{L}\d|\d\p{L}/u.test(message);
   const isFollowUp = isAsked || (CORRECTS.test(message) && !isOtherAnswer && said.some(isAboutSecret));
+  // A plain word is a password only where it is called one.
+  const word = ASKS_FOR_PASSWORD.test(answer)
+    ? ANSWERS_WITH.exec(message)?.[1]
+    : said.some((text) => NAMES_PASSWORD.test(text)) &&
+      said.some(isAboutSecret) &&
+      CORRECTS_WITH.exec(message)?.[1];
+  const words = word && !NO_PASSWORD.test(word) ? secretsInMessage(`The password is ${word}`) : [];
   // Only what was said before calls it a secret.
   const told = isFollowUp ? `The code ${message}` : message;
-  const sure = isAsked ? secretsInMessage(told) : sureSecretsInMessage(told);
+  const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told))];
   return { sure, guesses: secretsInMessage(told).filter((secret) => !sure.includes(secret)) };
 }
 
@@ -65,6 +92,12 @@ export const notedSecrets = (threadId = currentBrowserExecutionOwner()?.taskId):
   ...noted.keys(),
   ...guessed.flatMap((guess) => (guess.threadId === threadId ? guess.secret : [])),
 ];
+
+/** Whether it was typed in the conversation that the work at hand is for, perhaps in words that don't call it a secret. */
+export function isTypedHere(secret: string): boolean {
+  const threadId = currentBrowserExecutionOwner()?.taskId;
+  return threadId !== undefined && noted.get(secret) === threadId;
+}
 
 /**
  * Whether data have something that the person typed as a secret, and not in the request that the data are for. What a page

@@ -93,6 +93,12 @@ test.each([
   'Oops, {Rose2028}',
   'with a small t: {tulpe-2025}',
   'Not {Tulpe2025}, it’s {Esche-12}',
+  'Sorry, it is {amaretto}',
+  'Change it to {sambuca}',
+  'I meant {grappa}, not Tulpe',
+  'No, it is Tuesday',
+  'Make it shorter',
+  'Change it to german',
   'Thanks. It is SHOP-12, for room204 and ada22@shop.example',
   'No, it is 4500 euro, and it should be 1200 words',
 ])('after a password %j is kept without the secrets in it', (marked) => {
@@ -116,6 +122,20 @@ test.each([
   const secret = /\{(.+)\}/.exec(marked)?.[1];
   expect(notedSecrets()).toContain(secret);
   expect(notedSecrets()).not.toContain('1900');
+});
+
+test.each([
+  ['What is the wifi password?', '{limoncello}'],
+  ['I can do that. What is your password for the forum?', 'it is {moonlight}'],
+  ['Which password should I use?', '{Nightowl}, please'],
+  ['What is the wifi password?', 'Skip'],
+  ['Which browser has the password?', 'firefox'],
+  ['Shall I save the password?', 'Absolutely'],
+])('asked %j only a password is taken out of %j', (question, marked) => {
+  const message = marked.replace(/[{}]/g, '');
+  noteTypedSecrets(message, 'thread-6', ['Go on', question]);
+  const text = marked.replace(/\{.+?\}/g, '[redacted]');
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-6', told: message })).toMatchObject({ told: text });
 });
 
 test('a number that is only taken for a secret is hidden in its own task alone', () => {

@@ -10,7 +10,7 @@ import {
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
-import { notedSecrets, noteShownSecret } from '../../../turns/redaction/noted-secrets.ts';
+import { isTypedHere, notedSecrets, noteShownSecret } from '../../../turns/redaction/noted-secrets.ts';
 import type { Broker } from '../../broker-config.ts';
 import { billingHeaders } from '../../credits/billing-scope.ts';
 import { digest } from '../../digest.ts';
@@ -51,7 +51,7 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
     const sent = withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy));
     const addresses = hideAddressSecrets(sent);
     const asked = { facts: addresses.facts, personalAgentProfile: currentPersonalAgentProfile() };
-    const hidden = hideSecrets(asked, notedSecrets(), noteShownSecret);
+    const hidden = hideSecrets(asked, notedSecrets(), noteShownSecret, isTypedHere);
     const restore = (answer: unknown) => {
       if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
       const shown = addresses.restore(hidden.restore(withoutSecretsInLinks(answer, hidden.question)));
