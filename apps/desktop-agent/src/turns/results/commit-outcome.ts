@@ -43,7 +43,8 @@ export async function commitOutcome(
     const replaced = goesOnWithTask(result) ? await endProposals(prepared, result, services) : [];
     return { result, replaced, thread: await updateThread(prepared, result, services) };
   });
-  const isUnderstood = !isUnclear(inputs.waiting, shaped.details?.data);
+  // A turn that only goes on after a sign-in has no words that could mean something else that waits.
+  const isUnderstood = Boolean(turn.request.continuation) || !isUnclear(inputs.waiting, shaped.details?.data);
   turn.reply.end(isUnderstood && isOneOf(shaped.status, ['completed', 'needs_input']));
   const requestTimings = turn.clock.timings();
   const { pendingTask } = shaped;
