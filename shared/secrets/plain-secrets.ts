@@ -1,6 +1,6 @@
 // Passwords that are plain words. Only right behind what calls them a password can they be told from any other word.
 import { ANY_LOCK, IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
-import { isCode, isRemark, NOT, phraseIn } from './secret-words.ts';
+import { isAside, isCode, isRemark, NOT, phraseIn } from './secret-words.ts';
 
 const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
 const WHOSE = String.raw`(?:[ \t]+here)?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|do|da|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?[ \t]+(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${IS}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
@@ -118,8 +118,8 @@ const ENDS_THERE = String.raw`(?=["'”)]*(?:\s*$|[ \t]*\n|[.;!](?:\s|$)))`;
 const TOLD_LATER = new RegExp(
   [
     `(?<=(?:${PASSWORD}(?:`,
-    // In a list stands anything: "Name, password, address"
-    String.raw`(?: \(|(?<!,[^.!?\n]{0,80}), (?:(?:type|enter|use) )?|(?: in)?(?: too| as well): )(?=(?-i:\p{Ll}))| \([^()\n]{1,20}\): `,
+    // In a list stands anything: "Name, password, address". Whoever wants a password says what it should be.
+    String.raw`(?:(?<!,[^.!?\n]{0,80}|(?:generat|creat|reset|find|show|forg|lost|help|remind|chang|mak)[a-z]*(?: (?!with |and |incl)[^\s,.]+){1,6})(?: \(|, (?:(?:type|enter|use) )?)|(?: in)?(?: too| as well): )(?=(?-i:\p{Ll}))| \([^()\n]{1,20}\): `,
     String.raw`|[^!?\n]{0,60}[ ,;.](?:the )?new one(?: is|['’]s)(?: now)?:? |[^!?\n]{0,60} neue (?:ist|lautet|heißt)(?: jetzt)?:? `,
     "|(?: has|['’]s)?(?: been)? changed[.,;:]? (?:now )?it(?: is|['’]s)(?: now)? ",
     String.raw`|[^.!?\n]{0,60}\[redacted\](?:,|,? (?:and|und)) [^.!?\n]{1,30}['’]s is `,
@@ -139,7 +139,7 @@ export function maskToldInPassing(text: string, mask: (secret: string) => string
     .replace(FROM_TO, (_whole, lead, old, to, next) => lead + take(old) + to + take(next))
     .replace(USED_AS, (_whole, lead, word) => lead + take(word))
     .replace(IS_NAME_OF, take)
-    .replace(TOLD_LATER, (word) => (FOLLOWS.test(word) ? word : take(word)))
+    .replace(TOLD_LATER, (word) => (FOLLOWS.test(word) || isAside(word) ? word : take(word)))
     .replace(BEHIND_NAME, (whole, lead, word, at, all) => {
       // "The password Anna gave me"
       const isSomebody = /^\p{Lu}/u.test(word) && !ENDS.test(all.slice(at + whole.length));

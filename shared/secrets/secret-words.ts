@@ -28,6 +28,19 @@ const REMARK = whole(
   'ein|eine|das|der|die|den|in|im|auf|bei|für|wichtig|lang|kurz|neu|alt|bitte|feld|ändern|anmelden|oder|und|ist',
 );
 
+/**
+ * Said in place of a password, or of the text around it: "What is the password?" – "Thanks", "Change it to markdown". Right
+ * behind "the password is" such a word may be one.
+ */
+const ASIDE = whole(
+  'yeah|yes|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|hello|thanks?|maybe|perhaps|look|wait|great|perfect|abort|undo|redo|retry|both|dunno|forget|honestly|actually|possibly|obviously|politely|quickly|definitely|absolutely|securely',
+  'nein|ja|weiter|egal|danke|vielleicht|hallo|abbrechen|keine?|keins|warte|moment|später',
+  '[a-z]+day|tomorrow|tonight|english|german|french|spanish|italian|dutch|portuguese|polish|turkish|deutsch|englisch|französisch',
+  'formal|informal|polite|friendly|casual|funny|urgent|late|quick|asap|large|shorter|longer|simpler|nicer|bigger|smaller|warmer|broken|memorable',
+  'upper-?case|lower-?case|capitals|plural|singular|bold|italics?|underlined|bullets?|markdown|plain|text|table|list|letter|poem|e-?mail|message|whatsapp|slack|signal|present|past',
+  'address|router|laptop|phone|office|home|work|guests?|black|white|blue|green|yellow',
+);
+
 /** Stands in a program where the password will be. */
 const CODE = whole(
   String.raw`\$(?:[A-Z_]{2,}\b|[{(]).*|[<{[(%*\u2022].*|-+`,
@@ -49,6 +62,7 @@ const OTHER_THINGS = [
 ];
 
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));
+export const isAside = (word: string) => ASIDE.test(word);
 export const isCode = (word: string) => CODE.test(word) || IN_CAMEL_CASE.test(word);
 
 /**

@@ -253,6 +253,7 @@ test.each([
   'My password for the school portal is my dogs name, {Biscuit}',
   'The laptop password is {tulip} and the tablet’s is {rose}',
   'Create an account at shop.example with {Biscuit} as password',
+  'Generate a password, pronounceable. Send me the wifi password, asap',
   'List what guests need: address, wifi password, parking.',
   'I forgot my password, sorry. The old password is weak, the new one is better',
 ])('in everyday words %j tells no more than its secrets', (text) => findsTheMarked(text));

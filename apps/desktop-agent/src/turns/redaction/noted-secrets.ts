@@ -1,5 +1,6 @@
 import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
+import { isAside } from '#shared/secrets/secret-words.ts';
 import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
@@ -32,8 +33,6 @@ const CORRECTS_WITH = new RegExp(
   String.raw`^\s*${CORRECTS_BY}\s+["'“„]?((?-i:\p{Ll}{4,}))(?=["'”“]*(?:[.,!]|\s*$))`,
   'iu',
 );
-const NO_PASSWORD =
-  /^(?:yeah|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|nein|weiter|egal|\p{L}+day|tomorrow|english|german|french|spanish|italian|dutch|deutsch|englisch|formal|informal|polite|friendly|urgent|late)$/iu;
 
 /** Each secret with the thread in which it was typed last, or null when it is from a page. */
 const noted = new Map<string, string | null>();
@@ -73,7 +72,7 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
     : said.some((text) => NAMES_PASSWORD.test(text)) &&
       said.some(isAboutSecret) &&
       CORRECTS_WITH.exec(message)?.[1];
-  const words = word && !NO_PASSWORD.test(word) ? secretsInMessage(`The password is ${word}`) : [];
+  const words = word && !isAside(word) ? secretsInMessage(`The password is ${word}`) : [];
   // Only what was said before calls it a secret.
   const told = isFollowUp ? `The code ${message}` : message;
   const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told))];

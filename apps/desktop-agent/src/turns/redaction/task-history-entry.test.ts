@@ -98,7 +98,7 @@ test.each([
   'I meant {grappa}, not Tulpe',
   'No, it is Tuesday',
   'Make it shorter',
-  'Change it to german',
+  'Change it to markdown',
   'Thanks. It is SHOP-12, for room204 and ada22@shop.example',
   'No, it is 4500 euro, and it should be 1200 words',
 ])('after a password %j is kept without the secrets in it', (marked) => {
@@ -128,7 +128,7 @@ test.each([
   ['What is the wifi password?', '{limoncello}'],
   ['I can do that. What is your password for the forum?', 'it is {moonlight}'],
   ['Which password should I use?', '{Nightowl}, please'],
-  ['What is the wifi password?', 'Skip'],
+  ['What is the wifi password?', 'Thanks, skip it'],
   ['Which browser has the password?', 'firefox'],
   ['Shall I save the password?', 'Absolutely'],
 ])('asked %j only a password is taken out of %j', (question, marked) => {
