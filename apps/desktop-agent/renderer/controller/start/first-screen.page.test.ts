@@ -1,6 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import type { WorkspaceSnapshot } from '../../contracts/globals/workspace-state.ts';
+import { firstField } from '../../page/start/early-typing.ts';
 import type { PageParts } from '../page-parts.ts';
 import { startPage } from './first-screen.ts';
 
@@ -38,10 +39,31 @@ test('a new task waits in a window that was made for a tab until that is there',
   await vi.waitFor(() => expect(navigationReady).toHaveBeenCalled());
 });
 
+test.each([
+  { before: 'the application starts', left: undefined, isKept: true },
+  { before: 'the message was half typed when the engine died', left: 'true', isKept: true },
+  { before: 'somebody was in the page when the engine died', left: 'false', isKept: false },
+])('the page beside a task leaves the keyboard to the next message: $isKept when $before', async (given) => {
+  document.body.innerHTML = '<textarea id="command"></textarea>';
+  document.querySelector('textarea')!.checkVisibility = () => true;
+  onTestFinished(() => document.body.replaceChildren());
+  vi.stubGlobal('orvanBrowser', {
+    readUnsentFields: async () => ({ fields: given.left ? { isInUse: given.left } : {} }),
+    keepUnsentFields: async () => {},
+  });
+  vi.stubGlobal('OrvanShellPresentation', { finish: async () => {} });
+  const expectFieldBeside = vi.fn();
+  await firstScreen({ pages: [{ id: 'shop', active: true, taskOwnerId: 'task' }], expectFieldBeside });
+  const command = document.querySelector('#command');
+  expect(expectFieldBeside.mock.calls).toEqual(given.isKept ? [['shop', command]] : []);
+  // What was typed for the page meanwhile, perhaps a password, is no message either.
+  expect(firstField()).toBe(given.isKept ? command : undefined);
+});
+
 let listeners: ((state: Partial<WorkspaceSnapshot>) => void)[] = [];
 const changeTasks = (todoQueueCollapsed: boolean) => listeners[0]?.({ todoQueueCollapsed });
 
-function firstScreen(): Promise<string> {
+function firstScreen({ pages = [] as object[], expectFieldBeside = () => {} } = {}): Promise<string> {
   const { promise, resolve: show } = Promise.withResolvers<string>();
   listeners = [];
   const subscribe = (hear: (typeof listeners)[number]) => {
@@ -51,17 +73,19 @@ function firstScreen(): Promise<string> {
   startPage({
     stores: {
       view: { app: null },
-      browser: { snapshot: () => ({ openBrowserPageState: [] }) },
+      task: { snapshot: () => ({}) },
+      browser: { snapshot: () => ({ openBrowserPageState: pages }) },
       workspace: { subscribe, snapshot: () => ({}), commitSurfacePresentation() {} },
       tabs: { taskId: () => '', get: () => undefined },
     },
     document: { isInternal: false },
-    lifetime: { add() {} },
+    lifetime: { add() {}, listen() {} },
+    keyboard: { expectFieldBeside },
     turns: { loadActionConfig: async () => {}, refreshStatus: async () => {} },
     schedulePageTimeout: (work: () => void) => work(),
     browser: { refreshOpenBrowserPages: async () => {} },
     tabStrip: { restoreTaskTabs: async () => {} },
-    spaces: { whenLoaded: async () => {} },
+    spaces: { whenLoaded: async () => {}, beginIn: async () => {} },
     todos: { openTasksPage: async () => show('tasks') },
     history: { restoreLastWorkspaceSession: async () => show('conversation') },
     assistant: { isDefaultHomeSurface: () => false },

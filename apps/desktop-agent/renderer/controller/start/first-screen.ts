@@ -2,6 +2,7 @@ import { spaceOfPage } from '#shared/tabs/pages.ts';
 import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import { focusOnceUsable } from './focus-once-usable.ts';
+import { createTypingPlace } from './typing-place.ts';
 
 /** While the Tasks page is open. The host knows only that the UI draws the area, as it also does for a moment elsewhere. */
 const TASKS_OPEN = 'orvanta.tasksOpen';
@@ -31,6 +32,8 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
   if (page.document.isInternal) return void page.documents.showFirstRoute();
   const { browser, workspace, view } = page.stores;
   const { workspaceNavigationEpoch: epoch } = browser.snapshot();
+  const composer = document.querySelector<HTMLTextAreaElement>('#command');
+  const taskPlace = composer && createTypingPlace(page, composer);
   let awaitsTab = false;
   try {
     // Their places are among the pages.
@@ -38,7 +41,8 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
     await page.tabStrip.restoreTaskTabs();
     // The Space that was used last may be that of another window.
     const left = await findSelectedPage(page);
-    if (left) await page.askComposer.keepFromPage(left.id);
+    if (left?.taskOwnerId) await taskPlace?.keepFromPage(left.id, { isFirst: true });
+    else if (left) await page.askComposer.keepFromPage(left.id);
     if (left && !left.incognito) await page.spaces.beginIn(spaceOfPage(left));
     if (hadTasksOpen && (await returnToTasks(page))) return;
     // The host is about to bring what such a window was made for, unless this page was loaded again.

@@ -11,9 +11,12 @@ const ENTER = '\r';
 /** The field in which somebody was typing when the page before this one died. */
 const AWAITED = '[data-is-awaited]';
 
+/** The composer of a task, unless somebody was in the page beside it when the page before this one died. */
+const COMPOSER = '#command:not([data-is-left])';
+
 /** The field of the first screen, which is that of Home, of a task, of the tasks or of a task's question. */
 export const firstField = () =>
-  [AWAITED, '#start-command', '#command', '#todo-input', '.task-input-card :is(input, textarea)']
+  [AWAITED, '#start-command', COMPOSER, '#todo-input', '.task-input-card :is(input, textarea)']
     .map((selector) => document.querySelector<HTMLInputElement>(selector))
     .find((field) => field?.checkVisibility());
 

@@ -259,9 +259,11 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       });
     }
     browser.patch({ activeBrowserViewId: opened.id });
+    // A task that comes back brings its page by itself, and the next message may be half typed by then.
+    const isWrittenBeside = taskContext && !options.manualNavigation && page.keyboard.fieldBeside(opened.id);
     const shown = await surface.commitNative(transition, opened.id, {
       tabId: presentationTabId || opened.id,
-      focus: open.takesKeyboard(),
+      focus: !isWrittenBeside && open.takesKeyboard(),
     });
     if (!shown) return null;
 
