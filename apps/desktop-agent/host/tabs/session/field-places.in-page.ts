@@ -5,6 +5,8 @@ export interface FieldPlace {
   readonly place: number;
   /** In a list, whose order may be another one by then: what tells its entry from the others. */
   readonly around?: FieldSurroundings | undefined;
+  /** The words that tell whose it is, where a page shows one of several at the same address, such as chats. */
+  readonly title?: readonly string[] | undefined;
 }
 
 export interface FieldSurroundings {
@@ -23,10 +25,16 @@ export interface FieldPlaces<Field extends FindableField> {
   byKind(): Map<string, Field[]>;
   /** To be asked before the page has answered to what the person does there. */
   surroundingsOf(field: Field): FieldSurroundings | undefined;
+  /** The closest heading before a field, and what it says itself. */
+  titleOf(field: Field): readonly string[];
   /** The field itself, and all that it stands in. */
   partsAround(field: Field): readonly Element[];
   /** Finds fields as the page is now. `asSent`: its scripts, which may hide one by its type, have yet to run. */
   finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
+  /** Whether all words of this title are there. */
+  hasTitle(field: Field, title: readonly string[]): boolean;
+  /** Whether they aren't, and can be chosen elsewhere. Some pages only greet otherwise each time. */
+  isUnderAnother(field: Field, title: readonly string[]): boolean;
 }
 
 /** `isTheirs` tells the fields that the person has changed: what they hold says nothing about the page. */
@@ -36,6 +44,8 @@ export function createFieldPlaces<Field extends FindableField>(
   const MOST_WORDS = 30;
   const MOST_COMPARED = 50;
   const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
+  const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], header';
+  const CHOSEN_FROM = `${ENTRIES}, a, button, [role=button], [role=link], [role=option], [role=tab], [role=treeitem]`;
   const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
   /** What an entry shows only while somebody writes there says nothing about it. */
   const BESIDE_FIELDS = `${WRITTEN_IN}, button, label`;
@@ -142,6 +152,48 @@ export function createFieldPlaces<Field extends FindableField>(
     });
   }
 
+  function headingBefore(field: Field): Element | undefined {
+    for (const part of partsAround(field))
+      for (let beside = part.previousElementSibling; beside; beside = beside.previousElementSibling) {
+        const heading = [beside, ...beside.querySelectorAll(HEADINGS)].findLast((one) => {
+          const entry = one.closest(ENTRIES);
+          return one.matches(HEADINGS) && (!entry || entry.contains(field)) && wordsOf(one).size > 0;
+        });
+        // Beside a name there, it often says when somebody was there last.
+        if (heading?.matches('header'))
+          return (
+            [...heading.querySelectorAll(':not(:has(*))')].find((one) => wordsOf(one).size > 0) ?? heading
+          );
+        if (heading) return heading;
+      }
+    return undefined;
+  }
+
+  function titleOf(field: Field): readonly string[] {
+    const heading = headingBefore(field);
+    const own = ['aria-label', 'aria-placeholder', 'placeholder'].map(
+      (name) => field.getAttribute(name) ?? '',
+    );
+    const words = [...(heading ? wordsOf(heading) : []), ...own.join(' ').split(/\s+/)];
+    // Short numbers only count something, and change by themselves.
+    return [...new Set(words)].filter((word) => /\p{L}|\d{3}/u.test(word)).slice(0, MOST_WORDS);
+  }
+
+  function missingInTitle(field: Field, title: readonly string[]): readonly string[] {
+    const now = new Set(titleOf(field));
+    return title.filter((word) => !now.has(word));
+  }
+
+  function isUnderAnother(field: Field, title: readonly string[]): boolean {
+    const missing = missingInTitle(field, title);
+    if (missing.length === 0) return false;
+    return [...document.querySelectorAll(CHOSEN_FROM)].some((one) => {
+      if (one.contains(field) || !missing.every((word) => one.textContent.includes(word))) return false;
+      const there = wordsOf(one);
+      return missing.every((word) => there.has(word));
+    });
+  }
+
   /** The fields around which most of the words stand, and at least half of those of each part. */
   function amongThese(fields: readonly Field[], words: FieldSurroundings['words']): readonly Field[] {
     const known = new Map<Element, ReadonlySet<string>>();
@@ -163,7 +215,10 @@ export function createFieldPlaces<Field extends FindableField>(
   return {
     byKind,
     surroundingsOf,
+    titleOf,
     partsAround,
+    hasTitle: (field, title) => missingInTitle(field, title).length === 0,
+    isUnderAnother,
     finder(asSent = false) {
       const nameOf = (kind: string) =>
         asSent ? kind.replace(/^input (?!checkbox|radio)\S+/, 'input') : kind;

@@ -167,6 +167,8 @@ export function tellWhatIsLeft(
   let missing: readonly LeftField[] = [];
   /** The same for parts that aren't there, or not long enough. */
   let awaitedParts: readonly LeftPart[] = [];
+  /** Where these stood, the page has shown another chat or the like. They wait for their own. */
+  const forAnother = new WeakSet<LeftField>();
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
   /** They have pressed something there. */
@@ -307,6 +309,7 @@ export function tellWhatIsLeft(
             kind,
             place,
             around: surroundings.get(field),
+            title: places.titleOf(field),
             value,
             markup: hasRoom ? markup : undefined,
             before,
@@ -806,6 +809,13 @@ export function tellWhatIsLeft(
     isReturned = true;
   }
 
+  function isForAnother(field: Field, left: LeftField): boolean {
+    const { title = [] } = left;
+    if (forAnother.has(left)) return !places.hasTitle(field, title);
+    if (places.isUnderAnother(field, title)) forAnother.add(left);
+    return forAnother.has(left);
+  }
+
   /** For good, as an editor that has just drawn may still put its own selection back. */
   async function comesToShow(editor: Editor, text: string): Promise<boolean> {
     const signsIn = (some: string) => some.replace(/\s/g, '');
@@ -891,7 +901,8 @@ export function tellWhatIsLeft(
 
   (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed = (left) => {
     const used = left.fields.find((field) => field.inUse);
-    if (used) returnTo(places.finder()(used));
+    const field = used && places.finder()(used);
+    if (field && !isForAnother(field, used)) returnTo(field);
     if (pressedAt === 0) wantedWhenPressed = left;
     else putBackWhileLoading(left);
   };
@@ -928,7 +939,7 @@ export function tellWhatIsLeft(
         // Later only into an entry that has the same words.
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
-        if (!field) return true;
+        if (!field || isForAnother(field, left)) return true;
         if (left.inUse) returnTo(field);
         if (isEditor(field) && (writing || (Date.now() < editorsFrom && field !== keyboardIn))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
@@ -958,9 +969,9 @@ export function tellWhatIsLeft(
       if (isOver) [isThere, awaitedParts] = [true, []];
       const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
       const isAwaiting = missing.length > 0 || chosenAgain.size > 0;
-      // Somebody may go on with an entry of a list only after a while.
-      const isInList = missing.some(({ around }) => around);
-      if (isWatched || !isThere || isInList || (isAwaiting && !isOver))
+      // Somebody may go on with an entry of a list, or choose a chat, only after a while.
+      const isOneOfSeveral = missing.some((left) => left.around || forAnother.has(left));
+      if (isWatched || !isThere || isOneOfSeveral || (isAwaiting && !isOver))
         nextPutBack = setTimeout(putBackMissing, isOver ? LOOK_AGAIN_MS : 250);
       tellSoon();
     }

@@ -339,3 +339,46 @@ test('a text for an entry whose fields are shown on demand waits for that very e
   await expect.poll(() => view.evaluate(`${phoneOf(0)}.value`)).toBe('0171 555');
   expect(await view.evaluate(`${phoneOf(1)}.value`)).toBe('');
 });
+
+test('a text for one of several chats at the same address waits for that chat, and none for a greeting', async () => {
+  const greetings = ['Good morning', 'Good evening'];
+  const page = () => `<!doctype html><title>Chats</title><h1>${greetings.shift()}</h1><input>
+    <button onclick="show('Anna')">Anna</button><button onclick="show('Ben')">Ben Miller</button><main></main><script>
+      const show = (name) => {
+        document.querySelector('main').innerHTML = \`<h2>\${name}</h2><p>Hello</p><textarea></textarea>\`;
+      };
+      show('Anna');</script>`;
+  await using site = await startTestSite({ '/chats': (_, response) => response.end(page()) });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/chats`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const shown = () =>
+    view.evaluate(
+      '[document.querySelector("h2").innerText, ...["input", "textarea"].map((name) => document.querySelector(name).value)]',
+    );
+  const chooseBen = async () => {
+    await view.evaluate('document.querySelectorAll("button")[1].focus()');
+    await view.press({ key: 'Enter' });
+  };
+  await view.focus();
+  await chooseBen();
+  await expect.poll(shown).toEqual(['Ben', '', '']);
+  for (const [field, text] of [
+    ['input', 'Tea'],
+    ['textarea', NOTE],
+  ]) {
+    await view.evaluate(`document.querySelector('${field}').focus()`);
+    await view.insertText(text ?? '');
+    await expect.poll(stage.leftPages).toContain(text);
+  }
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await view.focus();
+  await expect.poll(shown).toEqual(['Anna', 'Tea', '']);
+  await chooseBen();
+  await expect.poll(shown).toEqual(['Ben', 'Tea', NOTE]);
+});
