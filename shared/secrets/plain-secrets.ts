@@ -33,11 +33,13 @@ const SET_TO = new RegExp(
   String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}${PASSWORD}(?= (?:to|into|for|of|on|at|in|from|here|there|auf|f(?:ü|ue)rs?|vo[nm]|beim?|i[nm]|zu|de[rs]|meine[rs]) )(?:(?! (?:and|und|then|dann|linked) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|into|auf|zu) )(\p{L}{3,})(?=["'”.,;:!?)]*(?:\s|$))`,
   'giu',
 );
+/** Asked of a whole word: the engine sometimes mistakes a part of a pattern that has its own rule for capitals. */
+const IN_LOWER_CASE = /^\p{Ll}/u;
 /** "Wifi: Seehaus / forelle", "Router: admin / kingfisher", and in the list of a page the name above its word */
 const NOTED_BESIDE = new RegExp(
   [
-    String.raw`(?<=(?<!\p{L})(?:(?:wi-?fi|wlan)(?::| is| ist)[ \t]+[^\s/]+|(?:router|login)[ \t:]+(?:admin|root|user)) / )(?-i:\p{Ll}{4,})(?=[.,;!)]*(?:\s|$))`,
-    String.raw`(?<=(?:^|\n)[ \t]*(?-i:(?=\p{Lu}))(?:(?:wi-?fi|wlan)[ -])?(?:${NAMES.password})[ \t]*\n\s{0,8})(?-i:\p{Ll}{4,})(?=[ \t]*(?:\n|$))`,
+    String.raw`(?<=(?<!\p{L})(?:(?:wi-?fi|wlan)(?::| is| ist)[ \t]+[^\s/]+|(?:router|login)[ \t:]+(?:admin|root|user)) / )(?<word>\p{L}{4,})(?=[.,;!)]*(?:\s|$))`,
+    String.raw`(?<=(?:^|\n)[ \t]*(?<title>(?:(?:wi-?fi|wlan)[ -])?(?:${NAMES.password}))[ \t]*\n\s{0,8})\p{L}{4,}(?=[ \t]*(?:\n|$))`,
     String.raw`(?<=- term(?: \[[^\]\n]{1,40}\])*: (?:[^\s\n]+ )?(?:${NAMES.password})\n[ \t]*- definition(?: \[[^\]\n]{1,40}\])*: )\p{L}{4,}(?=[ \t]*(?:\n|$))`,
   ].join('|'),
   'giu',
@@ -77,9 +79,13 @@ export function maskPlainWords(text: string, mask: (secret: string) => string): 
         ? whole
         : lead + mask(word),
     )
-    .replace(NOTED_BESIDE, (word) =>
-      isRemark(word) || IS_NAME.test(word) || FOLLOWS.test(word) ? word : mask(word),
-    )
+    .replace(NOTED_BESIDE, (word, ...found) => {
+      const { word: beside, title }: Record<string, string | undefined> = found.at(-1);
+      const isOther =
+        ((beside ?? title) !== undefined && !IN_LOWER_CASE.test(word)) ||
+        (title !== undefined && IN_LOWER_CASE.test(title));
+      return isOther || isRemark(word) || IS_NAME.test(word) || FOLLOWS.test(word) ? word : mask(word);
+    })
     .replace(WIFI_IS, (word, at, all) =>
       isRemark(word) || !LOCK_IS.test(all.slice(Math.max(0, at - 50), at + 50)) ? word : mask(word),
     );
@@ -119,7 +125,7 @@ const TOLD_LATER = new RegExp(
   [
     `(?<=(?:${PASSWORD}(?:`,
     // In a list stands anything: "Name, password, address". Whoever wants a password says what it should be.
-    String.raw`(?:(?<!,[^.!?\n]{0,80}|(?:generat|creat|reset|find|show|forg|lost|help|remind|chang|mak)[a-z]*(?: (?!with |and |incl)[^\s,.]+){1,6})(?: \(|, (?:(?:type|enter|use) )?)|(?: in)?(?: too| as well): )(?=(?-i:\p{Ll}))| \([^()\n]{1,20}\): `,
+    String.raw`(?:(?<!,[^.!?\n]{0,80}|(?:generat|creat|reset|find|show|forg|lost|help|remind|chang|mak)[a-z]*(?: (?!with |and |incl)[^\s,.]+){1,6})(?: \(|, (?:(?:type|enter|use) )?)|(?: in)?(?: too| as well): )(?<inPassing>)(?=\p{L})| \([^()\n]{1,20}\): `,
     String.raw`|[^!?\n]{0,60}[ ,;.](?:the )?new one(?: is|['’]s)(?: now)?:? |[^!?\n]{0,60} neue (?:ist|lautet|heißt)(?: jetzt)?:? `,
     "|(?: has|['’]s)?(?: been)? changed[.,;:]? (?:now )?it(?: is|['’]s)(?: now)? ",
     String.raw`|[^.!?\n]{0,60}\[redacted\](?:,|,? (?:and|und)) [^.!?\n]{1,30}['’]s is `,
@@ -139,7 +145,11 @@ export function maskToldInPassing(text: string, mask: (secret: string) => string
     .replace(FROM_TO, (_whole, lead, old, to, next) => lead + take(old) + to + take(next))
     .replace(USED_AS, (_whole, lead, word) => lead + take(word))
     .replace(IS_NAME_OF, take)
-    .replace(TOLD_LATER, (word) => (FOLLOWS.test(word) || isAside(word) ? word : take(word)))
+    .replace(TOLD_LATER, (word, ...found) => {
+      const { inPassing }: Record<string, string | undefined> = found.at(-1);
+      const isName = inPassing !== undefined && !IN_LOWER_CASE.test(word);
+      return isName || FOLLOWS.test(word) || isAside(word) ? word : take(word);
+    })
     .replace(BEHIND_NAME, (whole, lead, word, at, all) => {
       // "The password Anna gave me"
       const isSomebody = /^\p{Lu}/u.test(word) && !ENDS.test(all.slice(at + whole.length));

@@ -32,7 +32,7 @@ const ATTRIBUTES = String.raw`(?: \[[^\]\n]{1,40}\])*`;
 const BESIDE = new RegExp(
   [
     String.raw`^([ \t|*"]*(?:- (?:(?:grid)?cell|rowheader) ")?(?<name>${nameOf([WORD_NAMES, NAMES.codes, NAMES.key, NAMES.digits].join('|'))})`,
-    String.raw`(?:[ *"]*[\t|][ \t*"]*|"?[,;]"?|[ \t]+[–—][ \t]+(?=(?-i:\p{Ll})|\S*\d)`,
+    String.raw`(?:[ *"]*[\t|][ \t*"]*|"?[,;]"?|[ \t]+[–—][ \t]+(?<dash>)`,
     String.raw`|"${ATTRIBUTES}:?(?:\n[ \t]*- (?!(?:grid)?cell|row)[^\n]{0,200}){0,3}\n[ \t]*- (?:grid)?cell "))`,
     String.raw`(?<value>[^\s"|,;*][^"|,;*\t\n\r]{2,62}[^\s"|,;*])(?=[ *"]*(?:[\t|,;\n\r]|$)|"${ATTRIBUTES}:?[ \t]*(?:\n|$))`,
   ].join(''),
@@ -41,7 +41,9 @@ const BESIDE = new RegExp(
 
 const maskBeside = (text: string, mask: Mask): string =>
   text.replace(BESIDE, (whole, lead: string, ...rest) => {
-    const { name = '', value = '' }: Record<string, string> = rest.at(-1);
+    const { name = '', value = '', dash }: Record<string, string | undefined> = rest.at(-1);
+    // "Password – Wikipedia"
+    if (dash !== undefined && !/^(?:\p{Ll}|\S*\d)/u.test(value)) return whole;
     if (isRemark(value) || isCode(value) || isColumnName(value)) return whole;
     const isWord = /^\p{L}+(?:-\p{L}+)*$/u.test(value) || phraseIn(value) === value;
     const isSecret = (isWord && PASSWORD_COLUMN.test(name)) || (!/\s/.test(value) && looksSecret(value));

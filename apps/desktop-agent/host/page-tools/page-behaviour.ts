@@ -1,7 +1,7 @@
 // What a page may ask of its tab: to fill the screen, and not to be left without a question.
 import type { Dialogs, Off, PageScript } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
-import { browserPageAllowsHtmlFullscreen, type Tab, type Tabs } from '../tabs/contract.ts';
+import { browserPageAllowsHtmlFullscreen, browserPageTitle, type Tab, type Tabs } from '../tabs/contract.ts';
 import { type AppWindows, leaveFullscreen } from '../windows/contract.ts';
 
 const FULLSCREEN_CHANNEL = 'orvan-browser-page:html-fullscreen';
@@ -76,13 +76,14 @@ export function connectHtmlFullscreen(
 
 /** Asks the person for a page that objects to being left. */
 export async function confirmBrowserPageUnload(
-  { view, discarding, minimizing, userVisible }: Tab,
+  tab: Tab,
   { dialogs, quitting }: { readonly dialogs: Pick<Dialogs, 'message'>; readonly quitting: () => boolean },
 ): Promise<'leave' | 'stay'> {
+  const { view, discarding, minimizing, userVisible } = tab;
   if (discarding || minimizing) return 'stay';
   // A page that an agent opened for itself holds nothing of the person's.
   if (quitting() || !userVisible) return 'leave';
-  const asker = view.state.title.trim().slice(0, LONGEST_TITLE) || 'This site';
+  const asker = browserPageTitle(tab).trim().slice(0, LONGEST_TITLE) || 'This site';
   const gone = new AbortController();
   const off = view.on('closed', () => gone.abort());
   if (!view.window.state.focused) view.window.show({ focus: true }).catch(() => {});

@@ -30,7 +30,7 @@ const CORRECTS_BY =
   "(?:(?:(?:no|sorry|oops|oh|wait|actually|nein|ach)[,.! ]+)+(?:it(?:['’]s| is)|es ist|(?:i )?meant?|ich meinte|change (?:it|that) to)|i meant?|ich meinte|change (?:it|that) to)";
 /** "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa". A name or a day corrects something else. */
 const CORRECTS_WITH = new RegExp(
-  String.raw`^\s*${CORRECTS_BY}\s+["'“„]?((?-i:\p{Ll}{4,}))(?=["'”“]*(?:[.,!]|\s*$))`,
+  String.raw`^\s*${CORRECTS_BY}\s+["'“„]?(\p{L}{4,})(?=["'”“]*(?:[.,!]|\s*$))`,
   'iu',
 );
 
@@ -71,7 +71,7 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
     ? ANSWERS_WITH.exec(message)?.[1]
     : said.some((text) => NAMES_PASSWORD.test(text)) &&
       said.some(isAboutSecret) &&
-      CORRECTS_WITH.exec(message)?.[1];
+      /^\p{Ll}+$/u.exec(CORRECTS_WITH.exec(message)?.[1] ?? '')?.[0];
   const words = word && !isAside(word) ? secretsInMessage(`The password is ${word}`) : [];
   // Only what was said before calls it a secret.
   const told = isFollowUp ? `The code ${message}` : message;
