@@ -74,6 +74,8 @@ async function pressLabel(label: string): Promise<boolean> {
 
 /** A question takes no key before the person can have seen it. */
 async function untilItAnswers(): Promise<void> {
+  // A question that has moved or grown hears of that ten times a second, and a person is slower.
+  await new Promise((resolve) => setTimeout(resolve, 150));
   const roots = [...document.querySelectorAll('div')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
   while (roots.some((root) => root.querySelector('dialog[open][aria-disabled]')))
     await new Promise((resolve) => setTimeout(resolve, 10));

@@ -81,10 +81,11 @@ export function preparePanelKit(style: string, dark: boolean): void {
       dimFrame();
       const control = dialog.querySelector<HTMLElement>('[autofocus]');
       control?.focus();
-      // A click beside the controls gives it the keyboard. Enter still presses what it did before.
+      // A click beside the controls gives it the keyboard. Enter still presses what it did before. On a busy machine the
+      // keyboard may only now come from the view below, which must not get it back.
       dialog.addEventListener('focus', ({ relatedTarget }) => {
-        const left = relatedTarget instanceof HTMLElement ? relatedTarget : control;
-        left?.focus();
+        const isControl = relatedTarget instanceof HTMLElement && dialog.contains(relatedTarget);
+        (isControl ? relatedTarget : control)?.focus();
       });
       // On a busy machine the click that led here may only now give the keyboard to its view.
       const { signal } = opening;
