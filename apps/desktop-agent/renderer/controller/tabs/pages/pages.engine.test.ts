@@ -477,6 +477,17 @@ test('whoever presses into Ask before another tab is there keeps the keyboard fr
   });
 });
 
+test('whoever closes another tab with the middle button goes on writing in Ask', async () => {
+  const page = await openSite(BESIDE);
+  const field = page.locator('#browser-assistant-command');
+  await page.locator('#browser-ask-orvan').click();
+  await field.click();
+  await page.keyboard.type('Half a ');
+  await page.getByRole('tab', { name: 'Two' }).click({ button: 'middle' });
+  await page.keyboard.type('question');
+  expect(await field.inputValue()).toBe('Half a question');
+});
+
 test('an address that is opened right before the person goes on to another tab comes into its own', async () => {
   const page = await openSite(BESIDE);
   await page.evaluate(slowScreen);
