@@ -5,6 +5,15 @@ import type { UnsentFieldTexts } from '#shared/tasks/unsent-text.ts';
 import { WordpressBlogChoice } from './blog-choice.tsx';
 import { WordpressConnectionForm } from './blog-form.tsx';
 
+/** A task in which nothing else is under way. */
+const work = {
+  isBusy: false,
+  isCurrent: () => true,
+  perform: () => {},
+  resume: () => {},
+  renderAction: () => null,
+};
+
 test('the password, which WordPress shows once, outlives a look at another tab until the blog is connected', async () => {
   let kept: UnsentFieldTexts = {};
   vi.stubGlobal('orvanBrowser', {
@@ -36,13 +45,6 @@ test('the Connections page, open in another tab, hears of a blog that is connect
   vi.stubGlobal('orvanBrowser', { notifyConnectionsChanged, readUnsentFields: async () => ({ fields: {} }) });
   const reply = { connection: { id: 'blog' }, connections: [] };
   vi.stubGlobal('OrvanApi', { json: async () => reply });
-  const work = {
-    isBusy: false,
-    isCurrent: () => true,
-    perform: () => {},
-    resume: () => {},
-    renderAction: () => null,
-  };
   const owner = { taskId: 'task', turnId: 'turn' };
   await act(() =>
     render(<WordpressBlogChoice {...work} owner={owner} requestedStatus="draft" />, document.body),
@@ -60,13 +62,6 @@ test('a blog that has turned its password down asks for a new one, with its name
   const other = { id: 'other', label: 'Notes', hosting: 'self_hosted', siteUrl: 'https://notes.test' };
   vi.stubGlobal('orvanBrowser', { readUnsentFields: async () => ({ fields: {} }) });
   vi.stubGlobal('OrvanApi', { json: async () => ({ connections: [old, other] }) });
-  const work = {
-    isBusy: false,
-    isCurrent: () => true,
-    perform: () => {},
-    resume: () => {},
-    renderAction: () => null,
-  };
   const typed = () => [...document.querySelectorAll('input')].map(({ value }) => value);
   for (const [refused, fields] of [
     [undefined, []],
