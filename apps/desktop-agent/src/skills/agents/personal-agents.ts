@@ -26,6 +26,7 @@ import type {
   SavedAgent,
 } from '#shared/skills/contract.ts';
 import { stoppedAnswer } from '#shared/tasks/stopped-result.ts';
+import { withBrowserExecutionOwner } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
@@ -177,7 +178,10 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         messages.slice(-2).map((one) => one.text),
       );
       const facts = { message: text, profile, messages: messages.slice(-MESSAGES_FOR_AUTHOR) };
-      const reply = await tools.author(facts).catch((failure: unknown) => ({ failure }));
+      // As the draft's own work: a plain word that was told there as a password is hidden there alone.
+      const reply = await withBrowserExecutionOwner(draftId, () => tools.author(facts)).catch(
+        (failure: unknown) => ({ failure }),
+      );
       // What was asked stays in the conversation. What it would have changed does not come.
       if (getRequestCancellationSignal()?.aborted)
         await changeDraft(draftId, unchanged, said(stoppedAnswer()));
