@@ -120,6 +120,7 @@ const BEHIND_NAME = new RegExp(
   'giu',
 );
 const ENDS_THERE = String.raw`(?=["'”)]*(?:\s*$|[ \t]*\n|[.;!](?:\s|$)))`;
+const ENDS_SENTENCE = new RegExp(`^${ENDS_THERE}`);
 /** Behind other words about the password: "… the wifi password, limoncello", "… the new one is moonflower" */
 const TOLD_LATER = new RegExp(
   [
@@ -138,6 +139,9 @@ const IS_NAME_OF = new RegExp(
   String.raw`(?<=${PASSWORD}[^.!?\n]{0,40} (?:is|ist) (?:my|the|mein|der) [^.,:!?\n]{0,40}name[,:] ["'“„]?)(\p{L}{3,})${ENDS_THERE}`,
   'giu',
 );
+/** "Log in with anna.berg and Biscuit", not "… and download the invoice" */
+const BEHIND_USER =
+  /((?<!\p{L})(?:log|sign)[ -]?(?:me )?in (?:(?:to|at) [^!?\n]{1,40} )?(?:with|as|using) (?=\S{0,60}[._@\d]\S)\S{3,64}?(?:,| and| with| \/) ["'“„]?)(\p{L}{4,})(?=["'”.,;:!?)]*(?:\s|$))/giu;
 /** What only a person's own message tells like this. Other texts speak of passwords in the same words. */
 export function maskToldInPassing(text: string, mask: (secret: string) => string): string {
   const take = (word: string) => (/^\p{L}[\p{L}-]*$/u.test(word) && !isRemark(word) ? mask(word) : word);
@@ -145,6 +149,10 @@ export function maskToldInPassing(text: string, mask: (secret: string) => string
     .replace(FROM_TO, (_whole, lead, old, to, next) => lead + take(old) + to + take(next))
     .replace(USED_AS, (_whole, lead, word) => lead + take(word))
     .replace(IS_NAME_OF, take)
+    .replace(BEHIND_USER, (whole, lead, word, at, all) => {
+      const isLast = (IN_LOWER_CASE.test(word) ? ENDS_SENTENCE : ENDS).test(all.slice(at + whole.length));
+      return !isLast || FOLLOWS.test(word) || isAside(word) ? whole : lead + take(word);
+    })
     .replace(TOLD_LATER, (word, ...found) => {
       const { inPassing }: Record<string, string | undefined> = found.at(-1);
       const isName = inPassing !== undefined && !IN_LOWER_CASE.test(word);

@@ -86,7 +86,7 @@ export const OTHER_NOUNS =
   '(?:tips?|ideas?|requirements?|limits?|bills?|statements?|payments?|balance|pages?|screens?|managers?|generators?|lists?|resets?|polic(?:y|ies)|counts?|lines?|reviews?|expiry|problems?|issues?|protection|strength|recovery|security|hints?|help|history|length|checks?|prompts?)(?![a-z])';
 
 /** "My code returns 1034", "the code in line 12 prints …" */
-const OF_PROGRAM = String.raw`(?: (?:in|on) [^.!?\n]{1,15})? (?:should )?(?:(?:prints?|returns?|outputs?|gives?|liefert)(?= \S*\d)|says? \S+ instead|crash|has \S+ (?:lines|tests))`;
+const OF_PROGRAM = String.raw`(?: (?:in|on) [^.!?\n]{1,15})? (?:that |which |should )?(?:(?:prints?|returns?|outputs?|gives?|liefert)(?= \S*\d)|says? \S+ instead|crash|has \S+ (?:lines|tests))`;
 /** Any code but those, and that of an error. */
 export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review|${OF_PROGRAM})`;
 /** How people speak of a secret. */

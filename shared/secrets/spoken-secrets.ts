@@ -75,7 +75,7 @@ const OPENS = '(?<!\\p{L})(?:opens|unlocks?|locked|disarm)(?!\\p{L})';
 /** "The gate is 7742", "alarm 4711", "the safe in the bedroom: 7742", "the garage opens with 7742" */
 const TOLD_OF_LOCK = new RegExp(
   `(?:${[
-    String.raw`${ANY_LOCK}(?:[ \t]+(?:on|in|at|by|of|am|im|beim|vom)[ \t]+(?:(?:the|my)[ \t]+)?\p{L}+(?: \d+)?|[ \t]*\([^)\n]*\))?(?:[:=,]|[ \t]+(?:${IS}|has|hat|needs|wants)(?!\p{L}))?(?:[ \t]+(?:now|still|jetzt|noch))?`,
+    String.raw`${ANY_LOCK}(?: (?:panel|keypad))?(?:[ \t]+(?:on|in|at|by|of|am|im|beim|vom)[ \t]+(?:(?:the|my)[ \t]+)?\p{L}+(?: \d+)?|[ \t]*\([^)\n]*\))?(?:[:=,]|[ \t]+(?:${IS}|has|hat|needs|wants)(?!\p{L}))?(?:[ \t]+(?:now|still|jetzt|noch))?`,
     String.raw`(?:${ANY_LOCK}|${OPENS})[^.!?;\n\d]{0,40}[ \t](?:with|mit|set to)`,
     String.raw`(?:chang|set|switch|updat|änder|stell)[^.!?;\n\d]{0,30}${ANY_LOCK}[^.!?;\n\d]{0,30}[ \t](?:from|to|von|auf)`,
     String.raw`(?<!\p{L})(?:enter|type|press|dial|it(?:['’]s| is| was) (?:still|now)|it used to be)|(?:^|[.,;:!?\n])\s*use`,
@@ -89,8 +89,11 @@ const TOLD_TO_LOCK = new RegExp(
 );
 /** "Bike: 4711, gym locker: 4712" */
 const LISTED_WITH_LOCK = new RegExp(String.raw`^[,;\n][ \t]*(?:\p{L}+[ \t]+)?${ANY_LOCK}: \d`, 'iu');
-/** Tells a number in a clause behind that about a secret: "…, 4712 from Friday", "…, now it's 4712" */
-const GOES_ON = new RegExp(String.raw`(?:^|[,;.!?\n])\s*$|${SAID.source}`, 'iu');
+/** Tells a number in a clause behind that about a secret: "…, 4712 from Friday", "…, now it's 4712", "…, I meant 4712" */
+const GOES_ON = new RegExp(
+  String.raw`(?:^|[,;.!?\n])\s*$|(?<!\p{L})(?:meant?|meinte|make that)[ \t]*$|${SAID.source}`,
+  'iu',
+);
 /** "Visa PIN 4711, Mastercard 4712", "der Türcode ist 4711 und der fürs Rad 4712" */
 const LABELLED =
   /(?:[,;\n]|(?<!\p{L})(?:and|und|y))\s+(?:(?:the one|der|die|das|el|la)(?: \p{L}+){1,3}|\p{Lu}\p{L}+) $/u;

@@ -16,21 +16,30 @@ const ASKS_FOR_OTHER =
 const CORRECTS =
   /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist)(?!\p{L})/iu;
 
-const PASSWORD = `(?:${NAMES.password}|${NAMES.wifi})`;
+const PASSWORD = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi})`;
+const USER = '(?:user ?name|login|e-?mail(?: address)?|benutzername)';
+const LOGIN = '(?:log-?in (?:details|data)|credentials|zugangsdaten|anmeldedaten)';
 /** "What is your password for the forum?", not "Which page has the password?" */
 const ASKS_FOR_PASSWORD = new RegExp(
-  String.raw`(?<!\p{L})(?:(?:what|which|welche[sn]?|wie|was)(?:['’]s| is| are| ist| lautet| heißt)?|(?:tell|give|send) me|(?:sag|nenn)e? mir)(?: (?:the|your|my|that|new|right|current|das|dein|ihr|neue|wi-?fi|wlan|\p{L}+['’]s))*[ -]${PASSWORD}[^.!?\n]*[.?!]\s*$`,
+  String.raw`(?<!\p{L})(?:(?:what|which|welche[sn]?|wie|was)(?:['’]s| is| are| should| ist| lautet| heißt)?|(?:tell|give|send) me|i (?:still |also |just )?need|(?:sag|nenn)e? mir|ich brauche)(?: (?:the|your|my|that|new|right|current|das|dein|ihr|noch|neue|wi-?fi|wlan|\p{L}+['’]s|${USER} (?:and|und)))*(?: \p{L}+)?[ -](?:${PASSWORD}|${LOGIN})[^.!?\n]*[.?!]\s*$`,
   'iu',
 );
+const ASKS_FOR_LOGIN = new RegExp(String.raw`(?:${USER} (?:and|und) |${LOGIN})[^.!?\n]*[.?!]\s*$`, 'iu');
 const NAMES_PASSWORD = new RegExp(PASSWORD, 'iu');
-/** "Amaretto", "it's amaretto, thanks" */
-const ANSWERS_WITH =
-  /^\s*(?:(?:sorry|oh|ah|well)[,.! ]+)?(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm)?\s*["'“„]?(\p{L}{4,})(?=["'”“]*(?:[.,!]|\s*$))/iu;
+/** One plain word, or several and nothing else */
+const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
+/** "Amaretto", "it's velvet river" */
+const ANSWERS_WITH = new RegExp(
+  String.raw`^\s*(?:(?:sorry|oh|ah|well)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm)\s+)?${WORDS}`,
+  'iu',
+);
+/** "anna and biscuit", "anna.berg marzipan" */
+const ANSWERS_WITH_LOGIN = /^\s*([^\s,:]{3,})(?:[,:]| and| und| \/|(?<=[._@\d]\S*))\s+(\p{L}{4,})[.!]?\s*$/iu;
 const CORRECTS_BY =
-  "(?:(?:(?:no|sorry|oops|oh|wait|actually|nein|ach)[,.! ]+)+(?:it(?:['’]s| is)|es ist|(?:i )?meant?|ich meinte|change (?:it|that) to)|i meant?|ich meinte|change (?:it|that) to)";
-/** "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa". A name or a day corrects something else. */
+  "(?:(?:(?:no|sorry|oops|oh|wait|actually|nein|ach)[,.! ]+)+(?:it(?:['’]s| is)|es ist|(?:i )?meant?|ich meinte|change (?:it|that) to)|i meant?|ich meinte|change (?:it|that) to|the (?:right|correct) one is|(?:change|replace|not) \\[redacted\\](?:,| to| with| by| but)?)";
+/** "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa", "Grappa, not sambuca" */
 const CORRECTS_WITH = new RegExp(
-  String.raw`^\s*${CORRECTS_BY}\s+["'“„]?(\p{L}{4,})(?=["'”“]*(?:[.,!]|\s*$))`,
+  String.raw`^\s*(?:${CORRECTS_BY}\s+|(?=[^,]+, not \[redacted\]))${WORDS}`,
   'iu',
 );
 
@@ -66,17 +75,34 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const isAsked = ASKS_FOR_SECRET.test(answer);
   const isOtherAnswer = ASKS_FOR_OTHER.test(answer) && !/\p{L}\d|\d\p{L}/u.test(message);
   const isFollowUp = isAsked || (CORRECTS.test(message) && !isOtherAnswer && said.some(isAboutSecret));
-  // A plain word is a password only where it is called one.
-  const word = ASKS_FOR_PASSWORD.test(answer)
-    ? ANSWERS_WITH.exec(message)?.[1]
-    : said.some((text) => NAMES_PASSWORD.test(text)) &&
-      said.some(isAboutSecret) &&
-      /^\p{Ll}+$/u.exec(CORRECTS_WITH.exec(message)?.[1] ?? '')?.[0];
-  const words = word && !isAside(word) ? secretsInMessage(`The password is ${word}`) : [];
+  // What is corrected once more is named no more. A code has no letters.
+  const last = [...noted].findLast(([, its]) => its === threadId)?.[0] ?? '';
+  const isPassword = /\p{L}/u.test(last) || said.some((text) => NAMES_PASSWORD.test(text));
+  const password = ASKS_FOR_PASSWORD.test(answer)
+    ? answeredWith(message, answer)
+    : isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last);
+  const words =
+    password && !isAside(password)
+      ? secretsInMessage(`The password is ${password}`).filter((secret) => secret === password)
+      : [];
   // Only what was said before calls it a secret.
   const told = isFollowUp ? `The code ${message}` : message;
   const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told))];
   return { sure, guesses: secretsInMessage(told).filter((secret) => !sure.includes(secret)) };
+}
+
+/** A plain word is a password only where it is asked for as one. */
+function answeredWith(message: string, question: string): string | undefined {
+  if (!ASKS_FOR_LOGIN.test(question)) return ANSWERS_WITH.exec(message)?.[1];
+  const [, user = '', password] = ANSWERS_WITH_LOGIN.exec(message) ?? [];
+  return isAside(user) ? undefined : password;
+}
+
+/** A name or a day corrects something else, and several words only what had several: "Change it to bullet points" */
+function correctedWith(message: string, threadId: string, last: string): string | undefined {
+  const words = CORRECTS_WITH.exec(withoutNotedSecrets(message, threadId))?.[1] ?? '';
+  const mayBeSeveral = /^\p{L}+[ -]\p{L}/u.test(last) && !/change (?:it|that) to/i.test(message);
+  return (mayBeSeveral ? /^[\p{Ll} -]+$/u : /^\p{Ll}+$/u).exec(words)?.[0];
 }
 
 /** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
