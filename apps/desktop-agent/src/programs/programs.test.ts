@@ -163,6 +163,21 @@ test('Google is read with the grant for reading, which lets no program write', a
   });
 });
 
+test('a program approved after Google was disconnected asks for what it needs, and not for a lesser permission', async () => {
+  const { turn, approve, willWrite, account } = await openShop(['calendar_manage']);
+  willWrite(
+    'state_change',
+    `return api.request({ method: 'DELETE', path: '/calendar/v3/calendars/primary/events/e1' });`,
+  );
+  const review = await turn({ action: 'dynamic_api', service: 'Google Calendar' });
+  await account.disconnectGoogleWorkspaceConnection();
+  expect(await approve(review)).toMatchObject({
+    needsLogin: true,
+    loginService: 'Google Calendar',
+    requiredPermissions: ['calendar_manage'],
+  });
+});
+
 test('a mailing list is left after approval, by the link that its sender signed', async () => {
   const { turn, approve, willWrite, server, internet, service } = await openShop(['gmail_manage']);
   const keys = vi.spyOn(Resolver.prototype, 'resolveTxt').mockResolvedValue([[signed.keys.strong]]);

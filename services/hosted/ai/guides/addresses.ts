@@ -59,8 +59,10 @@ export function withoutStranger<Given extends Step>(step: Given, told: unknown):
   return { ...step, input: { ...step.input, [member]: known } };
 }
 
-export function peopleOf({ attendees, recipient, messages, cc, bcc }: StepInput): string[] {
-  const told = [attendees, recipient, cc, bcc, ...listOf(messages).map((one) => membersOf(one).recipient)];
+export function peopleOf(input: StepInput): string[] {
+  const { attendees, recipient, messages, sheetRecipients, cc, bcc } = input;
+  const mails = listOf(messages).map((one) => membersOf(one).recipient);
+  const told = [attendees, recipient, cc, bcc, ...mails, sheetRecipients];
   return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
 }
 

@@ -610,6 +610,29 @@ test.each([
   });
 });
 
+test.each([
+  ['{{bug.key}}', true],
+  ['$steps.bug.output.key', true],
+  ['{{bug}}', false],
+  ['$steps.bug.output.url', false],
+])(
+  'a detail of an earlier step, as "%s", is written into the mail once it is known: %s',
+  (part, isGuessed) => {
+    const bug = { id: 'bug', action: 'create_jira_issue', input: { project: 'WEB', summary: 'It hangs' } };
+    const input = { recipient: 'bob@a.test', subject: `New: ${part}`, body: `I filed ${part}.` };
+    const steps = [bug, { action: 'send_email', input }];
+    if (!isGuessed) return expect(plan({ steps })).toMatchObject({ action: 'task_plan' });
+    const { message, insisted } = unfit({ steps }, everything);
+    expect(message).toContain(`"${part}" would stand`);
+    const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
+    // No step gives what the model has called "key", and the mail could never be made.
+    expect(JSON.stringify(result)).not.toContain('output.key');
+    const letter = { capability: 'direct_answer', dependsOn: ['step1'] };
+    const mailed = { subject: 'New: $steps.step1.output.message', body: '$steps.step2.output.message' };
+    expect(result).toMatchObject({ data: { task_plan: { steps: [{}, letter, { input: mailed }] } } });
+  },
+);
+
 test('a mail has no whole page within a sentence', () => {
   const facts = {
     ...everything,
@@ -929,6 +952,45 @@ test('words take the place of nothing that waits', () => {
   const written = (answer: string) => JSON.stringify(guide?.finish({ answer }, told));
   expect(written('Hi Bob,\n\nthe rent is paid.')).toContain('still as it was shown');
   expect(written('Drops on the pane,\nagain and again')).not.toContain('still as it was shown');
+});
+
+test.each<[string, JsonRecord, string]>([
+  ['whom it has found there', { sheetRecipients: ['bob@a.test', 'eva@a.test'] }, 'bob@a.test, eva@a.test'],
+  ['the sheet before the sign-in', {}, 'everybody in https://sheet.test/'],
+])('one more beside the mails to a sheet forgets nobody: %s', (_, known, people) => {
+  const url_or_query = 'https://sheet.test/';
+  const batch = { action: 'send_email_batch', subject: 'Party', body: 'Come!', url_or_query };
+  const facts = {
+    ...everything,
+    message: 'tom@a.test should get it too',
+    pendingTask: { ...batch, ...known },
+  };
+  const tom = mail('tom@a.test', 'Party', 'Come!');
+  const reply = (steps: object[]) => ({ steps, relationship: 'continue_pending' });
+  expect(unfit(reply([tom]), facts).message).toContain(`What waits is for ${people}, too.`);
+  const { action, ...input } = batch;
+  expect(plan(reply([{ action, input }, tom]), facts)).toMatchObject({ action: 'task_plan' });
+});
+
+test('a meeting that was sent is changed, or has a second one beside it only when the model insists', () => {
+  const text = `Sent.\n\n${TOLD_AS_DONE}: Create and send “Lunch”, Google Calendar, to bob@a.test.`;
+  const facts: JsonRecord = {
+    ...everything,
+    message: 'Oh no, make it Tuesday',
+    conversationMessages: [{ role: 'assistant', text }],
+  };
+  const input = { title: 'Lunch', attendees: 'bob@a.test', startsAt: '2027-01-05T12:00:00' };
+  const steps = [{ action: 'send_calendar_invite', input }];
+  const { message, insisted } = unfit({ steps }, facts);
+  expect(message).toContain('second meeting');
+  const again = { data: { action: 'send_calendar_invite' } };
+  expect(plannerFor(facts).finish(membersOf(insisted), facts).result).toMatchObject(again);
+  // The second one is changed as any that waits.
+  const waiting = { ...facts, pendingTask: { action: 'send_calendar_invite', ...input } };
+  expect(plan({ steps, relationship: 'continue_pending' }, waiting)).toMatchObject(again.data);
+  expect(plan({ steps: [{ ...steps[0], input: { ...input, title: 'Dinner' } }] }, facts)).toMatchObject(
+    again.data,
+  );
 });
 
 test.each<[string, string, JsonRecord?]>([

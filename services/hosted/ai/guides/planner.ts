@@ -24,6 +24,7 @@ import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts
 import { ACTION_DEFINITIONS, type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
+import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import { connectedProviders } from '../../providers/contract.ts';
 import {
@@ -72,7 +73,14 @@ import {
   saysNo,
   toldAs,
 } from './same-thing.ts';
-import { connectSteps, type EarlierPlan, type StepInput, stepId, withKnownNames } from './step-inputs.ts';
+import {
+  connectSteps,
+  type EarlierPlan,
+  isGuessedMember,
+  type StepInput,
+  stepId,
+  withKnownNames,
+} from './step-inputs.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
   /** Never asked for: the model insists on one step of a longer task, which then changes the one that waits. */
@@ -87,6 +95,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly looksNowhere?: boolean;
   /** Nor this: the model insists on a text that seems to lack something. */
   readonly keepsText?: boolean;
+  /** Nor this: the model insists on one more meeting beside one that was sent. */
+  readonly isSecondMeeting?: boolean;
   /** Nor this: the model was asked whether the steps take the place of what waits. */
   readonly isSettled?: boolean;
 };
@@ -96,6 +106,7 @@ type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
 const ANSWER = 'direct_answer' satisfies ActionId;
 const BROWSE = 'sandboxed_browser_steps' satisfies ActionId;
 const INVITE = 'send_calendar_invite' satisfies ActionId;
+const PROGRAM = 'dynamic_api' satisfies ActionId;
 const OPEN = 'open_url' satisfies ActionId;
 const READ_PAGE = 'read_page_content' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
@@ -481,6 +492,16 @@ function finishPlan(
       } satisfies Plan,
     );
   }
+  // Who plans such a program beside it changes the one that was sent already.
+  const maySendAgain =
+    plan.isSecondMeeting || !actions.includes(PROGRAM) || steps.some(({ action }) => action === PROGRAM);
+  const sent = isQuestion || maySendAgain ? undefined : steps.find((step) => isSentBefore(step, plan, facts));
+  if (sent) {
+    throw new UnfitReply(
+      `“${textOf(sent.input?.title)}” was sent already, and ${INVITE} would make a second meeting beside it. When the person wants the one that was sent changed, plan ${PROGRAM} with the service Google Calendar in its place, and describe the change. When they want one more, give the same again.`,
+      { ...written, isSecondMeeting: true } satisfies Plan,
+    );
+  }
   // As the model wrote it: one of them may be known by that name alone, for it runs at the site that is called so.
   const namesake = namesakesAmong(facts).find((name) =>
     plan.steps?.some(({ service = '' }) => providerIdentity(service) === providerIdentity(name)),
@@ -720,8 +741,8 @@ function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Fact
     const isStep = (name: string) => /^(?:steps?|\d+)/.test(name) || ids.includes(name);
     const open = [...body.matchAll(/\{\{\s*\$?([\w-]+)[^}\n]*\}\}/g)].find(([, name = '']) => !isStep(name));
     if (open && !message.includes(open[0])) return open[0];
-    const page = pageWithin(body, steps);
-    if (page) return page;
+    const part = pageWithin(body, steps) ?? detailWithin(body, steps);
+    if (part) return part;
   }
   // A file may have lines such as "[Chorus]". Beside a step that reads something, "[price]" is one, too.
   const form =
@@ -746,19 +767,35 @@ function pageWithin(body: string, steps: readonly Step[]): string | undefined {
   return line && page.exec(line)?.[0];
 }
 
+/** "I filed {{bug.key}}": the step before it tells that only in its message, which would stand there as a whole. */
+function detailWithin(body: string, steps: readonly Step[]): string | undefined {
+  const form =
+    /(?:\{\{\s*\$?|\$\{\s*|\$(?=steps?\.))(?:steps?\.)?([\w-]+)(?:\.output)?((?:\.[\w-]+|\[\d+\])+)(?:\s*\}\}?)?/g;
+  const isFound = (name: string) =>
+    steps.some(({ action, id }, at) => action !== ANSWER && name === (id ?? stepId(at)));
+  return [...body.matchAll(form)].find(
+    ([, name = '', path = '']) => isFound(name) && isGuessedMember(path),
+  )?.[0];
+}
+
 const pagesAmong = (steps: readonly Step[]) =>
   steps.flatMap(({ action, id }, at) => (action === READ_PAGE ? [[id ?? stepId(at), at] as const] : []));
 
 /** The steps with the letter that has the gap written once the steps before it have read what belongs there. */
 function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
   return steps.flatMap((step, index) => {
-    const text = Object.entries(step.input ?? {}).find(([, value]) => textOf(value).includes(gap));
+    const text = Object.entries(step.input ?? {}).find(
+      ([name, value]) => !/subject|title/i.test(name) && textOf(value).includes(gap),
+    );
     if (index === 0 || step.action !== 'send_email' || !text) return step;
     const [name, letter] = text;
-    const told = gap.includes('.output') ? textOf(letter).replace(gap, '[…]') : textOf(letter);
+    const [, detail = '…'] = /\.output\.(?!message)([\w-]+)/.exec(gap) ?? [];
+    const told = gap.includes('.output') ? textOf(letter).replaceAll(gap, `[${detail}]`) : textOf(letter);
     const description = `Write this letter with its gaps filled in. Give only the letter.\n\n${told.replace(/\{\{|\}\}/g, '"')}`;
-    const pages = pagesAmong(steps.slice(0, index)).map(([id]) => id);
-    const needs = pages.length > 0 ? [...new Set([...(step.needs ?? []), ...pages])] : step.needs;
+    const before = steps.slice(0, index);
+    const pages = pagesAmong(before).map(([id]) => id);
+    // Who refers to a step often leaves out that it is needed.
+    const needs = [...new Set([...(step.needs ?? before.map(({ id }, at) => id ?? stepId(at))), ...pages])];
     const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs };
     return [
       writer,
@@ -1074,12 +1111,27 @@ function asksForGuest({ action, input = {} }: Step, plan: Plan, facts: Facts): b
   return action === INVITE && isInvited && ASKS_FOR_ADDRESS.test(plan.question ?? '');
 }
 
+/** "Oh no, make it Tuesday", when the invitation has gone out: small models invite once more. */
+function isSentBefore({ action, input }: Step, plan: Plan, facts: Facts): boolean {
+  const title = textOf(input?.title);
+  const isChanged = tasksGoneOnWith(plan, facts).some((task) => task.action === INVITE);
+  if (action !== INVITE || !title || isChanged) return false;
+  const lines = listOf(facts.conversationMessages).flatMap((one) => textOf(membersOf(one).text).split('\n'));
+  return lines.some((line) => line.startsWith(TOLD_AS_DONE) && line.includes(`“${title}”`));
+}
+
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
 function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
   const kinds = steps.map(({ action }) => asOne(action));
   const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => kinds.includes(asOne(action)));
   const now = steps.flatMap(({ input = {} }) => peopleOf(input));
-  return now.length > 0 && waiting ? peopleOf(waiting).filter((one) => !now.includes(one)) : [];
+  const sheet = waiting?.action === 'send_email_batch' && waiting.url_or_query;
+  const isKept = Boolean(sheet) && steps.some(({ input }) => input?.url_or_query === sheet);
+  if (now.length === 0 || !waiting || isKept) return [];
+  const people = peopleOf(waiting);
+  // Before the sign-in, nobody has read who stands there.
+  if (sheet && people.length === 0) return [`everybody in ${textOf(sheet)}`];
+  return people.filter((one) => !now.includes(one));
 }
 
 /**

@@ -280,7 +280,8 @@ export function connectSteps(
       const content = HOLDS_TEXT.has(member) && /^(?:\.message)?$/.test(path) && contents.get(place ?? -1);
       if (content) return content;
       // Only a source may be a record. A file or a mail would hold its JSON.
-      const part = isWriter(place) || (!path && member !== SOURCE) ? '.message' : path;
+      const isGuessed = place !== undefined && isGuessedMember(path);
+      const part = isWriter(place) || isGuessed || (!path && member !== SOURCE) ? '.message' : path;
       return place === undefined
         ? `$completedOutputs.${name}${part}`
         : `$steps.${stepId(count + place)}.output${part}`;
@@ -297,6 +298,10 @@ export function connectSteps(
     return result;
   }
 }
+
+/** Before a step has run, a model can only guess what its own output has, such as ".key", and its message tells that, too. */
+export const isGuessedMember = (path: string): boolean =>
+  /^\.(?!(?:message|answer|url|title|sources|text|content|metadata|output)(?![\w-]))/.test(path);
 
 /** A bare name is one of a file or a person, unless it stands where a step's text goes: "poem.txt" is no reference. */
 const HOLDS_TEXT = new Set([...Object.values(TEXT_OF), SOURCE]);

@@ -47,7 +47,7 @@ export function createSendEmail({
       const shown = await withGrant(parameters, request);
       // Once some of a sheet's mails were chosen, its own text would only hide what the next message changes.
       return parameters.sheetRecipients
-        ? underReview(shown, { url_or_query: null, subject: null, body: null })
+        ? underReview(shown, { url_or_query: null, subject: null, body: null, sheetRecipients: null })
         : shown;
     }
 

@@ -12,7 +12,6 @@ import type { GooglePermission } from '#shared/integrations/google.ts';
 import {
   captureGmailMessagePage,
   GOOGLE_WORKSPACE_DISABLED,
-  googleWorkspaceAccessRequest,
   isGmailSourceUrl,
   jiraSiteOrigin,
 } from '../../integrations/contract.ts';
@@ -25,6 +24,7 @@ import {
   type ProviderDefinition,
   providerSession,
 } from '../requests/providers.ts';
+import { signInRequest } from '../runs/results.ts';
 import { PROGRAM_RESULT, type ProgramResult, type ProgramTools } from '../runs/types.ts';
 import { dynamicApiExecutionFailure, failure } from './failures.ts';
 
@@ -163,8 +163,7 @@ async function withGoogleGrant(
   const access = await account.googleWorkspaceAccessToken({ permissions, expectedAccountEmail, readOnly });
   if (!access.ok) {
     if (existingAccessOnly) return null;
-    const { url } = await account.offerSignIn(permissions, '');
-    return { ...googleWorkspaceAccessRequest(action, label, permissions, url) };
+    return signInRequest({ google }, definition, permission);
   }
   const accountEmail = (await account.readGrant())?.email ?? null;
   const credential = { scheme: 'bearer', value: access.value, email: accountEmail };

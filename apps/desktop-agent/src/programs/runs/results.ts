@@ -1,19 +1,31 @@
 // What the user is told of a run: what it proposes, what it found, or how far its writes came.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFilledText, membersOf, textOf } from '#shared/checks.ts';
+import type { GooglePermission } from '#shared/integrations/google.ts';
 import type { DynamicApiPlan, WriteRecord } from '#shared/programs/contract.ts';
+import { googleWorkspaceAccessRequest } from '../../integrations/contract.ts';
 import { recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
 import { shortDigest } from '../../turns/permissions/permission-key.ts';
-import type { ProviderSession } from '../requests/providers.ts';
+import type { ProviderDefinition, ProviderSession } from '../requests/providers.ts';
 import { sentBody } from './mails-at-stake.ts';
 import { nameOfItem } from './name-of-item.ts';
 import { readableMail } from './readable-mail.ts';
 import type { AttemptedWrite } from './request-handler.ts';
-import { PROGRAM_RESULT, type ProgramResult } from './types.ts';
+import { PROGRAM_RESULT, type ProgramResult, type ProgramTools } from './types.ts';
 
 const plural = (count: number, word: string) => (count === 1 ? word : `${word}s`);
 
 export const isUnsubscription = ({ path }: WriteRecord) => path.endsWith(':oneClickUnsubscribe');
+
+/** Asks for just the permission that the program needs: with another one, a second sign-in would follow. */
+export async function signInRequest(
+  { google }: Pick<ProgramTools, 'google'>,
+  { label }: ProviderDefinition,
+  permission: GooglePermission,
+): Promise<ProgramResult> {
+  const { url } = await google().account.offerSignIn([permission], '');
+  return googleWorkspaceAccessRequest(PROGRAM_RESULT.action, label, [permission], url);
+}
 
 export async function approvalRequest(
   plan: DynamicApiPlan,

@@ -22,6 +22,7 @@ import {
   isUnsubscription,
   partialProviderWriteFailure,
   resultMessage,
+  signInRequest,
   writeEvidence,
 } from './results.ts';
 import { PROGRAM_RESULT, type ProgramResult, type ProgramTools } from './types.ts';
@@ -112,6 +113,7 @@ async function prepareRun(
     }
     const need = { permissions: [permission], expectedAccountEmail: plan.accountEmail, readOnly };
     const access = await tools.google().account.googleWorkspaceAccessToken(need);
+    if (!access.ok && access.needsLogin) return signInRequest(tools, definition, permission);
     if (!access.ok) {
       const message =
         access.message || 'Reconnect Google Workspace and review the task again before continuing.';
