@@ -628,7 +628,7 @@ test.each([
     // No step gives what the model has called "key", and the mail could never be made.
     expect(JSON.stringify(result)).not.toContain('output.key');
     const letter = { capability: 'direct_answer', dependsOn: ['step1'] };
-    const mailed = { subject: 'New: $steps.step1.output.message', body: '$steps.step2.output.message' };
+    const mailed = { subject: 'New', body: '$steps.step2.output.message' };
     expect(result).toMatchObject({ data: { task_plan: { steps: [{}, letter, { input: mailed }] } } });
   },
 );

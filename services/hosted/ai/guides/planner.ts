@@ -741,7 +741,7 @@ function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Fact
     const isStep = (name: string) => /^(?:steps?|\d+)/.test(name) || ids.includes(name);
     const open = [...body.matchAll(/\{\{\s*\$?([\w-]+)[^}\n]*\}\}/g)].find(([, name = '']) => !isStep(name));
     if (open && !message.includes(open[0])) return open[0];
-    const part = pageWithin(body, steps) ?? detailWithin(body, steps);
+    const part = pageWithin(body, steps) ?? detailWithin(`${textOf(input.subject)}\n${body}`, steps);
     if (part) return part;
   }
   // A file may have lines such as "[Chorus]". Beside a step that reads something, "[price]" is one, too.
@@ -784,10 +784,15 @@ const pagesAmong = (steps: readonly Step[]) =>
 /** The steps with the letter that has the gap written once the steps before it have read what belongs there. */
 function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
   return steps.flatMap((step, index) => {
-    const text = Object.entries(step.input ?? {}).find(
-      ([name, value]) => !/subject|title/i.test(name) && textOf(value).includes(gap),
-    );
-    if (index === 0 || step.action !== 'send_email' || !text) return step;
+    if (index === 0 || step.action !== 'send_email') return step;
+    const { subject, ...texts } = withKnownNames(step).input ?? {};
+    // "New bug: {{bug.key}}": its letter tells which.
+    const bare = textOf(subject)
+      .replaceAll(gap, '')
+      .replace(/[\s:–—-]+$/, '');
+    const input = { ...texts, subject: bare || subject };
+    const text = Object.entries(texts).find(([, value]) => textOf(value).includes(gap));
+    if (!text) return { ...step, input };
     const [name, letter] = text;
     const [, detail = '…'] = /\.output\.(?!message)([\w-]+)/.exec(gap) ?? [];
     const told = gap.includes('.output') ? textOf(letter).replaceAll(gap, `[${detail}]`) : textOf(letter);
@@ -799,7 +804,7 @@ function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
     const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs };
     return [
       writer,
-      { ...step, input: { ...step.input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
+      { ...step, input: { ...input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
     ];
   });
 }

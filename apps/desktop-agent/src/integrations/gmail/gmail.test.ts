@@ -227,7 +227,7 @@ test('a sheet with two columns of addresses is asked about, and each address get
   await turn({ action, task: { messages: [to(BOB)] }, details });
   const asked = service.requestsTo('/ai/operations/planConversationTurn').map((one) => JSON.stringify(one));
   expect(asked[2]).toContain(`"sheetRecipients":["${BOB}","cy@example.com"]`);
-  expect(asked[3]).not.toMatch(/"body":"Come!"|book/);
+  expect(asked[3]).not.toMatch(/"body":"Come!"|book|"sheetRecipients":\[/);
 });
 
 async function openMailbox() {
