@@ -124,11 +124,13 @@ test('the Agent Builder is not told a password that corrects another one', async
   const { draftId } = await newDraft();
   service.reply('authorPersonalAgentWithAI', { result: { status: 'ready', message: 'Done.', profile: {} } });
   await ask('draft/turn', { draftId, message: 'The wifi password is Linde-88' });
+  // Only kept, as all messages are after a restart
+  await ask('draft/turn', { draftId, message: 'No, it is Ulme-90', mode: 'preview' });
   await ask('draft/turn', { draftId, message: 'Sorry, it is Eibe-89' });
   await ask('draft/turn', { draftId, message: 'No, change it to sambuca' });
   const requests = service.requestsTo('/ai/operations/authorPersonalAgentWithAI');
   expect(requests).toHaveLength(3);
-  expect(JSON.stringify(requests)).not.toMatch(/Linde|Eibe|sambuca/);
+  expect(JSON.stringify(requests)).not.toMatch(/Linde|Ulme|Eibe|sambuca/);
 });
 
 test('a code that the Agent Builder writes into the instructions is in no file, and does not go to the account', async () => {

@@ -172,11 +172,12 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         { role: 'user', text, mode: 'build' },
         { role: 'assistant', text: answer, mode: 'build' },
       ];
-      noteTypedSecrets(
-        text,
-        draftId,
-        messages.slice(-2).map((one) => one.text),
-      );
+      // Also those of earlier messages: after a restart nobody else knows them.
+      const told = [...messages.slice(-MESSAGES_FOR_AUTHOR), { role: 'user', text }];
+      told.forEach((one, at) => {
+        const before = told.slice(Math.max(0, at - 2), at).map((other) => other.text);
+        if (one.role === 'user') noteTypedSecrets(one.text, draftId, before);
+      });
       const facts = { message: text, profile, messages: messages.slice(-MESSAGES_FOR_AUTHOR) };
       // As the draft's own work: a plain word that was told there as a password is hidden there alone.
       const reply = await withBrowserExecutionOwner(draftId, () => tools.author(facts)).catch(
