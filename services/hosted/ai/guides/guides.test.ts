@@ -988,9 +988,10 @@ test('a meeting that was sent is changed, or has a second one beside it only whe
   // The second one is changed as any that waits.
   const waiting = { ...facts, pendingTask: { action: 'send_calendar_invite', ...input } };
   expect(plan({ steps, relationship: 'continue_pending' }, waiting)).toMatchObject(again.data);
-  expect(plan({ steps: [{ ...steps[0], input: { ...input, title: 'Dinner' } }] }, facts)).toMatchObject(
-    again.data,
-  );
+  for (const other of [{ title: 'Dinner' }, { attendees: 'eva@a.test' }]) {
+    const invitation = { action: 'send_calendar_invite', input: { ...input, ...other } };
+    expect(plan({ steps: [invitation] }, facts)).toMatchObject(again.data);
+  }
 });
 
 test.each<[string, string, JsonRecord?]>([

@@ -1122,7 +1122,14 @@ function isSentBefore({ action, input }: Step, plan: Plan, facts: Facts): boolea
   const isChanged = tasksGoneOnWith(plan, facts).some((task) => task.action === INVITE);
   if (action !== INVITE || !title || isChanged) return false;
   const lines = listOf(facts.conversationMessages).flatMap((one) => textOf(membersOf(one).text).split('\n'));
-  return lines.some((line) => line.startsWith(TOLD_AS_DONE) && line.includes(`“${title}”`));
+  const guests = peopleOf(input ?? {});
+  return lines.some(
+    (line) =>
+      line.startsWith(TOLD_AS_DONE) &&
+      line.includes(`“${title}”`) &&
+      // Lunch with somebody else is another one.
+      (guests.length === 0 || guests.some((one) => line.includes(one))),
+  );
 }
 
 /** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
