@@ -303,7 +303,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
   run.held = { step, seen, requests: [...before, ...requests], message };
-  noteUnsentPress(run.page, run.held);
+  noteUnsentPress(run.page, run.held, changeBefore);
   if (isFirst) void leaveToPerson(run, run.held.step, seen);
   run.batch = null;
   run.feedback = {
