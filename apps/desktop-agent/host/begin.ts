@@ -23,6 +23,10 @@ import { installStdioGuards } from './app/stdio-guards.ts';
 import { TYPEFACE_FILE } from './app/typeface.ts';
 
 installStdioGuards();
+if (process.argv.includes('--help')) {
+  console.log('Usage: orvanta [web address, or HTML or PDF file]...');
+  process.exit();
+}
 export const modelKey = takeModelKey(process.env);
 
 export const installation = readInstallation();

@@ -5,6 +5,9 @@ import { commandLine } from './launch.ts';
 
 test('a file is named by its full path, and whatever else a launch says stays as it is', () => {
   const file = join(import.meta.dirname, 'launch.test.ts');
-  const others = ['https://one.example', 'file:///a.pdf', 'orvanta://home', '--flag', 'missing.html', ''];
-  expect(commandLine([relative('', file), file, ...others])).toEqual([file, file, ...others]);
+  const others = ['https://one.example', 'file:///a.pdf', 'orvanta://home', '--flag', ''];
+  const missing = join(import.meta.dirname, 'missing.html');
+  const files = [file, missing];
+  const named = [...files.map((each) => relative('', each)), ...files];
+  expect(commandLine([...named, ...others])).toEqual([...files, ...files, ...others]);
 });

@@ -18,8 +18,12 @@ export function currentLaunch(installation: Installation): Launch {
  * Not every desktop gives the full path itself.
  */
 export function commandLine(args: readonly string[] = process.argv): string[] {
-  return args.map((argument) => (existsSync(argument) ? resolve(argument) : argument));
+  return args.map((argument) => (isPath(argument) ? resolve(argument) : argument));
 }
+
+/** Also of a file that isn't there: its tab says so. */
+const isPath = (argument: string) =>
+  existsSync(argument) || !(argument === '' || argument.startsWith('-') || URL.canParse(argument));
 
 function singleInstanceLaunchData({ version, packaged }: Installation): Launch['data'] {
   return Object.freeze({
