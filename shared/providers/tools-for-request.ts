@@ -25,12 +25,12 @@ export function toolsForRequest<Tool extends NamedTool>(
   return likeliest.sort((a, b) => a - b).flatMap((index) => tools[index] ?? []);
 }
 
-/** The beginnings of words, so that "invoices" finds `getInvoice`. */
+/** The beginnings of words without a plural's "s", so that "invoices" finds `getInvoice`, and "note" `notes.list`. */
 function stemsOf(text: string): Set<string> {
   const words =
     text
       .replace(/(\p{Ll})(\p{Lu})/gu, '$1 $2')
       .toLowerCase()
       .match(/[\p{L}\p{N}]+/gu) ?? [];
-  return new Set(words.filter((word) => word.length > 2).map((word) => word.slice(0, 5)));
+  return new Set(words.filter((word) => word.length > 2).map((word) => word.replace(/s$/, '').slice(0, 5)));
 }

@@ -230,9 +230,13 @@ function nameWithoutResult({ transcript }: AnyFacts): string {
 const ONLY_READ =
   '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
 
-/** Whether the plan took something for reading alone that does not sound like it. */
-function lacksWriters({ goal, request }: AnyFacts): boolean {
-  return membersOf(goal as Unread<PlannedGoal>).effect === 'read' && !onlyReads(textOf(request));
+/** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
+function lacksWriters({ goal, request, context }: AnyFacts): boolean {
+  const { plannerFeedback } = membersOf(context as Unread<ProviderStepContext>);
+  const isRefused = membersOf(plannerFeedback).kind === 'provider_read_failed';
+  return (
+    !isRefused && membersOf(goal as Unread<PlannedGoal>).effect === 'read' && !onlyReads(textOf(request))
+  );
 }
 
 /** The context stands beside the other facts, without what is empty or only the application's business. */
