@@ -173,7 +173,7 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         { role: 'assistant', text: answer, mode: 'build' },
       ];
       // Also those of earlier messages: after a restart nobody else knows them.
-      const told = [...messages.slice(-MESSAGES_FOR_AUTHOR), { role: 'user', text }];
+      const told = [...messages, { role: 'user', text }];
       told.forEach((one, at) => {
         const before = told.slice(Math.max(0, at - 2), at).map((other) => other.text);
         if (one.role === 'user') noteTypedSecrets(one.text, draftId, before);
