@@ -33,7 +33,7 @@ const REMARK = whole(
  * behind "the password is" such a word may be one.
  */
 const ASIDE = whole(
-  'yeah|yes|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|hello|thanks?|maybe|perhaps|look|wait|great|perfect|abort|undo|redo|retry|both|done|finished|proceed|omit|ignore|nope|nah|coming|unnecessary|default|placeholder|reply|report|reorder|log-?out|vote|confirm|(?:un)?subscribe|dunno|forget|honestly|actually|possibly|obviously|politely|quickly|definitely|absolutely|securely',
+  'yeah|yes|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|hello|thanks?|maybe|perhaps|look|wait|great|perfect|brilliant|awesome|super|excellent|wonderful|fantastic|amazing|cheers|abort|undo|redo|retry|both|done|finished|proceed|omit|ignore|nope|nah|coming|unnecessary|default|placeholder|reply|report|reorder|log-?out|vote|confirm|(?:un)?subscribe|dunno|forget|honestly|actually|possibly|obviously|politely|quickly|definitely|absolutely|securely',
   'nein|ja|weiter|egal|danke|vielleicht|hallo|abbrechen|keine?|keins|warte|moment|später',
   '[a-z]+day|tomorrow|tonight|english|german|french|spanish|italian|dutch|portuguese|polish|turkish|deutsch|englisch|französisch',
   'formal|informal|polite|friendly|casual|funny|urgent|late|quick|asap|large|shorter|longer|simpler|nicer|bigger|smaller|warmer|broken|memorable|festive|lovely|cursive',

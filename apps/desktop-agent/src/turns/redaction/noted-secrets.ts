@@ -21,10 +21,17 @@ const USER = '(?:user ?name|login|e-?mail(?: address)?|benutzername)';
 const LOGIN = '(?:log-?in (?:details|data)|credentials|zugangsdaten|anmeldedaten)';
 /** "What is your password for the forum?", not "Which page has the password?" */
 const ASKS_FOR_PASSWORD = new RegExp(
-  String.raw`(?<!\p{L})(?:(?:what|which|welche[sn]?|wie|was)(?:['’]s| is| are| should| ist| lautet| heißt)?|(?:tell|give|send) me|i (?:still |also |just )?need|(?:sag|nenn)e? mir|ich brauche)(?: (?:the|your|my|that|new|right|current|das|dein|ihr|noch|neue|wi-?fi|wlan|\p{L}+['’]s|${USER} (?:and|und)))*(?: \p{L}+)?[ -](?:${PASSWORD}|${LOGIN})[^.!?\n]*[.?!]\s*$`,
+  [
+    String.raw`(?<!\p{L})(?:(?:(?:what|which|welche[sn]?|wie|was)(?:['’]s| is| are| should| ist| lautet| heißt)?`,
+    String.raw`|(?:can|could|would) you (?:please )?share|what should [^.!?\n]{1,30} (?:as|for)|(?<=^|[.!?\n]\s*)and)(?=[^.!?\n]*\?)`,
+    '|(?:tell|give|send) me|i (?:still |also |just )?need|(?:sag|nenn)e? mir|ich brauche)',
+    String.raw`(?: (?:the|your|my|that|new|right|current|das|dein|ihr|noch|neue|wi-?fi|wlan|\p{L}+['’]s|${USER} (?:and|und)))*(?: \p{L}+)?`,
+    // What is asked behind that is what the person answers.
+    String.raw`[ -](?:${PASSWORD}|${LOGIN})[^.!?\n]*[.?!][^?]*$`,
+  ].join(''),
   'iu',
 );
-const ASKS_FOR_LOGIN = new RegExp(String.raw`(?:${USER} (?:and|und) |${LOGIN})[^.!?\n]*[.?!]\s*$`, 'iu');
+const ASKS_FOR_LOGIN = new RegExp(String.raw`(?:${USER} (?:and|und) |${LOGIN})[^.!?\n]*[.?!][^?]*$`, 'iu');
 const NAMES_PASSWORD = new RegExp(PASSWORD, 'iu');
 /** One plain word, or several and nothing else */
 const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
