@@ -112,6 +112,8 @@ export interface AgentTurnServerState {
   historyPersisted: boolean;
   hasPendingTask: boolean;
   hasEvidenceCache: boolean;
+  /** The turns whose requests still wait for a sign-in. */
+  signIns?: readonly string[];
 }
 
 /** The part of it that approvals and resets answer. */

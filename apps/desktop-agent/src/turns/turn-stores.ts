@@ -65,6 +65,7 @@ export function createTurnStores(
     threadStates: createThreadStateStore({
       loadPendingTask: proposals.readPendingTask,
       loadTaskAttachments: proposals.readTaskAttachments,
+      loadSignIns: proposals.readSignIns,
       loadEvidence: (threadId) => readEvidenceCache(profile.rootDir, threadId),
       loadHistory: taskHistory.getTaskHistory,
       loadAttachments: fromAreas.loadAttachments,

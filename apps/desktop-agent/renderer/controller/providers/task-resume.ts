@@ -2,6 +2,7 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import { signInOf } from '../../page/results/sign-in-message.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext, isTurnWorking } from '../tasks/contract.ts';
@@ -15,16 +16,21 @@ export function captureResume(
   { dataset }: ActionButton,
   commandOf: CommandOf,
 ): TaskResume | null {
-  return dataset.surface === 'browser_ask' ? captureAskResume(page) : captureTaskResume(page, commandOf);
+  return dataset.surface === 'browser_ask'
+    ? captureAskResume(page)
+    : captureTaskResume(page, dataset, commandOf);
 }
 
-function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | null {
+function captureTaskResume(page: PageParts, dataset: DOMStringMap, commandOf: CommandOf): TaskResume | null {
   const { task } = page.stores;
   const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
   // What is being asked beside it is another request.
   if (!currentTaskId || !waiting || isTurnWorking(page, currentTaskId)) return null;
   const command = commandOf(waiting, currentTaskCommand);
   if (!command && !isApprovedStep(waiting)) return null;
+  // The button may stand under an earlier answer, whose request still waits for its sign-in.
+  const asked = signInOf(cardOf(page, dataset)?.actions);
+  if (asked && asked !== command) return null;
   const options = page.browser.loginContinuationOptions();
   return {
     state() {
@@ -47,8 +53,7 @@ function captureTaskResume(page: PageParts, commandOf: CommandOf): TaskResume | 
 export function captureEarlier(page: PageParts, { dataset }: ActionButton): TaskResume | null {
   const { task } = page.stores;
   const { currentTaskId, currentTaskRevision } = task.snapshot();
-  const card = page.conversation.conversationMessages().find(({ id }) => id === dataset.ownerMessageId);
-  const next = card?.actions?.find(({ command }) => command);
+  const next = cardOf(page, dataset)?.actions?.find(({ command }) => command);
   const command = next?.command;
   if (!currentTaskId || !command) return null;
   const options = page.browser.loginContinuationOptions();
@@ -62,6 +67,9 @@ export function captureEarlier(page: PageParts, { dataset }: ActionButton): Task
       next.permission ? offerSending(account) : void askNext(page, command, options).catch(reportError),
   };
 }
+
+const cardOf = ({ conversation }: PageParts, { ownerMessageId }: DOMStringMap) =>
+  conversation.conversationMessages().find(({ id }) => id === ownerMessageId);
 
 const isElsewhere = ({ stores }: PageParts, taskId: string) =>
   stores.task.snapshot().currentTaskId !== taskId || stores.workspace.snapshot().taskRestorePending;

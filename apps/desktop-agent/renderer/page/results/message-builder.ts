@@ -78,7 +78,7 @@ function answer(
     browserActionTrace: browserActionTrace(options.browserActionTrace ?? execution.browserActionTrace),
     ...(waitingRunId && { waitingRunId }),
     ...(options.isAside && { isAside: true }),
-    ...(options.isNewTask && { isNewTask: true }),
+    ...(options.signIns && { turnId: options.turnId, signIns: options.signIns }),
     ...(options.planSteps?.length && { planSteps: options.planSteps }),
     progressivelyReveal:
       text.length >= SHORTEST_REVEALED &&

@@ -70,12 +70,20 @@ export async function moveOn(
   { proposals, threadStates, privateThreadStates }: Threads,
 ): Promise<boolean> {
   const threads = privateSession ? privateThreadStates : threadStates;
-  const next = pendingTask ?? (await proposals.proposedTasks(threadId)).at(-1) ?? null;
-  const files = pendingTask ? attachments : next && (await proposals.proposedAttachments(threadId, next));
-  await threads.change(threadId, (state) =>
-    isSameTask(state.pendingTask, decided) ? { pendingTask: next, taskAttachments: files ?? [] } : null,
-  );
-  const { pendingTask: kept, taskAttachments } = await threads.get(threadId);
-  if (!privateSession) await proposals.keepPendingTask(threadId, kept, taskAttachments);
+  const proposed = pendingTask ?? (await proposals.proposedTasks(threadId)).at(-1);
+  const files = pendingTask
+    ? attachments
+    : proposed && (await proposals.proposedAttachments(threadId, proposed));
+  await threads.change(threadId, (state) => {
+    const signIns = state.signIns.filter(({ task }) => !isSameTask(task, decided));
+    if (!isSameTask(state.pendingTask, decided)) return { signIns };
+    const next = proposed ? { task: proposed, attachments: files } : signIns.at(-1);
+    return { signIns, pendingTask: next?.task ?? null, taskAttachments: next?.attachments ?? [] };
+  });
+  const { pendingTask: kept, taskAttachments, signIns } = await threads.get(threadId);
+  if (!privateSession) {
+    await proposals.keepPendingTask(threadId, kept, taskAttachments);
+    await proposals.keepSignIns(threadId, signIns);
+  }
   return pendingTask !== null && isSameTask(kept, pendingTask);
 }

@@ -5,7 +5,9 @@ import { MASK } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalDraft, ProposalStanding } from '#shared/turns/proposal.ts';
+import { redactTaskText } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
+import type { SignInTask } from '../thread/thread-state.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
 export interface Proposal {
@@ -33,6 +35,8 @@ export interface ThreadProposals {
   pendingTask?: PendingTask | null;
   /** The files that it works with. */
   taskAttachments?: readonly PreparedChatAttachment[];
+  /** The tasks that go on after a sign-in. */
+  signIns?: readonly SignInTask[];
 }
 
 export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
@@ -47,7 +51,7 @@ export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
 
 /** A copy that may lie on the disk. */
 export function storedThread(
-  { proposals, pendingTask, taskAttachments }: ThreadProposals,
+  { proposals, pendingTask, taskAttachments, signIns }: ThreadProposals,
   threadId: string,
 ): ThreadProposals {
   return {
@@ -60,6 +64,13 @@ export function storedThread(
     })),
     ...(pendingTask !== undefined && { pendingTask: pendingTask && storedTask(pendingTask, threadId) }),
     ...(taskAttachments && { taskAttachments }),
+    ...(signIns && {
+      signIns: signIns.map((one) => ({
+        ...one,
+        asked: redactTaskText(one.asked, threadId) ?? '',
+        task: storedTask(one.task, threadId),
+      })),
+    }),
   };
 }
 

@@ -20,6 +20,7 @@ import {
 import { restNote } from '../core/steps/run-task-plan.ts';
 import { buildPermissionKey } from '../permissions/permission-key.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
+import type { SignInTask } from '../thread/thread-state.ts';
 import { taskWithDraft } from './edited-invitation.ts';
 import { type Proposal, proposalFile, storedThread, type ThreadProposals } from './proposal-file.ts';
 import { proposalNote } from './proposal-notes.ts';
@@ -111,6 +112,9 @@ export interface Proposals {
   ): Promise<void>;
   /** The files of the task that was kept. */
   readTaskAttachments(threadId: string): Promise<readonly PreparedChatAttachment[]>;
+  /** The tasks that go on after a sign-in. */
+  readSignIns(threadId: string): Promise<readonly SignInTask[]>;
+  keepSignIns(threadId: string, signIns: readonly SignInTask[]): Promise<void>;
   /** The files of a task whose step waits. Undefined when it has no such step. */
   proposedAttachments(
     threadId: string,
@@ -466,6 +470,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     if (!thread) return;
     thread.pendingTask = null;
     delete thread.taskAttachments;
+    delete thread.signIns;
     await save(threadId).catch(logFailure);
     for (const proposal of thread.proposals.filter(isWaiting)) await end(proposal, 'expired', settled);
     if (thread.proposals.some(({ standing }) => standing.privateSession)) threads.delete(threadId);
@@ -626,6 +631,19 @@ export function createProposals(options: ProposalsOptions): Proposals {
     async readTaskAttachments(threadId) {
       await open();
       return threads.get(threadId)?.taskAttachments ?? [];
+    },
+
+    async readSignIns(threadId) {
+      await open();
+      return threads.get(threadId)?.signIns ?? [];
+    },
+
+    async keepSignIns(threadId, signIns) {
+      await open();
+      const { signIns: known = [] } = threads.get(threadId) ?? {};
+      if (signIns.length + known.length === 0) return;
+      threadOf(threadId).signIns = signIns;
+      await save(threadId);
     },
 
     async proposedAttachments(threadId, task) {

@@ -222,6 +222,39 @@ test.each<[string, JsonRecord, string[]]>([
   ).toEqual(left);
 });
 
+test('what waits for a sign-in goes on after it, whatever was asked for since', async () => {
+  const { post, restart, service } = await openTestGoogle();
+  async function say(
+    message: string,
+    plan: Omit<ConversationPlan, 'status'>,
+    request: JsonRecord = {},
+  ): Promise<JsonRecord> {
+    const data = conversationPlan({ status: 'ready', effect: 'state_change', ...plan });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    const { body } = await post('/api/agent-turn', { threadId: 'thread-signs-in', message, ...request });
+    const { signIns } = membersOf(body.serverState);
+
+    return { ...membersOf(body.execution), waiting: listOf(signIns).length };
+  }
+  const mail = { recipient: BOB, subject: 'Late', body: 'I am late.' };
+  const needsSignIn = { action: 'send_email', needsLogin: true };
+  expect(await say('Mail Bob', { action: 'send_email', task: mail })).toMatchObject(needsSignIn);
+  const file = { path: 'todo.txt', content: 'Milk' };
+  const proposed = await say('Make a file', { action: 'create_workspace_file', task: file });
+  expect(proposed).toMatchObject({ reason: 'permission_required', waiting: 1 });
+  restart();
+  const signedIn = { continuation: 'login_complete' };
+  const again = await say('Mail Bob', { action: 'get_current_time' }, signedIn);
+  expect(again).toMatchObject({ ...needsSignIn, waiting: 1 });
+
+  const { approvalToken } = membersOf(proposed.permission);
+  await post('/api/permissions/grant', { approvalToken });
+  const no = { inline_answer: 'All right.', refuses_pending: true };
+  expect(await say('No mail, please', { action: 'direct_answer', details: no })).toMatchObject({
+    waiting: 0,
+  });
+});
+
 /** The runtime has taken note of the approval when this returns. */
 async function pressMeanwhile({ get, post }: Runtime, threadId: string, approvalToken: string) {
   const answered = post('/api/permissions/grant', { approvalToken });

@@ -38,8 +38,9 @@ export function listWaitingTasks(
   pendingTask: PendingTask | null,
   proposed: readonly PendingTask[],
   runs: readonly WaitingRun[],
+  signIns: readonly PendingTask[] = [],
 ): Waiting {
-  const others = proposed.filter((task) => !isSameTask(task, pendingTask));
+  const others = [...signIns, ...proposed].filter((task) => !isSameTask(task, pendingTask));
   const asked = [
     ...runs.flatMap((run) => run.steps.map(({ id, name, task }) => ({ task, inRun: { run, id, name } }))),
     ...[...others, pendingTask].flatMap((task) =>
@@ -58,7 +59,11 @@ export function toldPendingTask(pendingTask: PendingTask | null, waiting: Waitin
   if (!pendingTask || !last) return pendingTask;
   const told = isShown(last) ? pendingTask : { ...pendingTask, isShown: false };
   if (others.length === 0) return told;
-  const alsoWaiting = others.map((one) => ({ ...resumableTask(one.task), ...nameOf(one) }));
+  const alsoWaiting = others.map((one) => ({
+    ...resumableTask(one.task),
+    ...(!isShown(one) && { isShown: false }),
+    ...nameOf(one),
+  }));
   return { ...told, ...nameOf(last), alsoWaiting } as PendingTask;
 }
 

@@ -22,6 +22,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/contract.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
+import { isSameTask } from '../approvals/proposals.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { withDecidedRuns } from '../conversation/decided-runs.ts';
 import { sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
@@ -139,11 +140,14 @@ export async function readTurnInputs(
   const proposed = await proposals.proposedTasks(turn.threadId);
   const allWaiting = await withAttachments(
     listWaitingTasks(
-      waiting,
+      signedInFor(turn, known, proposed) ?? waiting,
       await Promise.all(proposed.map((one) => proposals.takeUpDraft(turn.threadId, one))),
       request.continuation ? [] : await findWaitingRuns(turn, services),
+      known.signIns.map(({ task }) => task),
     ),
-    (task) => proposals.proposedAttachments(turn.threadId, task),
+    async (task) =>
+      (await proposals.proposedAttachments(turn.threadId, task)) ??
+      known.signIns.find((one) => isSameTask(one.task, task))?.attachments,
     known.taskAttachments,
   );
   const task = readTask(turn, message, allWaiting.at(-1)?.task ?? null, page.activeBrowserUrl);
@@ -172,6 +176,20 @@ export async function readTurnInputs(
       preferredMusicService: request.preferredMusicService,
     },
   };
+}
+
+/** What a turn goes on with after a sign-in, where something else was asked for since. */
+function signedInFor(
+  { request: { continuation, message } }: Turn,
+  { signIns, pendingTask }: ThreadState,
+  proposed: readonly PendingTask[],
+): PendingTask | undefined {
+  if (!continuation) return undefined;
+  if (continuation === 'login_complete')
+    return signIns.findLast(({ asked, task }) => asked === message || task.originalCommand === message)?.task;
+  // A connection says nothing of its request. What only waits for a yes can't be meant.
+  const isMeant = pendingTask && !proposed.some((one) => isSameTask(one, pendingTask));
+  return isMeant ? undefined : signIns.at(-1)?.task;
 }
 
 /** What the person asked last and what was answered. The new message may be among them already. */

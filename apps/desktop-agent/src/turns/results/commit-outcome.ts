@@ -1,5 +1,6 @@
 import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
 import { isOneOf, membersOf } from '#shared/checks.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -12,6 +13,7 @@ import {
   continuedTasks,
   isLastLeftOpen,
   isUnclear,
+  refusedTasks,
   stepsByRun,
   type WaitingTask,
 } from '../conversation/waiting-tasks.ts';
@@ -20,10 +22,11 @@ import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
-import type { ThreadState } from '../thread/thread-state.ts';
+import type { SignInTask, ThreadState } from '../thread/thread-state.ts';
 import { shapeResult } from './shape-result.ts';
 import { threadPatch } from './thread-patch.ts';
 import { finishedTaskEvents } from './turn-analytics.ts';
+import { waitsForSignIn } from './waiting-task.ts';
 
 /** Shapes the result, leaves the thread as the next turn needs it, and says what else is to be written down. */
 export async function commitOutcome(
@@ -80,9 +83,12 @@ async function updateThread(
   if (!goesOnWithTask(result) && waiting.some(isOfRun)) patch.pendingTask = null;
   // Who speaks of something else by name has not answered what they were asked last.
   if (patch.pendingTask === null && isLastLeftOpen(waiting, result.details?.data)) delete patch.pendingTask;
-  // Whatever else was proposed is then what the next message may mean.
+  const signIns = signInsAfter(prepared, result, patch.pendingTask);
+  patch.signIns = signIns;
+  // Whatever else waits is then what the next message may mean.
   if (patch.pendingTask === null)
-    patch.pendingTask = (await services.proposals.proposedTasks(turn.threadId)).at(-1) ?? null;
+    patch.pendingTask =
+      (await services.proposals.proposedTasks(turn.threadId)).at(-1) ?? signIns.at(-1)?.task ?? null;
   if (patch.pendingTask) {
     const { pendingTask } = patch;
     const known = waiting.find(({ task }) => isSameTask(task, pendingTask));
@@ -90,7 +96,34 @@ async function updateThread(
   }
   await commitThread(turn.thread, patch, turn, services);
   const state = { ...threadState, ...patch };
-  return { hasPendingTask: state.pendingTask !== null, hasEvidenceCache: state.evidenceCache !== null };
+  return {
+    hasPendingTask: state.pendingTask !== null,
+    hasEvidenceCache: state.evidenceCache !== null,
+    signIns: signIns.map(({ turnId }) => turnId),
+  };
+}
+
+/** What waits for a sign-in after the turn. Only who goes on with a request, refuses it or asks the same again ends it. */
+function signInsAfter(
+  { turn, inputs }: PreparedTurn,
+  result: AgentTurnResult,
+  task: PendingTask | null | undefined,
+): readonly SignInTask[] {
+  const { waiting, threadState } = inputs;
+  const { details, execution, status } = result;
+  const asked = turn.request.message;
+  const isAnswered = isOneOf(status, ['completed', 'needs_input']);
+  const ended = [
+    ...refusedTasks(waiting, details?.data),
+    ...(goesOnWithTask(result) ? continuedTasks(waiting, details?.data) : []),
+  ];
+  const open = threadState.signIns.filter(
+    (one) => !(isAnswered && one.asked === asked) && !ended.some((other) => isSameTask(other.task, one.task)),
+  );
+  if (!task || !waitsForSignIn(execution ?? {})) return open;
+  const others = open.filter((one) => !isSameTask(one.task, task));
+  const attachments = attachmentsFor(inputs, details?.data);
+  return [...others, { turnId: turn.turnId, asked, task, attachments }];
 }
 
 function withNotes(result: AgentTurnResult, notes: readonly string[]): AgentTurnResult {

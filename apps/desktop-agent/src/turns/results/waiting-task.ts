@@ -12,6 +12,10 @@ export function waitsForUser({ needsUserInput, needsLogin, reason }: TaskExecuti
   return needsUserInput === true || needsLogin === true || isOneOf(reason, WAITING_REASONS);
 }
 
+/** Whether the work goes on by itself once the user has signed in or connected something. */
+export const waitsForSignIn = ({ needsLogin, reason }: Partial<TaskExecution>): boolean =>
+  needsLogin === true || reason === 'provider_connection_required';
+
 /** The task that waits for the user after an execution. */
 export function pendingTaskForExecution(
   execution: TaskExecution | null,

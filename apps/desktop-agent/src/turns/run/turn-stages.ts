@@ -16,7 +16,7 @@ export interface TurnOutcome {
   /** What the stream of the answer ends with, when it isn't the answer itself. */
   readonly text?: string;
   /** What the thread holds afterwards; absent when the turn ended before it did anything. */
-  readonly thread?: Pick<AgentTurnServerState, 'hasPendingTask' | 'hasEvidenceCache'>;
+  readonly thread?: Pick<AgentTurnServerState, 'hasPendingTask' | 'hasEvidenceCache' | 'signIns'>;
   /** What need not hold the reply up. */
   readonly afterwards?: readonly BackgroundJob[];
 }

@@ -11,10 +11,11 @@ export function commitThread(
   { threadId, privateSession }: { readonly threadId: string; readonly privateSession: boolean },
   { rootDir, proposals }: Pick<RuntimeServices, 'rootDir' | 'proposals'>,
 ): Promise<boolean> {
-  return thread.commit(patch, async ({ evidenceCache, pendingTask, taskAttachments }) => {
+  return thread.commit(patch, async ({ evidenceCache, pendingTask, taskAttachments, signIns }) => {
     if (privateSession) return;
     if (evidenceCache) await writeEvidenceCache(rootDir, evidenceCache, threadId).catch(() => {});
     if (pendingTask !== undefined)
       await proposals.keepPendingTask(threadId, pendingTask, taskAttachments).catch(logFailure);
+    if (signIns) await proposals.keepSignIns(threadId, signIns).catch(logFailure);
   });
 }

@@ -82,6 +82,7 @@ test.each([
     attachments: [],
     pendingTask: expected,
     taskAttachments: [],
+    signIns: [],
     evidenceCache: { title: 'Old' },
     typedMessages: [],
   });

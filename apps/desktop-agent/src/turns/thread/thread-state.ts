@@ -2,6 +2,16 @@ import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 
+/** A request that goes on once the person has signed in, also when they have asked for something else since. */
+export interface SignInTask {
+  /** The turn that asked for the sign-in. */
+  readonly turnId: string;
+  /** What that turn was asked, by which the button under its answer goes on. */
+  readonly asked: string;
+  readonly task: PendingTask;
+  readonly attachments: readonly PreparedChatAttachment[];
+}
+
 /** What the next turn of a conversation must know of those before it. */
 export interface ThreadState {
   attachments: PreparedChatAttachment[];
@@ -9,6 +19,8 @@ export interface ThreadState {
   pendingTask: PendingTask | null;
   /** The files that it works with, where no proposed step has them. */
   taskAttachments: readonly PreparedChatAttachment[];
+  /** All that wait for a sign-in, the newest last. */
+  signIns: readonly SignInTask[];
   /** What the last completed task saw. */
   evidenceCache: EvidenceCache | null;
   /** Messages with secrets, as they were typed. They are never written down. */
@@ -21,14 +33,16 @@ export interface ThreadStateSources {
   /** Undefined when none was ever kept by itself: then the history of earlier versions tells. */
   loadPendingTask?(threadId: string): Promise<PendingTask | null | undefined>;
   loadTaskAttachments?(threadId: string): Promise<readonly PreparedChatAttachment[]>;
+  loadSignIns?(threadId: string): Promise<readonly SignInTask[]>;
   loadHistory?(threadId: string): Promise<TaskHistoryEntry | null>;
   loadAttachments?(threadId: string): Promise<PreparedChatAttachment[]>;
 }
 
 export async function loadThreadState(threadId: string, sources: ThreadStateSources): Promise<ThreadState> {
-  const [pendingTask, taskAttachments, evidence, history, attachments] = await Promise.all([
+  const [pendingTask, taskAttachments, signIns, evidence, history, attachments] = await Promise.all([
     sources.loadPendingTask?.(threadId),
     sources.loadTaskAttachments?.(threadId),
+    sources.loadSignIns?.(threadId),
     sources.loadEvidence?.(threadId),
     sources.loadHistory?.(threadId),
     sources.loadAttachments?.(threadId),
@@ -41,6 +55,7 @@ export async function loadThreadState(threadId: string, sources: ThreadStateSour
     attachments: attachments ?? [],
     pendingTask: pendingTask === undefined ? keptInHistory : pendingTask,
     taskAttachments: taskAttachments ?? [],
+    signIns: signIns ?? [],
     evidenceCache: evidence ?? execution?.evidenceCache ?? null,
     typedMessages: [],
   };

@@ -9,6 +9,7 @@ import type {
 } from '../../../contracts/tasks/conversation/conversation.ts';
 import { createMessageBuilder } from '../../../page/results/message-builder.ts';
 import { connectionCardOf, takesUpConnection } from '../../../page/results/recovery-actions.ts';
+import { waitsForSignIn } from '../../../page/results/sign-in-message.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
 import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
@@ -27,11 +28,6 @@ interface Drawn {
 
 const isAnswer = ({ role, transient, isAside }: ConversationMessage): boolean =>
   role === 'assistant' && !transient && !isAside;
-
-/** A request that still lacked its sign-in when another one took its place is done only when it is asked again. */
-function askAgain({ command }: MessageAction, later: readonly ConversationMessage[]): MessageAction[] {
-  return command && later.find(isAnswer)?.isNewTask ? [{ label: 'Retry request', command }] : [];
-}
 
 /** Owns the messages on screen and draws them into their place in the page. */
 export function createConversation(
@@ -107,9 +103,9 @@ export function createConversation(
         ? later.some(({ text, actions }) => takesUpConnection(text, connectionCardOf(actions)))
         : !action && later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
     const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
-    // The task has gone on since, with the access that it asked for or without.
-    const access = message.actions?.find(({ continuation }) => continuation === 'login_complete');
-    const actions = isAnswered && access ? askAgain(access, later).filter((one) => !isUsed(one)) : shown;
+    const asksForAccess = message.actions?.some(({ continuation }) => continuation === 'login_complete');
+    const hasGoneOn = isAnswered && !waitsForSignIn(message, later);
+    const actions = hasGoneOn && asksForAccess ? [] : shown;
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;
     const key = places.get(message.id) ?? message.id;

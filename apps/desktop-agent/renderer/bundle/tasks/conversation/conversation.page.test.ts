@@ -109,15 +109,15 @@ test('a sign-in is offered until its task has gone on, also below a side questio
   for (const again of [[], [user('Delete the mail')]]) {
     conversation.setMessages([asked, ...again, { ...other, text: 'Deleted.' }]);
     expect(button('Authorize Gmail')).toBeUndefined();
-    expect(button('Retry request')).toBeUndefined();
   }
-  // Another request has taken its place, and the sign-in would go on with that.
-  const beside = [asked, user('Make a file'), { ...other, isNewTask: true }];
+  const waiting = { ...asked, turnId: 'turn-1', signIns: ['turn-1'] };
+  const beside = [waiting, user('Make a file'), { ...other, turnId: 'turn-2', signIns: ['turn-1'] }];
   conversation.setMessages(beside);
+  expect(button('Authorize Gmail')).toBeDefined();
+  expect(conversation.contextSnapshot((text) => text)[0]).toMatchObject({ retried: 'Delete the mail' });
+  conversation.setMessages([...beside, { ...other, id: 'done', turnId: 'turn-3', signIns: [] }]);
   expect(button('Authorize Gmail')).toBeUndefined();
-  expect(button('Retry request')).toBeDefined();
-  conversation.setMessages([...beside, user('Delete the mail')]);
-  expect(button('Retry request')).toBeUndefined();
+  expect(conversation.contextSnapshot((text) => text)[0]).not.toHaveProperty('retried');
 });
 
 test('a placeholder says what is being done, and nothing else', () => {

@@ -46,8 +46,9 @@ export interface ConversationMessage {
   readonly waitingRunId?: string;
   /** It only answers a side question: what the task waits for still waits. */
   readonly isAside?: boolean;
-  /** It answers another request than the one before it, which nothing goes on with by itself any more. */
-  readonly isNewTask?: boolean;
+  readonly turnId?: string;
+  /** The turns whose requests waited for a sign-in when this was answered. */
+  readonly signIns?: readonly string[];
   readonly chartmogul?: unknown;
   readonly content?: StructuredResult | null;
   readonly calendarEvent?: unknown;
@@ -76,7 +77,8 @@ export interface MessageOptions
     | 'decision'
     | 'waitingRunId'
     | 'isAside'
-    | 'isNewTask'
+    | 'turnId'
+    | 'signIns'
     | 'calendarEvent'
     | 'browserActionTrace'
     | 'planSteps'

@@ -5,6 +5,7 @@ import type { ConversationMessage as SavedMessage } from '#shared/turns/history.
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { generatedImageReference } from '../../../../page/results/generated-image-reference.ts';
 import { connectionCardOf, retriedBy } from '../../../../page/results/recovery-actions.ts';
+import { signInOf, waitsForSignIn } from '../../../../page/results/sign-in-message.ts';
 import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { historySafeResult } from '../../history/saving/history-safe-result.ts';
@@ -20,22 +21,26 @@ export function savedConversation(
   messages: readonly ConversationMessage[],
   redact: Redact = (text) => text,
 ): SavedMessage[] {
-  return messages.flatMap((message) => {
+  return messages.flatMap((message, index) => {
     const { role, transient } = message;
     const text = redact(textOf(message.text)).trim();
     if (transient || !text || (role !== 'user' && role !== 'assistant')) return [];
-    return role === 'user' ? { role, text } : { role, text, ...extrasOf(message, redact) };
+    return role === 'user'
+      ? { role, text }
+      : { role, text, ...extrasOf(message, messages.slice(index + 1), redact) };
   });
 }
 
-function extrasOf(message: ConversationMessage, redact: Redact) {
+function extrasOf(message: ConversationMessage, later: readonly ConversationMessage[], redact: Redact) {
   const trace = browserActionTrace(message.browserActionTrace);
   const sources = listOf(message.sources)
     .slice(0, MOST_SOURCES)
     .flatMap((source) => savedSource(source, redact));
   const image = generatedImageReference(message.generatedImage);
   const writtenFile = fileOfActions(message.actions);
-  const retried = retriedBy(message.actions);
+  // Saved, a sign-in can only begin anew.
+  const signIn = waitsForSignIn(message, later) && signInOf(message.actions);
+  const retried = signIn || retriedBy(message.actions);
   const connectionCard = connectionCardOf(message.actions);
   const asked = message.decision ? null : askedStepOfCard(message.actions);
   return {

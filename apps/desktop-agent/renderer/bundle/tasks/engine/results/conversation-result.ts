@@ -44,7 +44,8 @@ export function createConversationResult(
         status: textOf(status),
         planSteps: result.planSteps,
         isAside: isAside(result),
-        isNewTask: result.details?.data?.relationship === 'new_task',
+        turnId: result.serverState?.turnId,
+        signIns: result.serverState?.signIns,
         suppressCopy: isConnectionInput,
       },
     );

@@ -206,6 +206,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       command,
       lastRequest,
       title: shownTitle(entry),
+      turnId: entry.lastTurnId,
     };
     const shown = wasOnScreen ? conversation.conversationMessages() : [];
     whileRestoring(() => {

@@ -14,6 +14,7 @@ import type {
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
 import { retry, takesUpConnection } from '../../../../page/results/recovery-actions.ts';
+import { signInOf } from '../../../../page/results/sign-in-message.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
 import { proposals, savedDecision } from '../../answers/approvals/proposals.ts';
@@ -29,6 +30,8 @@ export interface RestoredConversation {
   /** What the last answer answers. */
   readonly lastRequest: string;
   readonly title: string;
+  /** The turn of the last answer. */
+  readonly turnId?: string;
 }
 
 type MessagePage = Pick<TaskRestorePage, 'conversation' | 'resultFormat'>;
@@ -58,7 +61,7 @@ const REASONS_WITH_ACTIONS: readonly Reason[] = [
  */
 export function buildRestoredConversationMessages(
   page: MessagePage,
-  { messages, result, savedCommand, command, lastRequest, title }: RestoredConversation,
+  { messages, result, savedCommand, command, lastRequest, title, turnId }: RestoredConversation,
 ): ConversationMessage[] {
   const { conversation, resultFormat } = page;
   const { execution } = result;
@@ -107,6 +110,8 @@ export function buildRestoredConversationMessages(
       [...ofFile, ...(cards[index] ?? []), ...ofTask],
       {
         ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
+        // It may go on waiting beside what is asked next.
+        ...(turnId && signInOf(ofResult) && { turnId, signIns: [turnId] }),
         ...savedOptions(message),
         sources: sourcesOf(message, isLast ? execution : null),
         pdfTitle: title,
