@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
+import { codedError } from '#shared/coded-error.ts';
 import { createEngineRecovery } from './engine-recovery.ts';
 
 /** An engine whose starts fail as often as the test says. */
@@ -8,14 +9,15 @@ function open(options: { answers?: boolean[]; openWindow?: () => Promise<unknown
   onTestFinished(() => void vi.restoreAllMocks());
   const { answers = [] } = options;
   const told: string[] = [];
-  const state = { failures: 0 };
+  const state = { failures: 0, failure: new Error('It ended at once.'), question: '' };
   const recover = createEngineRecovery({
     async startEngine() {
-      if (state.failures-- > 0) throw new Error('It ended at once.');
+      if (state.failures-- > 0) throw state.failure;
     },
     openWindow: options.openWindow ?? (async () => void told.push('window')),
     quitting: () => false,
-    async askToRetry() {
+    async askToRetry(_, message) {
+      state.question = message;
       told.push('asked');
       return answers.shift() ?? expect.unreachable();
     },
@@ -32,6 +34,13 @@ test('brings the window back, and asks the person when the engine goes on dying 
   state.failures = 9;
   await recover();
   expect([told, state.failures]).toEqual([['asked', 'end'], 6]);
+});
+
+test('names the full disk on which no engine starts', async () => {
+  const { recover, state } = open({ answers: [false] });
+  Object.assign(state, { failures: 9, failure: codedError('ENOSPC', 'write') });
+  await recover();
+  expect(state.question).toContain('no space left');
 });
 
 test('an engine that dies while its window opens is replaced, too', async () => {

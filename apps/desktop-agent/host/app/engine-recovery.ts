@@ -1,3 +1,4 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createCrashLimit } from '../processes/crash-limit.ts';
@@ -17,15 +18,19 @@ export function createEngineRecovery(options: {
   const goesOnDying = createCrashLimit(now);
   let isRecovering = false;
   let hasDied = false;
+  /** Why the last start failed, where the person can do something about it. */
+  let trouble: string | undefined;
 
   /** Whether there is an engine with a window again. */
   async function bringBack(): Promise<boolean> {
     hasDied = false;
+    trouble = undefined;
     hostLog.warn('The browser that draws the windows ended; starting it again.');
     try {
       await startEngine();
       await openWindow();
     } catch (error) {
+      trouble = storageTrouble(error);
       hostLog.warn(errorMessage(error));
       return false;
     }
@@ -38,7 +43,7 @@ export function createEngineRecovery(options: {
     if (isRecovering) return;
     isRecovering = true;
     while (!quitting()) {
-      if (goesOnDying() && !(await askToRetry(`${BRAND_NAME} could not recover`, GOES_ON_DYING))) {
+      if (goesOnDying() && !(await askToRetry(`${BRAND_NAME} could not recover`, trouble ?? GOES_ON_DYING))) {
         await giveUp();
         break;
       }
