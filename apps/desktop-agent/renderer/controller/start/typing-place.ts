@@ -11,26 +11,37 @@ export interface TypingPlace {
 }
 
 /**
- * Notes while somebody is in a field, which nobody could tell any more once this page's process has died. The host keeps
- * that until the application ends: an engine that dies takes all that a page can keep along.
+ * Notes while somebody is in a field of the workspace, which nobody could tell any more once this page is gone. The host
+ * keeps that: an engine that dies takes all that a page can keep along.
  */
 export function createTypingPlace(
-  { keyboard, lifetime }: Pick<PageParts, 'keyboard' | 'lifetime'>,
+  page: Pick<PageParts, 'document' | 'keyboard' | 'lifetime' | 'stores'>,
   field: HTMLInputElement | HTMLTextAreaElement,
 ): TypingPlace {
-  const host = window.orvanBrowser;
+  const { keyboard, lifetime } = page;
+  // The documents in tabs have the same fields, and must not speak for those of their window.
+  const host = page.document.isInternal ? undefined : window.orvanBrowser;
   const key = `in-use.${field.id}`;
   const left = host?.readUnsentFields?.(key).catch(() => null);
-  const wasInUse = async () => (await left)?.fields.isInUse;
+  const shownPage = () => page.stores.browser.snapshot().activeBrowserViewId ?? '';
+  /** Undefined when nobody knows: the application was started, and left beside another page. */
+  async function wasInUse(pageId: string): Promise<boolean | undefined> {
+    const { isInUse, besidePage } = (await left)?.fields ?? {};
+    if (isInUse) return isInUse === 'true';
+    return besidePage === pageId || undefined;
+  }
   let isInUse: boolean | undefined;
   function note(isNow: boolean): void {
     if (isInUse === isNow) return;
     isInUse = isNow;
-    void host?.keepUnsentFields?.(key, {}, { isInUse: String(isNow) });
+    // Whoever quits here goes on here after the next start, if that brings the same page: a window that was closed before
+    // has left its note, too.
+    const lasting: Record<string, string> = isNow ? { besidePage: shownPage() } : {};
+    void host?.keepUnsentFields?.(key, lasting, { isInUse: String(isNow) });
   }
   // From now on a page that comes after this one can tell that the application was in use, and this field was not.
-  void wasInUse().then((before) => {
-    if (!before && isInUse === undefined) note(false);
+  void left?.then((before) => {
+    if (!before?.fields.isInUse && isInUse === undefined) note(false);
   });
   for (const type of ['focus', 'input'] as const) lifetime.listen(field, type, () => note(true));
   lifetime.listen(field, 'blur', () => {
@@ -40,13 +51,13 @@ export function createTypingPlace(
 
   return Object.freeze({
     async keepFromPage(pageId: string, { isFirst } = { isFirst: false }) {
-      const before = await wasInUse();
-      if (before === 'true' || (isFirst && !before)) keyboard.expectFieldBeside(pageId, field);
+      const before = await wasInUse(pageId);
+      if (before ?? isFirst) keyboard.expectFieldBeside(pageId, field);
       // What was typed meanwhile went on in the page, perhaps with a password.
       else if (isFirst) field.dataset.isLeft = 'true';
     },
     async returnToTyping() {
-      isInUse ||= (await wasInUse()) === 'true';
+      if (await wasInUse(shownPage())) note(true);
       if (!field.checkVisibility()) note(false);
       if (!isInUse) return;
       // A window that the host brings back is shown its tab once more.
