@@ -3,12 +3,15 @@ import { agentDocumentUrl } from '#shared/web/agent-document-url.ts';
 import type { AgentBuilderView, DraftLookup } from '../../contracts/skills/personal-agents.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { focusOnceUsable } from '../start/focus-once-usable.ts';
+import { createFormPlace } from './form-place.ts';
 
 export type AgentPages = ReturnType<typeof createAgentPages>;
 
 /** The ways to the Agents page, to the Agent Builder and to the agents themselves. */
 export function createAgentPages(page: PageParts) {
   const { browser, view } = page.stores;
+  const formPlace = createFormPlace(page.lifetime, 'agent-builder-page-root', page.document.draft);
 
   const openAgents = () => page.documents.enterInternalPreferencesBrowser('agents');
   const openCatalogAgent = (agentId: string) => page.browser.openInAppBrowser(agentDocumentUrl(agentId));
@@ -31,8 +34,10 @@ export function createAgentPages(page: PageParts) {
     browser.setBrowserPanelVisible(true);
     const draft = 'messages' in found ? found : null;
     page.pageChat.showAgentBuilderDraft(found.id, draft?.messages ?? [], draft?.agentId);
-    page.assistant.setBrowserComposerOpen(draft !== null);
+    const isWrittenIn = await formPlace.returnToTyping();
+    page.assistant.setBrowserComposerOpen(draft !== null, { focus: !isWrittenIn });
     document.documentElement.dataset.orvantaRouteReady = 'true';
+    if (isWrittenIn) focusOnceUsable(view.app, page.lifetime);
     return true;
   }
 
