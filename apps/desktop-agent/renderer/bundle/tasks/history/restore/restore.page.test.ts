@@ -476,9 +476,13 @@ it('whoever left an answer at its end comes back there while it is written', asy
   expect(showEnd).not.toHaveBeenCalled();
 });
 
-it('shows the page of a task where it is now, and not the form that an approved step has sent', async () => {
-  const browserContext = { kind: 'task', url: 'https://a.example/form' } as const;
-  const { restore, activePage, page } = openRestore({ a: { ...working, browserContext } });
+const form = 'https://a.example/form';
+
+it.each<[string, Saved]>([
+  ['and not the form that an approved step has sent', { browserContext: { kind: 'task', url: form } }],
+  ['also when its work was interrupted', { result: { status: 'blocked', execution: { url: form } } }],
+])('shows the page of a task where it is now, %s', async (_, saved) => {
+  const { restore, activePage, page } = openRestore({ a: { ...working, ...saved } });
   const openBrowserPageState = [{ id: 'page', url: 'https://a.example/thanks', taskOwnerId: 'a' }];
   page.browserSessionState.patch({ openBrowserPageState } as never);
   await restore('a');

@@ -67,6 +67,9 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
     }
     const evidenceUrl = executionBrowserEvidenceUrl(execution);
     if (reopenEvidence !== true || !WEB.test(evidenceUrl)) return undefined;
+    // A task whose work was interrupted has noted no page, and the person may have gone on in the one beside it.
+    const ownUrl = addressOfOwnPage();
+    if (ownUrl) return openTaskPage(ownUrl, instantTabSwitch);
     const title = execution?.title || textOf(membersOf(execution?.evidenceCache).title) || 'Task evidence';
     return browser.openInAppBrowser(evidenceUrl, title, { taskContext: true, reuseExactUrl: true });
   };
