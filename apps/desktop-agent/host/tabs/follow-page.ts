@@ -78,6 +78,7 @@ function followNavigations(tab: Tab, { pageList, listeners, internalDocuments }:
     pageList.emitState(tab);
     pageList.emitOpenBrowserPages();
   });
+  view.on('embedded-went-on', () => pageList.emitState(tab));
   view.on('navigated-in-page', ({ mainFrame }) => {
     if (mainFrame && loadState.isCurrentDocument()) handleNavigation({});
   });

@@ -19,6 +19,8 @@ export interface ViewEvents {
   'navigated-in-page': { readonly url: string; readonly mainFrame: boolean; readonly frame: Frame };
   /** The view has moved, or gone within what it brought along: the pages before and after this one are others. */
   history: undefined;
+  /** An embedded document has gone on, or back: the page is at another place in the history. */
+  'embedded-went-on': undefined;
   /** Back or Forward is about to lead to this place in the history. */
   stepping: number;
   'dom-ready': { readonly frame: Frame; readonly mainFrame: boolean };

@@ -92,10 +92,22 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(frameId)) tell(() => setLoading(true));
   });
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (!isMain(frameId)) return;
+    if (!isMain(frameId)) return embeddedWentOn();
     live.awaitsDocument = false;
     tell(() => setLoading(false));
   });
+
+  /** A link in an embedded document makes an entry, too. What the page itself does has a reading of its own. */
+  function embeddedWentOn(): void {
+    tell(() => {
+      if (live.awaitsDocument) return;
+      const { current } = state.current.history;
+      const tellStep = (now: ViewHistory) => {
+        if (!live.historyKnown && now.current !== current) events.emit('embedded-went-on', undefined);
+      };
+      live.past.read().then(tellStep).catch(ignoreGone);
+    });
+  }
 
   function setLoading(loading: boolean): void {
     if (state.change({ loading })) events.emit('loading', loading);
@@ -171,7 +183,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(frameId)) {
       state.change({ url });
       readHistory({ url, isNew: false, isDocument: false });
-    }
+    } else embeddedWentOn();
     tell(() => events.emit('navigated-in-page', { url, frame, mainFrame: isMain(frameId) }));
   });
   session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {

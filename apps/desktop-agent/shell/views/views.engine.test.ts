@@ -499,7 +499,10 @@ test('an embedded document that goes on takes nothing from what the page keeps',
   await view.evaluate('history.replaceState({ step: 1 }, "")', IN_PAGE);
   const kept = async () => (await view.history()).entries.map(({ state }) => state);
   await expect.poll(kept).toEqual(['{"step":1}']);
+  let canGoBack = false;
+  view.on('embedded-went-on', () => (canGoBack = view.state.canGoBack));
   await view.evaluate('document.querySelector("iframe").src = "/text"', IN_PAGE);
+  await expect.poll(() => canGoBack).toBe(true);
   await expect.poll(kept).toEqual(['{"step":1}', '{"step":1}']);
   await view.evaluate('history.pushState({ step: 2 }, "")', IN_PAGE);
   await expect.poll(kept).toEqual(['{"step":1}', '{"step":1}', '{"step":2}']);

@@ -333,6 +333,11 @@ export function createLeftPages(parts: {
         comeBack(tab);
       } else entry.past.delete(entry.at);
     });
+    tab.view.on('embedded-went-on', () => {
+      const entry = pagesOf.get(tab.id);
+      if (entry?.present) entry.at = placeInHistory(tab);
+      saves.soon();
+    });
     // A page from before a restart gets its place only when it has loaded.
     tab.view.on('history', () => {
       const entry = pagesOf.get(tab.id);
