@@ -33,7 +33,7 @@ export interface FieldPlaces<Field extends FindableField> {
   finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
   /** Whether all words of this title are there. */
   hasTitle(field: Field, title: readonly string[]): boolean;
-  /** Whether they aren't, and can be chosen elsewhere. Some pages only greet otherwise each time. */
+  /** Whether it is another's: some pages only greet otherwise each time. */
   isUnderAnother(field: Field, title: readonly string[]): boolean;
 }
 
@@ -45,10 +45,17 @@ export function createFieldPlaces<Field extends FindableField>(
   const MOST_COMPARED = 50;
   const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], header';
+  /** Many pages name somebody only in the list that they were chosen from. Buttons that are on may be an editor's. */
+  const CHOSEN =
+    '[aria-selected=true], [aria-current]:not([aria-current=false]), :is(li, tr, a, article, div):is(.active, .selected, .current)';
   const CHOSEN_FROM = `${ENTRIES}, a, button, [role=button], [role=link], [role=option], [role=tab], [role=treeitem]`;
   const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
   /** What an entry shows only while somebody writes there says nothing about it. */
   const BESIDE_FIELDS = `${WRITTEN_IN}, button, label`;
+  /** Short numbers only count something, and change by themselves. */
+  const TELLS = /\p{L}|\d{3}|#\d/u;
+  /** The number of a ticket, an order or the like. */
+  const IDENTIFIES = /#\d|\p{L}-\d|^[([]?\d{4,}[\]):,.]?$/u;
   /** Some editors name their blocks anew each time. */
   const MADE_UP = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
@@ -95,9 +102,17 @@ export function createFieldPlaces<Field extends FindableField>(
   }
 
   function entriesBeside(part: Element): readonly Element[] {
-    const entries = part.matches(ENTRIES) ? [...(part.parentElement?.children ?? [])] : [];
-    return entries.filter((entry) => entry !== part && entry.matches(ENTRIES));
+    const others = [...(part.parentElement?.children ?? [])].filter((other) => other !== part);
+    if (part.matches(ENTRIES)) return others.filter((other) => other.matches(ENTRIES));
+    const alike = others.filter(
+      ({ localName, classList }) =>
+        localName === part.localName && [...part.classList].some((name) => classList.contains(name)),
+    );
+    // Two may be the columns of a page.
+    return alike.length > 1 ? alike : [];
   }
+
+  const isEntry = (part: Element) => part.matches(ENTRIES) || entriesBeside(part).length > 0;
 
   /**
    * The words that only this entry of its list has. Many lists show fields only in the one that somebody is changing.
@@ -124,7 +139,7 @@ export function createFieldPlaces<Field extends FindableField>(
         .filter((parts) => parts[up] !== part && parts[up]?.parentNode === part.parentNode)
         .filter((parts) => pathTo(parts, up) === pathTo(own, up))
         .map((parts) => parts[up] as Element);
-      if (beside.length === 0 && !(others.length === 0 && part.matches(ENTRIES))) return [];
+      if (beside.length === 0 && !(others.length === 0 && isEntry(part))) return [];
       const compared = [...new Set(beside)].slice(0, MOST_COMPARED).map((other) => wordsOf(other));
       const telling =
         compared.length === 0
@@ -155,18 +170,24 @@ export function createFieldPlaces<Field extends FindableField>(
   function headingBefore(field: Field): Element | undefined {
     for (const part of partsAround(field))
       for (let beside = part.previousElementSibling; beside; beside = beside.previousElementSibling) {
-        const heading = [beside, ...beside.querySelectorAll(HEADINGS)].findLast((one) => {
+        const heading = [beside, ...beside.querySelectorAll(`${HEADINGS}, ${CHOSEN}`)].findLast((one) => {
           const entry = one.closest(ENTRIES);
-          return one.matches(HEADINGS) && (!entry || entry.contains(field)) && wordsOf(one).size > 0;
+          const isHeading = one.matches(HEADINGS) && (!entry || entry.contains(field));
+          return (isHeading || one.matches(CHOSEN)) && tellingIn(one).length > 0;
         });
         // Beside a name there, it often says when somebody was there last.
-        if (heading?.matches('header'))
-          return (
-            [...heading.querySelectorAll(':not(:has(*))')].find((one) => wordsOf(one).size > 0) ?? heading
-          );
+        if (heading?.matches(`header, ${CHOSEN}`)) return nameIn(heading);
         if (heading) return heading;
       }
     return undefined;
+  }
+
+  const tellingIn = (element: Element) => [...wordsOf(element)].filter((word) => TELLS.test(word));
+
+  /** Initials may stand before it. */
+  function nameIn(element: Element): Element {
+    const parts = [...element.querySelectorAll(':not(:has(*))')].filter((one) => tellingIn(one).length > 0);
+    return parts.find((one) => /\p{L}{3}/u.test(one.textContent)) ?? parts[0] ?? element;
   }
 
   function titleOf(field: Field): readonly string[] {
@@ -175,8 +196,7 @@ export function createFieldPlaces<Field extends FindableField>(
       (name) => field.getAttribute(name) ?? '',
     );
     const words = [...(heading ? wordsOf(heading) : []), ...own.join(' ').split(/\s+/)];
-    // Short numbers only count something, and change by themselves.
-    return [...new Set(words)].filter((word) => /\p{L}|\d{3}/u.test(word)).slice(0, MOST_WORDS);
+    return [...new Set(words)].filter((word) => TELLS.test(word)).slice(0, MOST_WORDS);
   }
 
   function missingInTitle(field: Field, title: readonly string[]): readonly string[] {
@@ -187,10 +207,13 @@ export function createFieldPlaces<Field extends FindableField>(
   function isUnderAnother(field: Field, title: readonly string[]): boolean {
     const missing = missingInTitle(field, title);
     if (missing.length === 0) return false;
-    return [...document.querySelectorAll(CHOSEN_FROM)].some((one) => {
+    if (missing.some((word) => IDENTIFIES.test(word))) return true;
+    return [...document.querySelectorAll(`${CHOSEN_FROM}, :not(:has(*))`)].some((one) => {
       if (one.contains(field) || !missing.every((word) => one.textContent.includes(word))) return false;
       const there = wordsOf(one);
-      return missing.every((word) => there.has(word));
+      // Other parts may be a line of text.
+      const isName = one.matches(CHOSEN_FROM) || there.size <= 2 * missing.length;
+      return isName && missing.every((word) => there.has(word));
     });
   }
 

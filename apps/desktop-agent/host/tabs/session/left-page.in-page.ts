@@ -924,7 +924,7 @@ export function tellWhatIsLeft(
   function putBack({ fields, scrolled, parts }: LeftDocument, editorsFrom: number): void {
     const until = Date.now() + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
-    let isThere = false;
+    let [isThere, isLate] = [false, false];
     wantedWhenPressed = undefined;
     missing = fields.filter((left) => !left.replaced);
     awaitedParts = parts;
@@ -936,10 +936,11 @@ export function tellWhatIsLeft(
       findTakenBack();
       const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
-        // Later only into an entry that has the same words.
+        // Later only into an entry that has the same words, or under the same title.
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
         if (!field || isForAnother(field, left)) return true;
+        if (isLate && !around && !(left.title?.length && places.hasTitle(field, left.title))) return true;
         if (left.inUse) returnTo(field);
         if (isEditor(field) && (writing || (Date.now() < editorsFrom && field !== keyboardIn))) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
@@ -966,11 +967,11 @@ export function tellWhatIsLeft(
         awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
         isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
       }
-      if (isOver) [isThere, awaitedParts] = [true, []];
+      if (isOver) [isThere, isLate, awaitedParts] = [true, true, []];
       const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
       const isAwaiting = missing.length > 0 || chosenAgain.size > 0;
       // Somebody may go on with an entry of a list, or choose a chat, only after a while.
-      const isOneOfSeveral = missing.some((left) => left.around || forAnother.has(left));
+      const isOneOfSeveral = missing.some((left) => left.around || left.title?.length);
       if (isWatched || !isThere || isOneOfSeveral || (isAwaiting && !isOver))
         nextPutBack = setTimeout(putBackMissing, isOver ? LOOK_AGAIN_MS : 250);
       tellSoon();
