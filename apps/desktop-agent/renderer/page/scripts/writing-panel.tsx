@@ -24,10 +24,27 @@ const spoken = createSpokenInstruction(api, panel, OrvanVoiceCapture);
 // Each opening begins with a height of the host's own.
 panel.onLeave(() => (toldHeight = 0));
 
+/** What is drawn once the pointer is up. A button that moved or went while it is being pressed would miss the press. */
+let held: PanelState | undefined;
+let isPressed = false;
+let ending: ReturnType<typeof setTimeout> | undefined;
+
 function draw(state: PanelState): void {
+  // Of a press on a card that is gone nobody hears the end.
+  isPressed &&= state.open;
+  if (isPressed) {
+    held = { ...state, focus: state.focus ?? held?.focus };
+    return;
+  }
+  held = undefined;
   if (status.textContent !== state.announcement) status.textContent = state.announcement;
   const card = <PanelCard state={state} panel={panel} spoken={spoken} resize={resize} />;
   render(state.open ? card : state.launcher && <LauncherChip launch={api.launch} />, main);
+}
+
+function endPress(): void {
+  isPressed = false;
+  if (held) draw(held);
 }
 
 function resize(height: number): void {
@@ -71,6 +88,17 @@ addEventListener('keydown', (event) => {
   event.preventDefault();
   panel.change({ menu: undefined, focus: menu });
 });
+addEventListener('pointerdown', ({ button }) => {
+  clearTimeout(ending);
+  isPressed = button === 0;
+});
+// The click comes right after, unless the pointer has left the button.
+for (const type of ['pointerup', 'pointercancel'])
+  addEventListener(type, () => {
+    ending = setTimeout(endPress);
+  });
+// At once: the next key is for what the press has led to.
+addEventListener('click', endPress);
 addEventListener('click', ({ target }) => {
   const isInList = target instanceof Element && target.closest('[data-list]');
   if (panel.state.menu && !isInList) panel.change({ menu: undefined });

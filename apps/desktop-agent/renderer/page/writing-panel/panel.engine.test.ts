@@ -245,15 +245,23 @@ test('the card says when text below a quotation is left out', async () => {
   await page.getByText('Text below the quotation is left out.').waitFor();
 });
 
-test('who empties the text after a rewrite is offered to have one written', async () => {
+test('who empties the text after a rewrite is offered to have one written, but not in the middle of a press', async () => {
   const page = await openPanel();
   await page.getByRole('button', { name: 'Rewrite' }).click();
   await answer(page, done);
   await page.getByText('1 word changed in your draft.').waitFor();
+  await page.getByRole('button', { name: 'Fix mistakes' }).hover();
+  await page.mouse.down();
   await page.evaluate(() => {
-    Object.assign(window.testHost.summary, { hasDraft: false, words: 0, canUndo: false });
-    window.testHost.tell('changed');
+    const { summary, tell } = window.testHost;
+    Object.assign(summary, { hasDraft: false, words: 0, canUndo: false });
+    tell('changed');
+    // Asked for after a moment, and then drawn.
+    return new Promise((resolve) => setTimeout(resolve, 200));
   });
+  await page.mouse.up();
+  await expect.poll(() => runs(page)).toMatchObject([{ action: 'improve' }, { action: 'fix_grammar' }]);
+  await answer(page, { status: 'refused', reason: 'empty' });
   await page.getByRole('button', { name: 'Write', exact: true }).waitFor();
 });
 
