@@ -3,9 +3,10 @@ import { expect, test } from 'vitest';
 import type { FramePages } from '../../internals.ts';
 import type { Appearance, Windows } from '../../types/index.ts';
 import { createDialogs } from '../dialogs.ts';
+import { showMessageBox } from './message-box.in-page.ts';
 import { createPanels } from './panels.ts';
 
-test('a question that is closed is answered before the page that asked it has the keyboard again', async () => {
+test('a question that is closed is answered before its page has the keyboard again, and the next one comes after that', async () => {
   const order: string[] = [];
   const asking = {
     state: { focused: true },
@@ -16,7 +17,7 @@ test('a question that is closed is answered before the page that asked it has th
   };
   const page = {
     window: { views: [asking] },
-    call: async () => undefined,
+    call: async (script: unknown) => void (script === showMessageBox && order.push('question')),
     whenNobodyWrites: async () => {},
     leadingKeys: () => [],
   };
@@ -25,8 +26,10 @@ test('a question that is closed is answered before the page that asked it has th
     windows: { focused: {}, all: [] } as unknown as Windows,
     appearance: { dark: false } as Appearance,
   });
-  const { button } = await createDialogs(panels).message({ message: 'Sure?', buttons: ['OK', 'Cancel'] });
+  const dialogs = createDialogs(panels);
+  const { button } = await dialogs.message({ message: 'Sure?', buttons: ['OK', 'Cancel'] });
   order.push('answer');
-  await expect.poll(() => order).toEqual(['answer', 'keyboard']);
   expect(button).toBe(1);
+  await dialogs.message({ message: 'Really?', buttons: ['OK'] });
+  expect(order).toEqual(['question', 'answer', 'keyboard', 'question']);
 });

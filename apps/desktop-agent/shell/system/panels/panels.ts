@@ -52,6 +52,8 @@ export interface PanelParts {
 
 export function createPanels({ framePages, windows, appearance }: PanelParts): Panels {
   let lastId = 0;
+  /** The keyboard is on its way back from the last panel of a window. The next one would lose it to the page. */
+  const returns = new WeakMap<ShellWindow, Promise<void> | undefined>();
 
   async function show<Answer>(
     { window, title = '', signal }: PanelPlace,
@@ -68,6 +70,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     const own = shown ? undefined : await openOwnWindow(title);
     const page = framePages.any(shown ?? own);
     if (comesByItself) await page.whenNobodyWrites(signal);
+    await returns.get(page.window);
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
     const typedIn = page.window.views.find(({ state }) => state.focused);
@@ -90,7 +93,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       else if (answer === undefined || !leadsAway?.(answer)) {
         const hasKeyboard =
           answer === undefined ? goOnTyping(page, typedIn) : typedIn?.focus().catch(ignoreGone);
-        // Another panel may follow at once, and would lose the keyboard to the page.
+        returns.set(page.window, hasKeyboard);
         if (waitsForKeyboard) await hasKeyboard;
       }
     }
