@@ -23,7 +23,7 @@ import { findNode, focusedReference, isFieldRole } from '../session/snapshot-tex
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
-import { isPartOfField, pressedOpener } from './forms.in-page.ts';
+import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteLeft, noteWritten } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
@@ -189,7 +189,11 @@ async function watchFor(
   if (tool === 'browser_press_key')
     return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'press' : 'fill';
   if (tool === 'browser_type') return args.text?.includes('\n') ? 'press' : 'fill';
-  if (tool !== 'browser_click') return 'fill';
+  if (tool !== 'browser_click') {
+    const targets = (args.fields ?? []).map(({ target }) => target);
+    const switches = await Promise.all(targets.map((target) => isControl(run, target, isSwitch)));
+    return switches.includes(true) ? 'press' : 'fill';
+  }
   const { document, fieldState } = run.observation;
   const left = { document, fieldState, fields: filledFields(step, run.observation) };
   // The last page may no longer show it.
@@ -197,14 +201,23 @@ async function watchFor(
     noteLeft(run, { ...left, isSent: true });
     return 'open';
   }
-  const element = await findElement(run.page, args.target ?? '');
-  const isField = await readBrowserContext(() => element?.evaluate(isPartOfField as () => boolean), {
+  const isField = await isControl(run, args.target, isPartOfField);
+  // Many forms show their next part without a new page, and send all at the end.
+  if (!isField && effect === 'prepare') noteLeft(run, { ...left, isSent: false });
+  return isField && !(await isControl(run, args.target, isSwitch)) ? 'fill' : 'press';
+}
+
+async function isControl(
+  { page }: BrowserRun,
+  target = '',
+  test: (element: Element) => boolean,
+): Promise<boolean> {
+  const element = await findElement(page, target);
+  const answer = await readBrowserContext(() => element?.evaluate(test as () => boolean), {
     timeoutMs: ELEMENT_TIMEOUT_MS,
   }).catch(() => false);
   await releaseHandles([element]);
-  // Many forms show their next part without a new page, and send all at the end.
-  if (!isField && effect === 'prepare') noteLeft(run, { ...left, isSent: false });
-  return isField ? 'fill' : 'press';
+  return answer === true;
 }
 
 /**

@@ -168,6 +168,16 @@ export function isPartOfField(element: Element): boolean {
   );
 }
 
+/** Whether it is a box or switch that nothing else on its page sends: what that changes is saved at once, if at all. */
+export function isSwitch(element: Element): boolean {
+  const label = element.closest('label');
+  const control = label?.control ?? element.closest('input');
+  if (!(control instanceof HTMLInputElement) || control.type !== 'checkbox') return false;
+  const sends = (one: Element) =>
+    one.matches('button:not([type="button"], [type="reset"]), input[type="submit"]');
+  return control.role === 'switch' || ![...(control.form?.elements ?? [])].some(sends);
+}
+
 /** What was pressed last, when that opens a page of its own. A form that is not valid sends nothing. */
 export function pressedOpener(): 'link' | 'form' | null {
   const pressed = document.activeElement;

@@ -262,6 +262,31 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect(sent).toContain('share');
 });
 
+const tick: Move = (ref) => {
+  const field = { name: 'Share', type: 'checkbox', target: ref('Share my location'), value: 'true' };
+  return act('prepare', 'browser_fill_form', { fields: [field] });
+};
+
+test.each([
+  ['a box that nothing else sends', 'type="checkbox"', click('prepare', 'Share my location')],
+  ['a box that is filled in', 'type="checkbox"', tick],
+  [
+    'a switch beside a button that saves other things',
+    'type="checkbox" role="switch"',
+    click('prepare', 'Share my location'),
+  ],
+])('%s is not changed unasked where the page saves it at once', async (_, kind, press) => {
+  const { sent, answer } = openChat();
+  const save = `fetch('${tabs.serve(answer)}', { method: 'PATCH', body: 'shared: ' + this.checked })`;
+  const box = `<label><input ${kind} onchange="${save}">Share my location</label>`;
+  const html = kind.includes('role') ? `<form>${box}<button>Save</button></form>` : box;
+  await using task = await openTask(html, [press, press, done('Share')]);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  await task.approve(paused);
+  expect(sent).toEqual(['shared: true']);
+});
+
 /** It saves the whole list each time. */
 const listOf = (
   to: string,
