@@ -237,6 +237,18 @@ test.each<[string, Partial<BrowserTaskOptions>, number]>([
   expect(task.steps).toHaveLength(steps);
 });
 
+test('a form whose sending was held, and that the person then corrected, is not told as sent by the next task', async () => {
+  const html = `<form method="post" action="${tabs.serve('Thanks')}"><input aria-label="Name"><button>Send</button></form>`;
+  const send = click('prepare', 'Send');
+  await using task = await openTask(html, [type('Name', 'Ada'), send, send, done('Send')]);
+  const paused = await task.run();
+  await task.page.getByLabel('Name').fill('Ada Byron');
+  expect((await task.approve(paused)).ok).toBe(false);
+  expect((await task.run({ readOnly: true })).message).toBe('Done.');
+  expect((await task.run()).message).toBe('Done.\n\nThe form has not been sent yet.');
+  expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('has not been sent');
+});
+
 test('a message that was only written is not told as sent', async () => {
   const html = '<p>Mia</p><div contenteditable role="textbox" aria-label="Reply"></div>';
   await using task = await openTask(html, [type('Reply', 'At six'), done('Mia'), done('Mia')]);
