@@ -304,7 +304,8 @@ test('a text for an entry whose fields are shown on demand waits for that very e
     (name) => `<tr><td>${name}<td><button onclick="edit(this, '${name}')">Edit</button></tr>`,
   );
   await using site = await startTestSite({
-    '/people': `<!doctype html><title>People</title><table>${people.join('')}</table><script>
+    '/people': `<!doctype html><title>People</title><table>${people.join('')}</table>
+      <a href="#" onclick="box.innerHTML = '<h2>Anna</h2><textarea></textarea>'; return false">Write</a><p id="box"></p><script>
       const edit = (button, name) => {
         button.closest('tr').innerHTML =
           \`<td><input value="\${name}"><td><label>Phone <input name="phone"></label><button>Save</button><button>Cancel</button>\`;
@@ -326,6 +327,14 @@ test('a text for an entry whose fields are shown on demand waits for that very e
   await view.evaluate(`${phoneOf(0)}.focus()`);
   await view.insertText('0171 555');
   await expect.poll(stage.leftPages).toContain('0171 555');
+  const write = async () => {
+    await view.evaluate('document.querySelector("a").focus()');
+    await view.press({ key: 'Enter' });
+  };
+  await write();
+  await view.evaluate('document.querySelector("textarea").focus()');
+  await view.insertText(NOTE);
+  await expect.poll(stage.leftPages).toContain(NOTE);
 
   await crash(stage, tab);
   await stage.tabs.reloadBrowserPage(tab);
@@ -338,47 +347,74 @@ test('a text for an entry whose fields are shown on demand waits for that very e
   await edit(0);
   await expect.poll(() => view.evaluate(`${phoneOf(0)}.value`)).toBe('0171 555');
   expect(await view.evaluate(`${phoneOf(1)}.value`)).toBe('');
+  await write();
+  await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe(NOTE);
 });
 
-test('a text for one of several chats at the same address waits for that chat, and none for a greeting', async () => {
-  const greetings = ['Good morning', 'Good evening'];
-  const page = () => `<!doctype html><title>Chats</title><h1>${greetings.shift()}</h1><input>
-    <button onclick="show('Anna')">Anna</button><button onclick="show('Ben')">Ben Miller</button><main></main><script>
+type Draw = (name: string, people: readonly string[], box: string) => string;
+test.each<[string, Draw]>([
+  [
+    'that its heading names',
+    (name, people, box) =>
+      `${people.map((one) => `<a>${one} wrote to you today at noon</a>`).join('')}<h2>${name}</h2>${box}`,
+  ],
+  [
+    'whose name stands only where it was chosen',
+    (name, people, box) =>
+      `<ul>${people.map((one) => `<li class="${one === name ? 'selected' : ''}"><i>AM</i> <b>${one}</b>`).join('')}</ul>
+        <div><p>Hello</p>${box}</div>`,
+  ],
+  [
+    'from a list of plain lines',
+    (name, people, box) => `${people.map((one) => `<div>${one}</div>`).join('')}<h2>${name}</h2>${box}`,
+  ],
+  ['with a number', (name, people, box) => `<h2>Ticket #${people.indexOf(name) + 1}</h2>${box}`],
+  [
+    'among results',
+    (name, people, box) =>
+      people.map((one) => `<div class="one">${one}<p>Fine</p>${one === name ? box : ''}</div>`).join(''),
+  ],
+])(
+  'a text for one of several at the same address, %s, waits for that, and none for a greeting',
+  async (_, draw) => {
+    const greetings = ['Good morning', 'Good evening'];
+    const page = () => `<!doctype html><title>Chats</title><h1>${greetings.shift()}</h1><input>
+    <button onclick="show('Adam Miller')">Next</button><main></main><script>
+      const people = ['Anna Meyer', 'Adam Miller', 'Cleo Moore'];
       const show = (name) => {
-        document.querySelector('main').innerHTML = \`<h2>\${name}</h2><p>Hello</p><textarea></textarea>\`;
+        document.querySelector('main').innerHTML = (${draw})(name, people, '<textarea placeholder="Message"></textarea>');
       };
-      show('Anna');</script>`;
-  await using site = await startTestSite({ '/chats': (_, response) => response.end(page()) });
-  await using stage = await openTestTabs();
-  await stage.openWindow();
-  const url = `${site.origin}/chats`;
-  const tab = await stage.open(url);
-  const { view } = tab;
-  const shown = () =>
-    view.evaluate(
-      '[document.querySelector("h2").innerText, ...["input", "textarea"].map((name) => document.querySelector(name).value)]',
-    );
-  const chooseBen = async () => {
-    await view.evaluate('document.querySelectorAll("button")[1].focus()');
-    await view.press({ key: 'Enter' });
-  };
-  await view.focus();
-  await chooseBen();
-  await expect.poll(shown).toEqual(['Ben', '', '']);
-  for (const [field, text] of [
-    ['input', 'Tea'],
-    ['textarea', NOTE],
-  ]) {
-    await view.evaluate(`document.querySelector('${field}').focus()`);
-    await view.insertText(text ?? '');
-    await expect.poll(stage.leftPages).toContain(text);
-  }
+      show('Anna Meyer');</script>`;
+    await using site = await startTestSite({ '/chats': (_, response) => response.end(page()) });
+    await using stage = await openTestTabs();
+    await stage.openWindow();
+    const url = `${site.origin}/chats`;
+    const tab = await stage.open(url);
+    const { view } = tab;
+    const shown = () =>
+      view.evaluate('["input", "textarea"].map((name) => document.querySelector(name).value)');
+    const chooseAdam = async () => {
+      await view.evaluate('document.querySelector("button").focus()');
+      await view.press({ key: 'Enter' });
+    };
+    await view.focus();
+    await chooseAdam();
+    await expect.poll(shown).toEqual(['', '']);
+    for (const [field, text] of [
+      ['input', 'Tea'],
+      ['textarea', NOTE],
+    ]) {
+      await view.evaluate(`document.querySelector('${field}').focus()`);
+      await view.insertText(text ?? '');
+      await expect.poll(stage.leftPages).toContain(text);
+    }
 
-  await crash(stage, tab);
-  await stage.tabs.reloadBrowserPage(tab);
-  await stage.loaded(url);
-  await view.focus();
-  await expect.poll(shown).toEqual(['Anna', 'Tea', '']);
-  await chooseBen();
-  await expect.poll(shown).toEqual(['Ben', 'Tea', NOTE]);
-});
+    await crash(stage, tab);
+    await stage.tabs.reloadBrowserPage(tab);
+    await stage.loaded(url);
+    await view.focus();
+    await expect.poll(shown).toEqual(['Tea', '']);
+    await chooseAdam();
+    await expect.poll(shown).toEqual(['Tea', NOTE]);
+  },
+);
