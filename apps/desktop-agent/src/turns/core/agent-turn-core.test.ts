@@ -283,6 +283,8 @@ test.each([
   ['an answer that only the PDF needs', [rain, pdf('ask')], 'It rains.', 'self'],
   ['one beside it', [rain, pdf()], 'It rains.', 'self'],
   ['one that was sent, too', [rain, sent, pdf('ask')], 'It rains.\n\nSent.', 'self'],
+  ['one that was sent, also when it names nothing', [rain, sent, pdf()], 'It rains.\n\nSent.', 'self'],
+  ['one that was sent, also when it names the mail', [rain, sent, pdf('send')], 'It rains.\n\nSent.', 'self'],
   [
     'the answer before',
     [{ ...sent, input: { body: 'Hi' }, dependsOn: [] }, pdf()],

@@ -110,7 +110,8 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
 
 /**
  * The plan without the step that saves a PDF: there is a button for that under the answer. What it needs is told. Where
- * no step answers, the PDF is that of the answer before.
+ * no step answers, the PDF is that of the answer before. A plan need not say what it needs: then that is also what was
+ * written for a file or a mail, which would otherwise hold only "Created sea.txt".
  */
 function withPdf(
   taskPlan: TaskPlan,
@@ -122,10 +123,14 @@ function withPdf(
   if (others.every(({ approvalRequired }) => approvalRequired)) {
     return { taskPlan, outputs, pdfSource: 'previous' };
   }
-  const steps = others.map((step) => ({
-    ...step,
-    dependsOn: step.dependsOn.filter((id) => !pdf.dependsOn.includes(id)),
-  }));
+  const written = others.filter(({ capability }) => capability === 'direct_answer').map(({ id }) => id);
+  const namesText = others.some(
+    ({ id, approvalRequired }) => !approvalRequired && pdf.dependsOn.includes(id),
+  );
+  const steps = others.map((step) => {
+    const told = step.approvalRequired && !namesText ? [...pdf.dependsOn, ...written] : pdf.dependsOn;
+    return { ...step, dependsOn: step.dependsOn.filter((id) => !told.includes(id)) };
+  });
   const ids = steps.map(({ id }) => id);
   return { taskPlan: { ...taskPlan, steps }, outputs: pick(outputs, ids), pdfSource: 'self' };
 }
