@@ -361,8 +361,11 @@ function idsIn(value: unknown, name: string): [name: string, id: string][] {
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };
 
 /** "12.50" for a number, "Food" for "food" and null for nothing: the app would refuse what is plainly meant. */
-function withTypes(args: JsonRecord, { properties, required }: JsonRecord): JsonRecord {
+function withTypes(args: JsonRecord, { properties, required, additionalProperties }: JsonRecord): JsonRecord {
   const members = Object.entries(args).flatMap(([name, value]): [string, unknown][] => {
+    // It belongs beside the arguments, and the app would get it, or refuse it.
+    const isOwn = !isRecord(properties) || additionalProperties || Object.hasOwn(properties, name);
+    if (name === 'summary' && !isOwn) return [];
     const { type, enum: choices } = membersOf(membersOf(properties)[name]);
     if (value === null && type && ![type].flat().includes('null') && !listOf(required).includes(name))
       return [];

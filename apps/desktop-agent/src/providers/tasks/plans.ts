@@ -19,7 +19,7 @@ import {
   signInExecution,
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { argumentsToSend, providerCallKey, redactSensitiveFields } from './tools/arguments.ts';
+import { argumentsToSend, redactSensitiveFields, repeatsChange } from './tools/arguments.ts';
 import {
   namesAnother,
   namesOfIds,
@@ -296,8 +296,8 @@ function approvalChallenge(
 }
 
 function hasRun({ tool, arguments: args, sequence }: ProviderPlan): boolean {
-  const key = providerCallKey({ tool: tool.name, arguments: args });
-  return sequence?.transcript.some((entry) => entry.approval && providerCallKey(entry) === key) === true;
+  const call = { tool: tool.name, arguments: args };
+  return sequence?.transcript.some((entry) => repeatsChange(call, entry)) === true;
 }
 
 function approvalScope({ connection, tool, arguments: args }: ProviderCall): string {

@@ -12,6 +12,7 @@ import {
   checkProviderArguments,
   MAX_ARGUMENT_BYTES,
   providerCallKey,
+  repeatsChange,
   safeArguments,
 } from '../tools/arguments.ts';
 import { normalizedProviderArguments, previewProviderQueryCost } from '../tools/query-cost.ts';
@@ -65,8 +66,11 @@ export async function callTool(segment: Segment, standing: Standing, step: Plann
 /** Where in the transcript the answer to this call stands already; -1 when it is to be made. */
 function repeatedEntry(segment: Segment, { tool, arguments: args }: CheckedCall, isRead: boolean): number {
   const { policy, transcript, idleAt } = segment;
-  const key = providerCallKey({ tool: tool.name, arguments: args });
-  const earlier = transcript.findLastIndex((entry) => providerCallKey(entry) === key);
+  const call = { tool: tool.name, arguments: args };
+  const key = providerCallKey(call);
+  const earlier = transcript.findLastIndex(
+    (entry) => providerCallKey(entry) === key || repeatsChange(call, entry),
+  );
   const isChange = !isRead && !segment.isRead;
   // After a write the same question may have another answer. Many servers don't say which tools only ask.
   const mayTellMore = isRead || (isChange && policy.mayOnlyRead(tool));

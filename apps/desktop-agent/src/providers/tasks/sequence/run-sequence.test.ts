@@ -410,17 +410,20 @@ describe('writes', () => {
     ]);
   });
 
-  test('the same change is made again only when the planner insists and the person agrees', async () => {
-    const tasks = await openTestTasks({ tools: NOTES });
-    const again = call('add_note', { text: 'Milk' }, 'A second note');
-    tasks.plan(call('add_note', { text: 'Milk' }), again, again, done('Two notes.'));
-    const second = await tasks.approve(await tasks.execute('state_change'));
-    expect(tasks.feedback()).toEqual([null, null, 'duplicate_call']);
-    expect(second.message).toContain('The very same has been done before.');
-    expect(tasks.server.calls).toHaveLength(1);
-    expect((await tasks.approve(second)).message).toContain('Two notes.');
-    expect(tasks.server.calls).toHaveLength(2);
-  });
+  test.each([{ text: 'Milk', tags: ['Home'] }, { text: 'milk ' }])(
+    'the same change is made again, as %j, only when the planner insists and the person agrees',
+    async (args) => {
+      const tasks = await openTestTasks({ tools: NOTES });
+      const again = call('add_note', args, 'A second note');
+      tasks.plan(call('add_note', { text: 'Milk', tags: ['Home'] }), again, again, done('Two notes.'));
+      const second = await tasks.approve(await tasks.execute('state_change'));
+      expect(tasks.feedback()).toEqual([null, null, 'duplicate_call']);
+      expect(second.message).toContain('The very same has been done before.');
+      expect(tasks.server.calls).toHaveLength(1);
+      expect((await tasks.approve(second)).message).toContain('Two notes.');
+      expect(tasks.server.calls).toHaveLength(2);
+    },
+  );
 
   test('what was read before a change can be read anew after it, also when the server gives no hints', async () => {
     let points = 0;

@@ -33,8 +33,38 @@ function hasUnsafeObjectKey(value: unknown): boolean {
 }
 
 /** The key of a call. The same call has the same, in whatever order its arguments were written. */
-export function providerCallKey(call: { readonly tool: string; readonly arguments: unknown }): string {
+export function providerCallKey(call: Call): string {
   return `${call.tool}\0${canonicalJson(call.arguments, sortedNames)}`;
+}
+
+interface Call {
+  readonly tool: string;
+  readonly arguments: unknown;
+}
+
+/**
+ * Whether a call would only make an approved change again. Small models give it once more with a capital letter, or
+ * without something that it had.
+ */
+export function repeatsChange(call: Call, earlier: Call & { readonly approval?: unknown }): boolean {
+  return (
+    Boolean(earlier.approval) &&
+    call.tool === earlier.tool &&
+    saysNothingNew(call.arguments, earlier.arguments)
+  );
+}
+
+function saysNothingNew(now: unknown, before: unknown): boolean {
+  if (isRecord(now) && isRecord(before)) {
+    const names = Object.keys(now);
+    const isPart = names.length > 0 || Object.keys(before).length === 0;
+    return isPart && names.every((name) => saysNothingNew(now[name], before[name]));
+  }
+  const plain = (value: unknown) =>
+    canonicalJson(value, sortedNames)
+      ?.toLowerCase()
+      .replace(/"\s+|\s+"/g, '"');
+  return plain(now) === plain(before);
 }
 
 export function redactSensitiveFields(value: unknown): unknown {
