@@ -68,6 +68,15 @@ you change something. What writes a file can't delete, move or rename one: say i
           { status: 'blocked', assistant_message: 'I couldn’t do all of this.' },
         );
       }
+      const isUnread = Array.isArray(facts.transcript) && facts.transcript.length === 0;
+      if (status === 'completed' && isUnread) {
+        throw new UnfitReply(
+          'transcript is empty: nobody has looked at the files yet, so this would be a guess. Give the call that reads what it takes, or ask with needs_input.',
+          /[?？؟]\s*$/.test(said)
+            ? { status: 'needs_input', assistant_message: said }
+            : { status: 'blocked', assistant_message: 'I haven’t looked at the files, so I can’t tell.' },
+        );
+      }
       // Its arguments have the names that a step of a plan has, and models call them as there.
       const isFile = tool === 'write_file' && args;
       const known = isFile ? withKnownNames({ action: 'create_workspace_file', input: args }).input : args;

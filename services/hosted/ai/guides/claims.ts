@@ -389,6 +389,10 @@ const IS_CHANGED_IN_APP =
 /** "Can you tick it off?" wants something done, other questions want to know. */
 const ASKS = /^(?!\W*(?:can|could|will|would|kannst|könntest) (?:you|du)(?!\p{L}))[\s\S]*[?？؟]\s*$/iu;
 
+/** "How is the weather?", "Summarize this page": not "Thanks!", nor "Can you tick it off?" */
+export const wantsToKnow = (message: string): boolean =>
+  (wantsOnlyWords(message) || ASKS.test(message)) && !SMALL_TALK.test(message);
+
 /** What an answer says was changed in a connected app, when no call has changed anything there. */
 export function changeWithoutCall({ answer, request, conversationMessages, ...facts }: AnyFacts): string {
   const { transcript } = membersOf(membersOf(facts.evidenceCache).extractedData);

@@ -37,7 +37,7 @@ test('every example of every guide is a reply that would be accepted as it stand
       {
         ...everything,
         pendingTask: { waitingId: '2', alsoWaiting: [{ waitingId: '1' }] },
-        message: 'What is it?',
+        message: 'Thanks!',
       },
       { message: 'Do it', kind: 'review', activePageContext: true, listings },
     ]) {
@@ -1490,6 +1490,7 @@ test.each([
   },
 );
 
+const read = { step: 1, tool: 'read_file', arguments: {}, result: { ok: true } };
 const wrote = (ok: boolean) => ({ step: 1, tool: 'write_file', arguments: {}, result: { ok } });
 
 test.each<[string, string, object[], boolean]>([
@@ -1505,7 +1506,7 @@ test.each<[string, string, object[], boolean]>([
   ['Rename a.txt to b.txt', 'b.txt says the same. a.txt could not be removed.', [wrote(true)], true],
   ['Delete the first line of a.txt', 'I deleted the first line.', [wrote(true)], true],
   ['Move a.txt content to b.txt', 'I moved it.', [wrote(true)], true],
-  ['Which files were changed?', 'The file menu.txt was changed today.', [], true],
+  ['Which files were changed?', 'The file menu.txt was changed today.', [read], true],
 ])('local work %j may end with %j after %j: %j', (goal, said, transcript, isTrue) => {
   const tools = [
     { name: 'read_file', effect: 'read' },
@@ -1519,6 +1520,31 @@ test.each<[string, string, object[], boolean]>([
   else expect(end).toThrow('no step that did it');
 });
 
+test('what a local file says is told only once something was read', () => {
+  const facts = { goal: 'What does eggs.txt say?', transcript: [], tools: [] };
+  const guide = guideFor({ operation: 'planWorkspaceToolStepWithAI', facts, signal });
+  const end = (said: string, transcript: object[] = []) =>
+    guide?.finish({ status: 'completed', assistant_message: said }, { ...facts, transcript }).result;
+  expect(() => end('It says 12 minutes.')).toThrow('nobody has looked');
+  expect(end('It says 11 minutes.', [read])).toMatchObject({ status: 'completed' });
+});
+
+test.each([
+  ['What does item 121 say?', true, 'direct_answer'],
+  ['How is the weather?', false, undefined],
+])(
+  '"%s" is refused only by a model that insists, and with a page open (%s) by none',
+  (message, isPage, action) => {
+    const facts = { ...everything, message, ...(isPage && { activePageContext: { title: 'Rules' } }) };
+    const cannot = 'I don’t have access to that.';
+    const { message: told, insisted } = unfit({ cannot }, facts);
+    expect(told).toContain(isPage ? 'direct_answer' : 'sandboxed_browser_steps');
+    const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+    expect(JSON.stringify(result)).toContain(action ?? cannot);
+    expect(JSON.stringify(plan({ cannot }, { ...facts, message: 'Water my plants' }))).toContain(cannot);
+  },
+);
+
 test('what is plainly meant reaches an app as its tool takes it', () => {
   const properties = {
     amount: { type: 'number' },
@@ -1531,7 +1557,10 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
   const tools = [{ name: 'add', inputSchema: { properties, required: ['id'] } }];
   const facts = { tools, request: 'Add 12.50 for food to 007' };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
-  const args = { amount: '12.50', kind: 'Food', id: '007', to: null, paid: 'No', tags: 'tea' };
+  const args = {
+    ...{ amount: '12.50', kind: 'Food', id: '007', to: null, paid: 'No', tags: 'tea' },
+    summary: 'Food for 007',
+  };
   const call = { status: 'tool_call', tool: 'add', arguments: args };
   expect(guide?.finish(call, facts).result).toMatchObject({
     tool: { name: 'add' },

@@ -46,6 +46,7 @@ import {
   seemsToChangeWaiting,
   tellsUnseen,
   wantsOnlyWords,
+  wantsToKnow,
 } from './claims.ts';
 import {
   choice,
@@ -93,6 +94,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly keepsWaiting?: boolean;
   /** Nor this: the model insists on words about what nobody has looked at. */
   readonly looksNowhere?: boolean;
+  /** Nor this: the model insists that nothing here can tell what the person wants to know. */
+  readonly standsByRefusal?: boolean;
   /** Nor this: the model insists on a text that seems to lack something. */
   readonly keepsText?: boolean;
   /** Nor this: the model insists on one more meeting beside one that was sent. */
@@ -457,6 +460,23 @@ function finishPlan(
         ...written,
         ...(isOneOfSeveral(facts) ? { replaces: [] } : { relationship: 'related_request' }),
       } satisfies Plan,
+    );
+  }
+  // Many models say "I can't read web pages" of themselves, with the page open.
+  const looker = mayAnswer(facts) ? actions.find((action) => action === BROWSE) : ANSWER;
+  if (
+    cannot.trim() &&
+    looker &&
+    !refuses_pending &&
+    !plan.standsByRefusal &&
+    wantsToKnow(textOf(facts.message))
+  ) {
+    throw new UnfitReply(
+      `${mayAnswer(facts) ? `You see no website, but a ${BROWSE} step does, and finds current facts` : `You see neither the open page nor the screen or attached files, but a ${ANSWER} step does`}. When that can tell what the person wants to know, plan it. Otherwise give the same again.`,
+      // Whoever answers sees what is open, and can still say that it doesn't tell.
+      mayAnswer(facts)
+        ? ({ ...written, standsByRefusal: true } satisfies Plan)
+        : ({ steps: [{ action: ANSWER }] } satisfies Plan),
     );
   }
   // "All right, I won't send it." tells of nothing that cannot be done.

@@ -148,6 +148,26 @@ test.each([
   },
 );
 
+test('a model whose first reply could not be read is still asked once whether it stands by its refusal', async () => {
+  const refusal = { cannot: 'I have no access to the weather.' };
+  const { ask, asked } = await openModel(['{"cannot": "I', refusal, refusal]);
+  const facts = { message: 'How is the weather?', actionCatalog: [{ action: 'sandboxed_browser_steps' }] };
+  expect(JSON.stringify(await ask('planConversationTurn', facts))).toContain(refusal.cannot);
+  expect(asked).toHaveLength(3);
+});
+
+test.each([
+  ['Wie lange geht Hefeteig?', 2],
+  ['What is "good day" in Chinese?', 1],
+  ['Как дела?', 1],
+])('an answer to "%s" in Chinese is asked for %i times', async (message, times) => {
+  const { ask, asked } = await openModel(['你好,大约一个小时。']);
+  expect(await ask('answerWithOpenAI', { message })).toMatchObject({
+    result: { data: { answer: '你好,大约一个小时。' } },
+  });
+  expect(asked).toHaveLength(times);
+});
+
 test('a rewrite of no use is told apart from a model that fails', async () => {
   const refusal = { text: "I'm sorry, I can't help with that." };
   const { ask } = await openModel([refusal, refusal, refuses(500, {}), refuses(500, {})]);

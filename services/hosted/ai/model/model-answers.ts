@@ -23,6 +23,7 @@ import { recordsIn } from './find-json.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
+import { checkScript } from './strange-script.ts';
 
 /** Lets a language model answer the operations, each by its guide. */
 export function answerWithModel(settings: ModelSettings): AnswerOperation {
@@ -42,7 +43,7 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
       const onText = guide.showsText && tell ? (text: string) => tell(textToShow(text)) : undefined;
       const enough = AbortSignal.timeout(LONGEST_ANSWER_MS);
       const asked = { model, contextSize, signal, enough, onText };
-      return await answer(createAsker(asked, material), guide, facts);
+      return await answer(createAsker(asked, material), guide, facts, [facts, personalAgentProfile]);
     } catch (error) {
       if (!(error instanceof ModelFailure)) throw error;
       const retryAfterSeconds = error instanceof ModelRefusal ? error.retryAfterSeconds : undefined;
@@ -60,8 +61,13 @@ const NOT_OFFERED = {
   error: { message: 'No model is connected for this.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-/** A reply that cannot be used gets one chance to be mended. */
-async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promise<OperationResult> {
+/** A reply that cannot be used gets one chance to be mended. `known` is all that the model was told. */
+async function answer(
+  ask: Ask,
+  guide: OperationGuide,
+  facts: JsonRecord,
+  known: unknown,
+): Promise<OperationResult> {
   const first = await ask([]).catch(keepBroken);
   const result = resultOf(first);
   if (!(result instanceof UnfitReply)) return { ...result, usage: first.usage };
@@ -83,6 +89,13 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
     result.insisted &&
     (resultOfInsisted(mended) ?? resultOfInsisted(stoodBy) ?? (unanswered && resultOfInsisted(unanswered)));
   if (insisted) return { ...insisted, usage };
+  // The first could not even be read, so only now does the model hear what is wrong with what it means.
+  if (!result.insisted && mended.insisted) {
+    const third = await ask(correction(second, mended)).catch(keepBroken);
+    const last = resultOf(third);
+    const end = last instanceof UnfitReply ? (resultOfInsisted(last) ?? resultOfInsisted(mended)) : last;
+    if (end) return { ...end, usage: addUsage(usage, third.usage) };
+  }
   if (guide.unusable) return { ...guide.unusable, usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
 
@@ -119,6 +132,7 @@ async function answer(ask: Ask, guide: OperationGuide, facts: JsonRecord): Promi
     }
     return attempt(() => {
       const written = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
+      checkScript(written, known);
       const told = isPagePart ? { ...facts, isPagePart } : facts;
       return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);
     });
