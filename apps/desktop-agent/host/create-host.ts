@@ -127,7 +127,7 @@ export function createHost(
   });
   const bridge = createBridge({
     shell,
-    surfaces: bridgeSurfaces(areas, () => processes.frontend.frontendUrl),
+    surfaces: bridgeSurfaces(areas, processes),
     runtime: processes.runtime.link,
     runtimeAbsence: () => restart.absence,
   });
@@ -213,10 +213,13 @@ export function createHost(
 }
 
 /** The windows and pages of the areas, as the bridge sees them. */
-function bridgeSurfaces(areas: HostAreas, frontendUrl: () => string): BridgeSurfaces {
+function bridgeSurfaces(areas: HostAreas, processes: Host['processes']): BridgeSurfaces {
   return Object.freeze<BridgeSurfaces>({
     get frontendUrl() {
-      return frontendUrl();
+      return processes.frontend.frontendUrl;
+    },
+    get frontendAbsence() {
+      return processes.frontendServer.absence;
     },
     get currentWindow() {
       return areas.windows.workspace.current;

@@ -46,6 +46,8 @@ const INVALID = Object.freeze({ ok: false, error: 'invalid_ipc_payload' });
 export function createAuthorizedIpcRegistrar(
   messages: Messages,
   onRejected: (rejection: IpcRejection) => void = () => {},
+  /** While the UI has no address, its pages can't be told from others: what they ask waits for that. */
+  frontendAbsence: () => Promise<void> | undefined = () => undefined,
 ): AuthorizedIpcRegistrar {
   function handle(
     channel: IpcChannel,
@@ -55,10 +57,15 @@ export function createAuthorizedIpcRegistrar(
   ): void {
     const { deniedResult = DENIED, invalidResult = INVALID } = options;
     const refusal = refusalOf(channel, policy, handler, options);
-    messages.handle(channel, (sender, ...args) => {
+    const take: IpcHandler = (sender, ...args) => {
       const reason = refusal(sender, args);
       if (reason) return reason === 'unauthorized_sender' ? deniedResult : invalidResult;
       return handler(sender, ...args);
+    };
+    messages.handle(channel, (sender, ...args) => {
+      const absence = frontendAbsence();
+      if (!absence || holds(() => policy(sender))) return take(sender, ...args);
+      return absence.then(() => take(sender, ...args));
     });
   }
 

@@ -35,6 +35,7 @@ beforeAll(async () => {
     shell: started.shell,
     surfaces: {
       frontendUrl: `${site.origin}/`,
+      frontendAbsence: undefined,
       currentWindow: windows[0],
       workspaceWindows: windows,
       voiceOverlay: undefined,

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { BRIDGE_CALL_CHANNEL, BRIDGE_EVENT_CHANNEL, eventMessage } from '#shared/bridge/protocol.ts';
-import { type BridgeStage, setBridgeStage } from './testing/bridge-stage.ts';
+import { type BridgeStage, setBridgeStage, UI } from './testing/bridge-stage.ts';
 import type { FakePage } from './testing/fake-pages.ts';
 
 let stage: BridgeStage;
@@ -46,6 +46,21 @@ describe('who may ask', () => {
     expect(await ask(stage.shellWindow, { kind: 'handshake' })).toMatchObject({ ok: true });
     stage.shellWindow.close();
     expect(await ask(stage.shellWindow, { kind: 'handshake' })).toEqual(refused);
+  });
+
+  it.each([
+    ['serves its pages once they have their server back', UI, { ok: true }, 1],
+    ['refuses them when they have to move to another one', 'http://127.0.0.1:5184/', refused, 0],
+  ])('%s', async (_, url, expected, pushes) => {
+    const { shellWindow, events } = stage;
+    const isServedAt = stage.loseFrontend();
+    const asked = ask(shellWindow, { kind: 'handshake' });
+    events.pushToWindow(shellWindow.window, 'orvan-browser:new-tab');
+    events.pushToAll('orvan-theme:changed');
+    expect(shellWindow.told).toEqual([]);
+    isServedAt(url);
+    expect(await asked).toMatchObject(expected);
+    expect(shellWindow.told).toHaveLength(2 * pushes);
   });
 });
 

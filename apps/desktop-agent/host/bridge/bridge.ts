@@ -38,8 +38,10 @@ export function createBridge(options: {
   readonly runtimeAbsence?: () => Promise<void> | undefined;
 }): Bridge {
   const { shell, surfaces } = options;
-  const authorizedIpc = createAuthorizedIpcRegistrar(shell.messages, (rejection) =>
-    console.warn(JSON.stringify({ level: 'warn', event: 'ipc_rejected', ...rejection })),
+  const authorizedIpc = createAuthorizedIpcRegistrar(
+    shell.messages,
+    (rejection) => console.warn(JSON.stringify({ level: 'warn', event: 'ipc_rejected', ...rejection })),
+    () => surfaces.frontendAbsence,
   );
   const checks = createSenderChecks(surfaces);
   const handlers = createBridgeHandlerRegistry({ getMainContents: () => surfaces.currentWindow?.page });

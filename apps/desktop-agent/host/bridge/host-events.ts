@@ -10,7 +10,10 @@ import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { SenderChecks } from './sender-checks.ts';
 import type { BridgeSurfaces } from './surfaces.ts';
 
-/** What the host tells the UI unasked. Nothing is kept for pages that don't listen. */
+/**
+ * What the host tells the UI unasked. Nothing is kept for pages that don't listen, but while the UI has no address, what
+ * they are told waits.
+ */
 export interface HostEvents {
   /** To the window's page, and to every open internal document, which shows the same state. */
   pushToWindow<Channel extends EventChannel>(
@@ -35,13 +38,24 @@ export function createHostEvents(surfaces: BridgeSurfaces, checks: SenderChecks)
   }
 
   function pushToAll(channel: HostEventChannel, payload?: unknown): void {
-    for (const page of checks.trustedPages()) {
-      pushToPage(page, BRIDGE_EVENT_CHANNEL_NAMES[channel], payload);
-    }
+    whenServed(() => {
+      for (const page of checks.trustedPages()) {
+        pushToPage(page, BRIDGE_EVENT_CHANNEL_NAMES[channel], payload);
+      }
+    });
   }
 
   function pushToPage(page: PageView, event: HostEvent | typeof API_PROGRESS_EVENT, payload?: unknown): void {
-    if (checks.isTrustedFrontendContents(page)) page.send(BRIDGE_EVENT_CHANNEL, eventMessage(event, payload));
+    whenServed(() => {
+      if (checks.isTrustedFrontendContents(page))
+        page.send(BRIDGE_EVENT_CHANNEL, eventMessage(event, payload));
+    });
+  }
+
+  function whenServed(push: () => void): void {
+    const { frontendAbsence } = surfaces;
+    if (frontendAbsence) void frontendAbsence.then(push);
+    else push();
   }
 
   return Object.freeze({ pushToWindow, pushToAll, pushToPage });

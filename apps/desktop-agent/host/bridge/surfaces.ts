@@ -4,6 +4,8 @@ import type { PageView, ShellWindow } from '#shell/types/index.ts';
 export interface BridgeSurfaces {
   /** Address of the UI pages; empty until they are served. */
   readonly frontendUrl: string;
+  /** Settles when the UI's pages have an address again. Until then nobody can tell whether a page is ours. */
+  readonly frontendAbsence: Promise<void> | undefined;
   /** The window that operations act on when they don't name one. */
   readonly currentWindow: ShellWindow | undefined;
   /** Shell windows and detached task windows. */

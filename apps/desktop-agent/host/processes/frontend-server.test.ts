@@ -54,7 +54,9 @@ test.concurrent('a server that ends is replaced at the same address, which count
   const first = await processAt(url);
   await expect(processAt(`${url}/end`)).rejects.toThrow();
   await vi.waitFor(() => expect(frontend.bundledFrontendUrl).toBeUndefined(), { interval: 5 });
-  expect(await frontend.startBundledFrontendServer()).toBe(url);
+  await frontend.absence;
+  expect(frontend.bundledFrontendUrl).toBe(url);
+  expect(frontend.absence).toBeUndefined();
   expect(await processAt(url)).not.toBe(first);
 });
 

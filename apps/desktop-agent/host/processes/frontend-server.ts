@@ -13,6 +13,8 @@ import { pause } from './wait-for-local-server.ts';
 export interface FrontendServer {
   /** Undefined whenever our own server does not answer: another program could have taken its place. */
   readonly bundledFrontendUrl: string | undefined;
+  /** Settles when one that has died is replaced, or can't be. Undefined while there is nothing to wait for. */
+  readonly absence: Promise<void> | undefined;
   /** Gives the address of the running one, when there is one. */
   startBundledFrontendServer(): Promise<string>;
   stopFrontendServer(): Promise<void>;
@@ -37,6 +39,7 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
   let child: ChildProcess | undefined;
   let url: string | undefined;
   let starting: Promise<string> | undefined;
+  let absence: Promise<void> | undefined;
 
   async function startBundledFrontendServer(): Promise<string> {
     return url ?? starting ?? track(findFreePort().then(begin));
@@ -73,14 +76,18 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     if (!lost || quitting()) return;
     hostLog.warn(`The bundled frontend at ${lost} ended; starting it again.`);
     // Open pages go on working when their address does. Only when somebody else took it, they have to move.
-    track(begin(port).catch(async () => begin(await findFreePort()))).then(
-      (address) => {
-        if (address !== lost) for (const listener of moveListeners) listener();
-      },
-      (error: unknown) => {
-        if (!quitting()) hostLog.error(errorMessage(error));
-      },
-    );
+    absence = track(begin(port).catch(async () => begin(await findFreePort())))
+      .then(
+        (address) => {
+          if (address !== lost) for (const listener of moveListeners) listener();
+        },
+        (error: unknown) => {
+          if (!quitting()) hostLog.error(errorMessage(error));
+        },
+      )
+      .finally(() => {
+        absence = undefined;
+      });
   }
 
   async function stopFrontendServer(): Promise<void> {
@@ -93,6 +100,9 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
   return Object.freeze({
     get bundledFrontendUrl() {
       return url;
+    },
+    get absence() {
+      return absence;
     },
     startBundledFrontendServer,
     stopFrontendServer,

@@ -11,6 +11,7 @@ function open() {
   const window = { page: { load, on: () => () => {} } } as unknown as ShellWindow;
   const frontend = createFrontend({
     bundledFrontendUrl: url,
+    absence: undefined,
     startBundledFrontendServer: async () => url,
     stopFrontendServer: async () => {},
     onMove: () => {},

@@ -42,6 +42,8 @@ export interface BridgeStage extends UntypedBridge {
   stopRuntime(): void;
   /** The runtime dies. Another one is there as soon as the answer is called. */
   loseRuntime(): () => Promise<void>;
+  /** The UI's pages lose their server. They are served at the given address as soon as the answer is called. */
+  loseFrontend(): (url: string) => void;
 }
 
 /** An application with one page of every kind, and a runtime that only listens. */
@@ -55,8 +57,15 @@ export function setBridgeStage(): BridgeStage {
   const websiteTab = pages.openIn(shellWindow, 'https://example.com/');
 
   let currentWindow: ShellWindow = shellWindow.window;
+  let frontendUrl = UI;
+  let frontendAbsence: Promise<void> | undefined;
   const surfaces: BridgeSurfaces = {
-    frontendUrl: UI,
+    get frontendUrl() {
+      return frontendUrl;
+    },
+    get frontendAbsence() {
+      return frontendAbsence;
+    },
     get currentWindow() {
       return currentWindow;
     },
@@ -92,6 +101,16 @@ export function setBridgeStage(): BridgeStage {
     sentToRuntime,
     stopRuntime: () => {
       runtime.runs = false;
+    },
+    loseFrontend() {
+      const back = Promise.withResolvers<void>();
+      frontendAbsence = back.promise;
+      frontendUrl = '';
+      return (url) => {
+        frontendAbsence = undefined;
+        frontendUrl = url;
+        back.resolve();
+      };
     },
     loseRuntime() {
       const back = Promise.withResolvers<void>();
