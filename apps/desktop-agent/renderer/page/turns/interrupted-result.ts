@@ -13,10 +13,13 @@ export function interruptedResult(
   const message = unfinishedAnswer(written, INTERRUPTED);
   // Of a step that had begun, nobody knows what it has done.
   const isOnlyAnswer = !result.execution || result.execution.action === 'direct_answer';
-  const isRepeatable = written !== '' || isOnlyAnswer || isOfAnswerBefore(result.execution, messages);
+  const isOfBefore = isOfAnswerBefore(result.execution ?? {}, messages);
+  const isRepeatable = written !== '' || isOnlyAnswer || isOfBefore;
   const execution = isRepeatable
     ? {
         ...result.execution,
+        // What the answer before it may have done isn't done again by asking this anew.
+        ...(isOfBefore && { reason: undefined, outcomeUnknown: undefined }),
         message,
         retryable: true,
         executableCommand: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? '').text,

@@ -182,6 +182,7 @@ it('an answer that was being written when the application ended stays as far as 
 it.each([
   ['an answer', { action: 'direct_answer', ok: true }, true],
   ['a file that was made', { action: 'create_workspace_file', ok: true }, true],
+  ['a step that may have been taken', { action: 'send_email', ok: false, outcomeUnknown: true }, true],
   ['a question for leave', { action: 'create_workspace_file', ok: false, needsUserInput: true }, false],
 ])(
   'a follow-up to %s that was interrupted can be asked for again unless it may have been the go-ahead',
@@ -197,6 +198,7 @@ it.each([
     const again = isRepeatable ? { retryable: true, executableCommand: 'And to Ada?' } : {};
     expect(saved).toMatchObject([{ result: { execution: { ...again, ok: false } } }]);
     expect(JSON.stringify(saved).includes('retryable')).toBe(isRepeatable);
+    expect(JSON.stringify(saved)).not.toContain('outcomeUnknown');
   },
 );
 
