@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
 import { sharedBrowser } from '../../shell/testing/shared-browser.ts';
 import { createPageServer } from '../scripts/page-server.ts';
 
@@ -17,7 +18,7 @@ export interface OpenOptions extends BrowserContextOptions {
 
 export interface PagesInBrowser {
   readonly origin: string;
-  /** A page in a context of its own, so that tests share no storage. */
+  /** A page in a context of its own, so that tests share no storage. One that a test opens is closed after it. */
   open(options?: OpenOptions): Promise<Page>;
   /** Runs the source of a module, with what it imports from the renderer's folder, in the page. */
   run(page: Page, source: string): Promise<void>;
@@ -37,7 +38,8 @@ export async function startPagesInBrowser(): Promise<PagesInBrowser> {
     origin,
     async open({ path = '/', before, ...options }: OpenOptions = {}) {
       const context = await browser.newContext(options);
-      contexts.push(context);
+      // Dozens of them that go on drawing would slow down whatever runs beside them.
+      if (!closeAfterTest(context)) contexts.push(context);
       const page = await context.newPage();
       await page.addInitScript(greetedBefore);
       if (before) await page.addInitScript(before);
@@ -62,6 +64,16 @@ export async function startPagesInBrowser(): Promise<PagesInBrowser> {
       server.close();
     },
   });
+}
+
+/** False outside a test. */
+function closeAfterTest(context: BrowserContext): boolean {
+  try {
+    onTestFinished(() => context.close());
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** The person has been welcomed, and knows every tip. */
