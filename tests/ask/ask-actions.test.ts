@@ -41,7 +41,7 @@ test(
     await floating.getByRole('button', { name: 'Move floating Ask' }).press('ArrowRight');
     await floating.getByRole('button', { name: 'Resize Ask from bottom right' }).press('Shift+ArrowRight');
     await expect.poll(() => floating.evaluate(() => innerWidth), PATIENT).toBe(432);
-    expect(await placement()).toMatchObject({ side: 'left', y: 1, width: 432 });
+    await expect.poll(placement).toMatchObject({ side: 'left', y: 1, width: 432 });
     expect((await placement()).x).toBeGreaterThan(0);
 
     await setLayout('docked');

@@ -78,7 +78,7 @@ test('a to-do is added, run, stopped, finished in its task, prepared and ticked 
   await page.locator('#sidebar-tasks').click();
   await card('Everest').getByRole('button', { name: 'View result' }).click();
   await page.locator('#command:focus').waitFor();
-  expect(await place()).toBe(500);
+  await expect.poll(place).toBe(500);
 
   // Whoever had seen the end is not taken to the beginning.
   await page.locator('#main-surface').evaluate((surface) => surface.scrollTo(0, surface.scrollHeight));

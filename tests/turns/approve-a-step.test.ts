@@ -64,7 +64,7 @@ test('a no holds in every tab and after a reload, and the tab of a task that wai
   const isRefused = async () => {
     await page.getByText(/^Discarded .*Create shopping\.txt$/).waitFor();
     await page.locator('#messages').getByText('Proposal discarded. No changes were made.').waitFor();
-    expect([await card.count(), await waiting.count()]).toEqual([0, 0]);
+    await expect.poll(() => Promise.all([card.count(), waiting.count()])).toEqual([0, 0]);
   };
   await isRefused();
   await page.getByRole('tab', { name: 'New tab' }).click();
@@ -107,7 +107,7 @@ test('what is typed behind a running turn holds back what was approved before', 
   await notYet.waitFor();
   answer();
   await notYet.waitFor({ state: 'hidden' });
-  expect(await approve.isEnabled()).toBe(true);
+  await expect.poll(() => approve.isEnabled()).toBe(true);
 });
 
 test('a step that was approved in one window is at work in the other, too', async ({
@@ -138,7 +138,7 @@ test('a step that was approved in one window is at work in the other, too', asyn
   check();
   await two.locator('#messages').getByText('It has the number 12.').first().waitFor(PATIENT);
   await stop.waitFor({ state: 'hidden' });
-  expect(await two.locator('#messages').getByText('Working').count()).toBe(0);
+  await two.locator('#messages').getByText('Working').waitFor({ state: 'detached' });
 
   // What is asked in one window leaves the page of the other as it is: loaded anew, it might order again.
   await one.getByRole('tab', { name: 'Thanks' }).waitFor(PATIENT);

@@ -142,7 +142,10 @@ test('a queued message that is answered out of sight can be gone to, also before
   answer('Second');
   const second = page.locator('#messages').getByText('Second is answered.');
   await second.waitFor();
-  expect(await second.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight)).toBe(true);
+  // The page goes down to it once it is drawn.
+  await expect
+    .poll(() => second.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight))
+    .toBe(true);
 });
 
 test('whoever saw the end of a task when they left it finds there what it has begun since', async ({

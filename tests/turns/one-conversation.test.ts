@@ -113,7 +113,7 @@ test("an agent's form that one window answers is gone from the other, where the 
     await expect
       .poll(() => said(page).then((all) => all.at(-1)), PATIENCE)
       .toContain('couldn’t open 127.0.0.1');
-    expect(await page.getByLabel('Article').count()).toBe(0);
+    await page.getByLabel('Article').waitFor({ state: 'detached' });
   }
 });
 

@@ -35,7 +35,8 @@ test('a turn goes on when its page is loaded again, and stays stopped once it wa
   finish();
   await page.reload();
   await stopped.waitFor();
-  expect([await answers.count(), await stop.isVisible()]).toEqual([2, false]);
+  await stop.waitFor({ state: 'hidden' });
+  expect(await answers.count()).toBe(2);
 });
 
 test('who sends with the pointer goes on writing, and stops nothing by it', async ({

@@ -33,7 +33,7 @@ test('words land in their field in order, and a spoken "yes" approves only what 
   await page.getByRole('button', { name: 'Dictate a task' }).click();
   await speaker.speakWhile(() => page.getByRole('button', { name: 'Stop recording' }).click());
   await expect.poll(() => field.inputValue()).toBe('Buy milk');
-  expect(await speaker.isHeard()).toBe(false);
+  await expect.poll(speaker.isHeard).toBe(false);
   await page.getByRole('button', { name: 'Dictate a task' }).click();
   await speaker.utter();
   await expect.poll(() => field.inputValue()).toBe('Buy milk and bread');
@@ -425,7 +425,7 @@ test('Auto Browse opens pages, asks about them, and stops when told to', async (
   await page.getByRole('tab', { name: 'First', selected: true }).waitFor();
   await speaker.utter();
   await page.getByRole('button', { name: 'Start Auto Browse' }).waitFor();
-  expect(await speaker.isHeard()).toBe(false);
+  await expect.poll(speaker.isHeard).toBe(false);
 });
 
 test('a document of ours in which somebody speaks asks before its tab is closed', async ({

@@ -193,8 +193,8 @@ test('an automation whose site was down is tried again in the page beside it, an
   const [context] = (await application.browser()).contexts();
   const tabs = context?.pages().filter((page) => page.url() === url) ?? [];
   expect(await Promise.all(tabs.map((tab) => tab.inputValue('input')))).toEqual(['Ada']);
-  expect(await window.evaluate(() => document.activeElement?.id)).toBe('command');
-  expect(await retry.count()).toBe(0);
+  await window.locator('#command:focus').waitFor();
+  await retry.waitFor({ state: 'detached' });
 });
 
 test.skipIf(!wordpress)(
