@@ -5,7 +5,7 @@ import type { WorkspaceWindows } from '../windows/contract.ts';
 import type { PageList } from './page-list.ts';
 import type { LeftPages } from './session/left-pages.ts';
 import type { TabSession } from './session/tab-session.ts';
-import { spaceIdFrom, type Tab, taskOwnerIdFrom } from './tab.ts';
+import { isMinimized, spaceIdFrom, type Tab, taskOwnerIdFrom } from './tab.ts';
 import { GLOBAL_SPACE_KEY, type TabStore } from './tab-store.ts';
 
 export interface TabArranging {
@@ -84,8 +84,7 @@ export function createTabArranging(parts: {
       workspace.updateContext(window, { activeSpaceId: spaces.activeBrowserSpaceId });
       session.commitBrowserSessionTopology();
       const last = store.lastShownIn(spaces.activeBrowserSpaceId ?? GLOBAL_SPACE_KEY, window);
-      const state = last && 'view' in last ? last : last?.waiting;
-      const pageId = last && state?.minimized === false ? last.id : null;
+      const pageId = last && !isMinimized(last) ? last.id : null;
       return { activeSpaceId: spaces.activeBrowserSpaceId, pageId };
     },
 

@@ -190,6 +190,11 @@ export function isSavedAppPage(tab: Pick<TabOwnership, 'savedAppLaunch' | 'saved
   return tab.savedAppLaunch || Boolean(tab.savedAppId);
 }
 
+/** A record may be that of a tab in the strip that waits for its page. */
+export function isMinimized(tab: Tab | MinimizedTabRecord): boolean {
+  return 'view' in tab ? tab.minimized : (tab.waiting?.minimized ?? true);
+}
+
 export function minimizedPageRecord(
   tab: Omit<MinimizedTabRecord, 'url' | 'title' | keyof ReturningPage>,
   { url, title = '', answersForm = false, history }: KeptPage,

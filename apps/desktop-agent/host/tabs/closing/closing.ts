@@ -24,7 +24,7 @@ import {
 } from '../session/saved-session.ts';
 import type { TabSession } from '../session/tab-session.ts';
 import type { SpareView } from '../spare-view.ts';
-import { closedBrowserPageSnapshot, type MinimizedTabRecord, type Tab } from '../tab.ts';
+import { closedBrowserPageSnapshot, isMinimized, type MinimizedTabRecord, type Tab } from '../tab.ts';
 import type { TabListeners } from '../tab-listeners.ts';
 import type { TabStore } from '../tab-store.ts';
 import type { DocumentEnd } from './unsent-text.in-page.ts';
@@ -162,7 +162,7 @@ export function createTabClosing(parts: {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return false;
     const snapshot = closedBrowserPageSnapshot(closed);
     if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return false;
-    const wasMinimized = 'view' in closed ? closed.minimized : (closed.waiting?.minimized ?? true);
+    const wasMinimized = isMinimized(closed);
     list({ snapshot, closedAt, ...(window && { window: { ...window, wasMinimized } }) });
     return true;
   }
@@ -217,7 +217,7 @@ export function createTabClosing(parts: {
 
   function closeWithWindow(pageIds: readonly string[], window: ShellWindow): void {
     const order = store.ordered().map(({ id }) => id);
-    const shownId = session.returningTabOf(window);
+    const shownId = session.returningTabOf(window, pageIds);
     const { key } = parts.workspace.contextOf(window);
     const closedAt = Date.now();
     const together = { ...placeOf(window), key };

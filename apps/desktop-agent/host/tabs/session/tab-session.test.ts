@@ -43,10 +43,12 @@ function start(folder: string) {
   const first = openWindow(1);
   const add = (id: string, window: ShellWindow, incognito = false) => {
     const url = `https://${id}.example/`;
+    // When its page was made says nothing about when it was seen.
     const lastActivatedAt = store.ordered().length;
     const record = { id, url, incognito, lastActivatedAt, waiting: { minimized: false } };
     store.addMinimized(record as MinimizedTabRecord, window);
     workspace.updateContext(window, { activeBrowserViewId: id });
+    if (!incognito) store.noteShown(id);
   };
   /** The UI has something else in the place of the tab's page. */
   const cover = (window: ShellWindow, documentKind: string, committedTabId: string) => {
@@ -68,7 +70,7 @@ test('a window that is not back yet stays in the session, and the first one keep
     bounds: BOUNDS,
     maximized: true,
     pageIds: ['c', 'b'],
-    selectedId: 'b',
+    selectedId: 'c',
     inFront: true,
     key: 'window 2',
   };
@@ -82,15 +84,17 @@ test('a window that is not back yet stays in the session, and the first one keep
   earlier.add('a', earlier.first);
   const second = maximized(earlier.openWindow(2));
   for (const id of ['c', 'b']) earlier.add(id, second);
+  earlier.store.noteShown('c');
   earlier.add('private too', second, true);
   // Nothing is left of a private one, not even that it was on screen.
-  earlier.store.noteShown('a');
   earlier.add('private', earlier.first, true);
   earlier.session.checkpointBrowserSessionForShutdown();
   expect(saved()).toMatchObject({
     tabs: [{ tabId: 'a', active: true }, { tabId: 'c', active: false }, { tabId: 'b' }],
   });
   expect(saved().otherWindows).toEqual([other]);
+  const closedIds = earlier.workspace.windowClosed(second);
+  expect(earlier.session.returningTabOf(second, closedIds)).toBe('c');
 
   const { session, workspace, openWindow } = start(folder);
   session.saveNow();
@@ -98,7 +102,7 @@ test('a window that is not back yet stays in the session, and the first one keep
   const [awaited] = session.awaitedWindows();
   const back = maximized(openWindow(2));
   for (const id of ['c', 'b']) workspace.registry.assign(id, back);
-  workspace.updateContext(back, { activeBrowserViewId: 'b' });
+  workspace.updateContext(back, { activeBrowserViewId: 'c' });
   session.saveNow();
   expect(saved().otherWindows).toEqual([other]);
   if (awaited) session.windowIsBack(awaited);

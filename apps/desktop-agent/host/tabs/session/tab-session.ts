@@ -8,7 +8,15 @@ import type { ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { WorkspaceWindows } from '../../windows/contract.ts';
 import type { SurfaceCoordinator } from '../surface-coordinator.ts';
-import { belongingOf, keptPageOf, keptUrl, type MinimizedTabRecord, savedAppOf, type Tab } from '../tab.ts';
+import {
+  belongingOf,
+  isMinimized,
+  keptPageOf,
+  keptUrl,
+  type MinimizedTabRecord,
+  savedAppOf,
+  type Tab,
+} from '../tab.ts';
 import { GLOBAL_SPACE_KEY, spaceKeyOf, type TabStore } from '../tab-store.ts';
 import type { AddressSecrets } from './address-secrets.ts';
 import {
@@ -56,9 +64,9 @@ export interface TabSession {
   isOpenAgain(closedId: string): void;
   /**
    * What is on screen when the window comes back: the tab selected. A private one doesn't come back, so it is the one
-   * looked at before.
+   * looked at before. A window that has closed owns no tabs any more: name those that it had.
    */
-  returningTabOf(window: ShellWindow): string;
+  returningTabOf(window: ShellWindow, pageIds?: readonly string[]): string;
   /** Those that were open beside the first one when the session was saved, and are not back yet. */
   awaitedWindows(): readonly SavedWindow[];
   /** Those of all other windows that are open, will come back, or may be opened again. */
@@ -141,12 +149,15 @@ export function createTabSession(parts: {
     };
   }
 
-  function returningTabOf(window: ShellWindow): string {
+  function returningTabOf(
+    window: ShellWindow,
+    pageIds: readonly string[] = workspace.registry.pageIdsOf(window),
+  ): string {
     const selectedId = selectedTabIdOf(window);
-    const tabs = store.ordered().filter(({ id }) => workspace.registry.windowOf(id) === window);
+    const tabs = store.ordered().filter(({ id }) => pageIds.includes(id));
     if (!tabs.find(({ id }) => id === selectedId)?.incognito) return selectedId;
-    const others = tabs.filter(isWorthSaving).toSorted((a, b) => b.lastActivatedAt - a.lastActivatedAt);
-    return others[0]?.id ?? '';
+    const returning = tabs.filter((tab) => isWorthSaving(tab) && !isMinimized(tab)).map(({ id }) => id);
+    return [...store.spaces.shownTabs].findLast((id) => returning.includes(id)) ?? '';
   }
 
   function otherWindows(): readonly SavedWindow[] {
