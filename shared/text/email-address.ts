@@ -7,8 +7,11 @@ export function isEmailAddress(text: string): boolean {
   return WHOLE.test(text);
 }
 
-/** The addresses of a list such as "a@b.example, c@d.example"; none at all when one of them is no address. */
+/** A name with its address, as mail programs copy them. */
+const NAMED = /(?:"[^"]*"|[^,;<>@"])*<([^<>]*)>/g;
+
+/** The addresses of a list such as "a@b.example, Cy <c@d.example>"; none at all when one of them is no address. */
 export function listedEmailAddresses(text: string): string[] {
-  const pieces = text.match(/[^\s,;]+/g) ?? [];
+  const pieces = text.replace(NAMED, ' $1 ').match(/[^\s,;]+/g) ?? [];
   return pieces.every((piece) => isEmailAddress(piece) && !/[<>]/.test(piece)) ? pieces : [];
 }

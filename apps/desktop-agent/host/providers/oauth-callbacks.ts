@@ -15,14 +15,21 @@ export interface OAuthCallback {
   readonly provider: string;
 }
 
+/** Whose callback the address is, of whatever runtime. */
+function callbackProvider(url: URL | null): string | undefined {
+  if (url?.protocol !== 'http:' || !['127.0.0.1', 'localhost'].includes(url.hostname)) return undefined;
+  return PROVIDER_AT.get(url.pathname);
+}
+
 export function orvanOAuthCallback(
   address: string,
   runtimeUrl: string | null | undefined,
 ): OAuthCallback | null {
   const url = URL.parse(address);
-  if (url?.protocol !== 'http:' || !['127.0.0.1', 'localhost'].includes(url.hostname)) return null;
-  const provider = PROVIDER_AT.get(url.pathname);
-  return provider && url.origin === URL.parse(runtimeUrl ?? '')?.origin ? { url: url.href, provider } : null;
+  const provider = callbackProvider(url);
+  return url && provider && url.origin === URL.parse(runtimeUrl ?? '')?.origin
+    ? { url: url.href, provider }
+    : null;
 }
 
 export async function completeOAuthCallbackRequest({ url, provider }: OAuthCallback): Promise<OAuthOutcome> {
@@ -45,20 +52,28 @@ export function createOAuthInterceptor(
 ) {
   const taken = new WeakSet<Tab>();
 
-  async function completeOAuthCallback(tab: Tab, callback: OAuthCallback): Promise<void> {
+  async function completeOAuthCallback(tab: Tab, outcome: Promise<OAuthOutcome>): Promise<void> {
     taken.add(tab);
     // The tab stays at the provider, where a new sign-in may begin meanwhile.
     const signIn = signIns.token(tab.view);
     tabs.emitState(tab, { loading: true });
-    const oauthCallback = await completeOAuthCallbackRequest(callback);
+    const oauthCallback = await outcome;
     if (oauthCallback.ok) signIns.finish(tab.view, signIn);
     else taken.delete(tab);
     tabs.emitState(tab, { loading: false, oauthCallback });
   }
 
   return function handleOAuthCallback(tab: Tab, url: string): boolean {
+    const provider = callbackProvider(URL.parse(url));
+    if (!provider) return false;
+    if (taken.has(tab)) return true;
     const callback = orvanOAuthCallback(url, runtimeUrl());
-    if (callback && !taken.has(tab)) void completeOAuthCallback(tab, callback);
-    return callback !== null;
+    // A runtime that starts anew has another port and knows no earlier sign-in. Who listens at the old one must not get its code.
+    const expired: OAuthOutcome = { ok: false, provider, reason: 'expired' };
+    void completeOAuthCallback(
+      tab,
+      callback ? completeOAuthCallbackRequest(callback) : Promise.resolve(expired),
+    );
+    return true;
   };
 }

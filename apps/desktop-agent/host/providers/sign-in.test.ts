@@ -7,7 +7,7 @@ import type { Tab } from '../tabs/contract.ts';
 import { createOAuthInterceptor } from './oauth-callbacks.ts';
 import { createProviderLogin } from './provider-login-window.ts';
 
-it('a tab’s callbacks are completed by the host until one succeeds, and only those of the runtime', async () => {
+it('a tab’s callbacks are completed by the host until one succeeds, and only the present runtime is asked', async () => {
   const runtime = createServer(({ url = '' }, reply) => {
     const [status, state = ''] = url.split('?')[1]?.split('-') ?? [];
     reply.writeHead(Number(status), { 'x-orvan-connection-state': state, location: '/' }).end();
@@ -22,15 +22,17 @@ it('a tab’s callbacks are completed by the host until one succeeds, and only t
   const intercept = createOAuthInterceptor({ emitState }, { token: () => 'sign-in', finish }, () => origin);
   const tab = {} as Tab;
 
-  for (const other of [`http://127.0.0.1:1${path}`, `${origin}/api/status`])
+  for (const other of [`https://example.com${path}`, `${origin}/api/status`])
     expect(intercept(tab, other)).toBe(false);
   const outcomes = [];
-  for (const answer of ['302-connected', '200-cancelled', '200-connected']) {
-    intercept(tab, `${origin}${path}?${answer}`);
+  const ofEarlierRuntime = `http://127.0.0.1:1${path}`;
+  const answers = ['302-connected', '200-cancelled', '200-connected'].map((one) => `${origin}${path}?${one}`);
+  for (const address of [ofEarlierRuntime, ...answers]) {
+    expect(intercept(tab, address)).toBe(true);
     const [{ ok, reason }] = await once(told, 'outcome');
     outcomes.push(ok || reason);
   }
-  expect(outcomes).toEqual(['error', 'cancelled', true]);
+  expect(outcomes).toEqual(['expired', 'error', 'cancelled', true]);
   expect(finish).toHaveBeenCalledExactlyOnceWith(tab.view, 'sign-in');
   emitState.mockClear();
   expect(intercept(tab, `${origin}${path}?200-connected`)).toBe(true);

@@ -131,7 +131,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
       calendarInvites,
       prepareCalendarInviteSourcePlan: inputs.prepareCalendarInviteSourcePlan,
       runGoogleCalendarInvitePlan: invites.runGoogleCalendarInvitePlan,
-      sendReviewedInvitation: (plan) => sendReviewedInvitation(invites, plan),
+      sendReviewedInvitation: (plan) => sendReviewedInvitation(invites, plan, account.connectedEmail),
       reviseCalendarApproval: createInvitationRevision({ invites, ai, services }),
     } satisfies Partial<GoogleApps>,
     planSteps: {

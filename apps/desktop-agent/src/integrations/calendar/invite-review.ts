@@ -13,10 +13,15 @@ import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited
 import { moveOn } from '../../turns/approvals/move-on.ts';
 import { withRevisedProposal } from '../../turns/approvals/settled-result.ts';
 import { canStillRun } from '../approval.ts';
+import { otherAccountNote } from '../google/account.ts';
 import type { GoogleApps } from '../google-apps.ts';
 import type { ApiInvites } from './api-invites.ts';
 import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
-import { googleCalendarInvitationReview, invitationApprovalRequest } from './invite-plan.ts';
+import {
+  googleCalendarInvitationReview,
+  googleCalendarInvitePlan,
+  invitationApprovalRequest,
+} from './invite-plan.ts';
 import { wallTimeAt } from './zoned-time.ts';
 
 export interface InviteReviewTools {
@@ -71,20 +76,32 @@ export function taskUnderReview(
 }
 
 /**
- * Sends what was approved. When its time has been taken since, it is shown once more, with the new overlap. When it
- * could not be sent for now, it is shown as it was: asking for it anew would lose what the person changed in it.
+ * Sends what was approved. When its time has been taken since, it is shown once more, with the new overlap, and so it is
+ * when another account would send it. When it could not be sent for now, it is shown as it was: asking for it anew would
+ * lose what the person changed in it.
  */
 export async function sendReviewedInvitation(
   invites: ApiInvites,
   plan: InvitationPlan,
+  accountEmail: () => Promise<string | null>,
 ): Promise<TaskExecution> {
   const execution = await invites.runGoogleCalendarInvitePlan(plan);
-  const message = textOf(execution.message);
-  if (execution.reason === 'calendar_conflicts_changed') return reviewInvitation(invites, plan, message);
+  if (execution.reason === 'calendar_conflicts_changed')
+    return reviewInvitation(invites, plan, textOf(execution.message));
+  if (execution.reason !== 'google_workspace_account_changed') return askedAgain(execution, plan);
+  const email = await accountEmail();
+  const draft = { ...membersOf(plan.draft), conflictPolicy: plan.conflictPolicy };
+  const ofAccount = googleCalendarInvitePlan(draft, email);
+  return askedAgain(await reviewInvitation(invites, ofAccount, otherAccountNote(email)), ofAccount);
+}
+
+/** The plan as it is, if nothing but a sign-in or a moment's trouble has kept it from being sent. */
+function askedAgain(execution: TaskExecution, plan: InvitationPlan): TaskExecution {
   const event = canStillRun(execution) && googleCalendarInvitationReview(plan);
   if (!event) return execution;
   const { loginService, requiredPermissions } = execution;
   const signIn = { loginService, requiredPermissions };
+  const message = textOf(execution.message);
   return { ...invitationApprovalRequest(plan, event, message), ...signIn, calendarApiPlan: plan };
 }
 

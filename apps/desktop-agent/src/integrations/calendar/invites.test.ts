@@ -174,6 +174,23 @@ test('an invitation whose time was taken after its review is reviewed again, wit
   expect(await sentEvents()).toHaveLength(1);
 });
 
+test('all that was approved for another account is shown again, and sent from the present one', async () => {
+  const { turn, approve, server, signIn } = await openTestGoogle(['gmail', 'calendar']);
+  const mail = { recipient: BOB, subject: 'Hello', body: 'Hi' };
+  const asked = [await turn({ action: 'send_email', task: mail }), await turn({ action, task: draft })];
+  await signIn(['gmail', 'calendar'], BOB);
+  const again = [];
+  for (const one of asked) again.push(await approve(one));
+  const shown = { reason: 'permission_required', message: expect.stringContaining(`from ${BOB}`) };
+  expect(again).toMatchObject([
+    { ...shown, approvalPreview: { messages: [mail] } },
+    { ...shown, approvalPreview: { event: { title: 'Review', attendees: [BOB], accountEmail: BOB } } },
+  ]);
+  expect(server.posted).toEqual([]);
+  for (const one of again) expect(await approve(one)).toMatchObject({ ok: true });
+  expect(server.posted).toHaveLength(2);
+});
+
 test('an invitation can be moved by what its card shows, and by what is read for it', async () => {
   const { turn, server, service } = await openCalendar();
   await server.ask(EVENTS, busy('01:00', '02:00'));

@@ -44,13 +44,16 @@ test.each([
 });
 
 test('guests, duration and zone of a draft', () => {
-  expect(review({ attendees: ['a@b.org; c@d.org', 'C@D.org'], durationMinutes: '45' })).toMatchObject({
+  expect(
+    review({ attendees: ['a@b.org; "Doe, Cy" <c@d.org>', 'Cy Doe <C@D.org>'], durationMinutes: '45' }),
+  ).toMatchObject({
     attendees: ['a@b.org', 'C@D.org'],
     durationMinutes: 45,
   });
   expect(review({ startsAt: '2025-03-14 09:30 (Asia/Calcutta)' })?.timeZone).toBe('Asia/Kolkata');
   for (const fault of [
     { attendees: 'a@b.org, Bob' },
+    { attendees: 'a@b.org Bob <c@d.org>' },
     { durationMinutes: 30.5 },
     { durationMinutes: 1441 },
     { title: ' ' },

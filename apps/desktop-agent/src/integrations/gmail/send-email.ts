@@ -10,7 +10,7 @@ import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { canStillRun } from '../approval.ts';
 import type { SheetsApi } from '../docs/sheets-api.ts';
-import type { GoogleAccount } from '../google/account.ts';
+import { type GoogleAccount, otherAccountNote } from '../google/account.ts';
 import { GOOGLE, gmailAccountUrl } from '../google/addresses.ts';
 import { googleWorkspaceAccessRequest } from '../google/permissions.ts';
 import { prepareSheetEmailCampaign } from './campaign.ts';
@@ -102,9 +102,21 @@ export function createSendEmail({
   }
 }
 
-/** Sends what was approved. As long as nothing of it could be sent it waits as it is: asked for anew it would be written anew. */
-export async function sendReviewedMail(sending: GmailSending, plan: MailPlan): Promise<TaskExecution> {
+/**
+ * Sends what was approved. As long as nothing of it could be sent it waits as it is, asked for anew it would be written
+ * anew; and so it does, for another yes, when it would go out from another account.
+ */
+export async function sendReviewedMail(
+  sending: GmailSending,
+  plan: MailPlan,
+  accountEmail: () => Promise<string | null>,
+): Promise<TaskExecution> {
   const execution = await sending.runGmailSendPlan(plan);
+  // A batch that stopped halfway offers its rest itself.
+  if (execution.reason === 'google_workspace_account_changed' && !execution.pendingTask) {
+    const ofAccount = { ...plan, accountEmail: await accountEmail() };
+    return reviewRequest(ofAccount, otherAccountNote(ofAccount.accountEmail));
+  }
   if (!canStillRun(execution)) return execution;
   const { loginService, requiredPermissions } = execution;
   return { ...reviewRequest(plan, textOf(execution.message)), loginService, requiredPermissions };

@@ -46,6 +46,8 @@ export interface GoogleAccount {
   googleWorkspaceApisDisabled(): boolean;
   /** Null also when it cannot be read. */
   readGrant(): Promise<GoogleGrant | null>;
+  /** Whose it is. */
+  connectedEmail(): Promise<string | null>;
   googleCalendarApiStatus(): Promise<GoogleStatus>;
 
   /** Takes the place of a sign-in that is under way. */
@@ -134,6 +136,10 @@ const ACCOUNT_CHANGED: AccessFailure = {
     'The connected Google account changed after review. Prepare and approve this action again for the current account. Nothing else was changed.',
   nextActions: [{ label: 'Prepare it again', command: 'Prepare it again', risk: 'draft' }],
 };
+
+/** Why what was approved is shown again. */
+export const otherAccountNote = (accountEmail: string | null) =>
+  `The connected Google account has changed: this would now go out from ${accountEmail ?? 'that one'}.`;
 
 export const isAccessFailure = (reply: GoogleReply | AccessFailure): reply is AccessFailure =>
   'reason' in reply;
@@ -365,6 +371,7 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
     config,
     googleWorkspaceApisDisabled: () => config().mode === 'disabled',
     readGrant,
+    connectedEmail: async () => (await readGrant())?.email ?? null,
     googleCalendarApiStatus: status,
     startGoogleCalendarAuthorization: start,
     continueGoogleAuthorization: continueOrStart,

@@ -78,7 +78,7 @@ export function createGoogle(
     },
     googleApps: {
       ...calendar.forTurns,
-      sendReviewedMail: (plan) => sendReviewedMail(sending, plan),
+      sendReviewedMail: (plan) => sendReviewedMail(sending, plan, account.connectedEmail),
       readGoogleDocSource: docs.readGoogleDocSource,
       pageCaptureFor: (url) =>
         isGmailSourceUrl(url) ? captureGmailMessagePage : drawnPageCapture(url, { allowClipboard: true }),
