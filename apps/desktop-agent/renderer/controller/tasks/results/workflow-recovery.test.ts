@@ -129,14 +129,18 @@ test('asks again for Jira after another question, without saying it twice', asyn
 });
 
 test.each([
-  ['permission_required', 'proposal'],
-  ['planner_unavailable', 'failure'],
-  [undefined, 'answer'],
+  ['permission_required', 1, 'old, since then: proposal'],
+  ['planner_unavailable', 1, 'old, since then: failure'],
+  [undefined, 1, 'old, since then: answer'],
+  // The turn has changed it, as a no to one of its steps does.
+  [undefined, 3, 'old'],
 ] as const)(
-  'what still waits after a turn that ended with %s says that it is older',
-  async (reason, since) => {
-    const page = openRecovery([{ id: 'old', status: 'needs_approval' }], ['old']);
-    await page.restorePendingWorkflowApproval({ status: 'needs_input', execution: { reason } }, 'task');
-    expect(page.put).toEqual([`old, since then: ${since}`]);
+  'after a turn that ended with %s, a run last changed at %d is put as "%s"',
+  async (reason, minute, put) => {
+    const at = (minutes: number) => new Date(minutes * 60_000).toISOString();
+    const page = openRecovery([{ id: 'old', status: 'needs_approval', updatedAt: at(minute) }], ['old']);
+    const result: TaskResult = { status: 'needs_input', startedAt: at(2), execution: { reason } };
+    await page.restorePendingWorkflowApproval(result, 'task');
+    expect(page.put).toEqual([put]);
   },
 );

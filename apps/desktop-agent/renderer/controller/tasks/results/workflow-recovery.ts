@@ -1,6 +1,5 @@
 import { isOneOf, membersOf, textOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import type { Reason } from '#shared/turns/reasons.ts';
 import { pendingIntegration, RESUMABLE_STOPS, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
@@ -48,9 +47,15 @@ const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegrati
 /** Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
   execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
-function sinceAsked(reason: Reason | null = null): SinceAsked {
+/** Nothing when the turn has changed what the run asks: a no to one of its steps leaves the others to be approved. */
+function sinceAsked(
+  { updatedAt }: WorkflowRun,
+  { execution, startedAt }: TaskResult,
+): SinceAsked | undefined {
+  const reason = execution?.reason;
   if (reason === 'permission_required') return 'proposal';
-  return isOneOf(reason, ['planner_timeout', 'planner_unavailable']) ? 'failure' : 'answer';
+  if (isOneOf(reason, ['planner_timeout', 'planner_unavailable'])) return 'failure';
+  return startedAt && updatedAt > startedAt ? undefined : 'answer';
 }
 export const RUN_INTERRUPTED =
   'This automation was interrupted. Open it under Tasks to go on where it stopped.';
@@ -133,7 +138,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
         // The conversation says already that the connection is missing.
         if (lacksJira(run)) await workflow.handleWorkflowRun(run, { showStatusDialog: false });
         if (run.status !== 'needs_approval') continue;
-        await decide(run, taskId, isCurrent, sinceAsked(execution?.reason));
+        await decide(run, taskId, isCurrent, sinceAsked(run, result));
       }
     } catch {
       // The task keeps the result that it was saved with.

@@ -289,6 +289,15 @@ test('a press counts as long as nothing said elsewhere before it is left open', 
   expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
 });
 
+test('what has come since a run asked is told with that alone, and not kept with the decision', async () => {
+  const { drive, taskLifecycle, onDecided } = converse([{ run: invitation('next') }, done]);
+  await drive(invitation('first'), 'answer');
+  const cards = taskLifecycle.openInlineTaskApproval.mock.calls.map(([card]) => card);
+  const kept = onDecided.mock.calls.map(([, , card]) => card);
+  const isNoted = [...cards, ...kept].map(({ detail }) => detail?.includes('before your last message'));
+  expect(isNoted).toEqual([true, false, false, false]);
+});
+
 test('Calendar is connected through its setbacks, and the run then goes on', async () => {
   const started = { authorizationUrl: 'https://sign-in.example/' };
   const waiting = { authorization: { status: 'authorizing' } };

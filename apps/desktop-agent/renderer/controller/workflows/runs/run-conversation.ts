@@ -15,7 +15,7 @@ import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation
 import type { SinceAsked } from '../../../contracts/workflows/operations.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { CONNECTION_STYLE, connectGoogle, type GoogleConnection } from './google-connection.ts';
-import { approvalCard, deedsOf, isWaiting } from './run-result.ts';
+import { approvalCard, deedsOf, isWaiting, shownAgain } from './run-result.ts';
 
 type Routes = WorkflowsContract['routes'];
 export type RunRequest = Routes['POST /api/workflows/run']['body'];
@@ -54,7 +54,6 @@ export interface RunTurn {
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** Whether an approval still counts after what was said before it, perhaps in another window. */
   readonly isAllHeard?: () => Promise<boolean>;
-  readonly since?: SinceAsked;
 }
 
 const MOST_PREPARATION_MESSAGES = 12;
@@ -152,11 +151,14 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
   }
 
-  /** Gives the run as it stands when it has ended, or when the user lets it wait. */
-  async function drive(run: WorkflowRun): Promise<WorkflowRun> {
+  /**
+   * Gives the run as it stands when it has ended, or when the user lets it wait. What has come `since` it asked is told
+   * with that alone: what it asks after it is new.
+   */
+  async function drive(run: WorkflowRun, since?: SinceAsked): Promise<WorkflowRun> {
     if (isWaiting(run) && isOnScreen()) await turn.onWaiting?.(run);
     if (!isOnScreen()) return run;
-    const how = await answer(run);
+    const how = await answer(run, since);
     if (how && 'newer' in how) return drive(how.newer);
     // A decision counts, whatever is on screen by now. So does an answer, while the task is open.
     if (!how || !(how.approvalToken ? !signal?.aborted : isOpen())) return run;
@@ -165,9 +167,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   }
 
   /** How the user lets the run go on; null when they don't. */
-  async function answer(run: WorkflowRun): Promise<Resumption | NewerRun | null> {
+  async function answer(run: WorkflowRun, since?: SinceAsked): Promise<Resumption | NewerRun | null> {
     const { status, pending } = run;
-    if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending) : null;
+    if (isPendingApproval(pending)) return status === 'needs_approval' ? approve(run, pending, since) : null;
     if (status !== 'needs_input' || !pending) return null;
     // It was started by its name alone.
     if (pending.type === 'workflow_inputs') {
@@ -193,7 +195,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   async function approve(
     run: WorkflowRun,
     pending: PendingApproval,
-    since = turn.since,
+    since?: SinceAsked,
   ): Promise<Resumption | NewerRun | null> {
     const approvalToken = pending.token;
     const chosen: {
@@ -236,14 +238,13 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
     }
     const card = approvalCard(run, pending, {
-      since,
       onEdit: (inputs) => Object.assign(chosen, { inputs }),
       onAlternate: () => Object.assign(chosen, { changeAccount: true }),
       onRefuse: () => Object.assign(chosen, { refused: true }),
       onReply: hear,
       onShownAgain: () => void checkStillAsked(),
     });
-    const isPressed = await taskLifecycle.openInlineTaskApproval(card);
+    const isPressed = await taskLifecycle.openInlineTaskApproval(since ? shownAgain(card, since) : card);
     // What was said before the press may refuse or change it.
     const isApproved = isPressed && (await (lastReply ?? true));
     const isStillMeant = !isApproved || (await (turn.isAllHeard?.() ?? true));
@@ -254,7 +255,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (chosen.changeAccount) {
       const connected = await connect({ changeAccount: true });
       // Who keeps the account has still to decide.
-      return connected ?? (isOnScreen() ? approve(run, pending) : null);
+      return connected ?? (isOnScreen() ? approve(run, pending, since) : null);
     }
     const newer = chosen.newer ?? (isApproved || chosen.refused ? await findNewer() : undefined);
     if (newer) {

@@ -113,7 +113,6 @@ export function approvalCard(
   run: WorkflowRun,
   { confirmation, steps, review }: PendingApproval,
   ways: {
-    readonly since: SinceAsked | undefined;
     onEdit(inputs: JsonRecord): void;
     onAlternate(): void;
     onRefuse(): void;
@@ -127,22 +126,28 @@ export function approvalCard(
   );
   const { draft, accountEmail } = inviting?.approvalPreparation?.calendarApiPlan ?? {};
   const stepInputs = run.workflow.steps.find(({ id }) => id === inviting?.id)?.inputs;
-  const confirmLabel = confirmation?.confirmLabel || 'Approve';
-  const detail =
-    confirmation?.message ||
-    `${names} will change external accounts. Approve these actions for this run only.`;
   return {
     title: confirmation?.title || deedsOf({ steps }) || `Approve ${run.workflowName}`,
-    detail: [ways.since && SINCE[ways.since], detail].filter(Boolean).join(' '),
+    detail:
+      confirmation?.message ||
+      `${names} will change external accounts. Approve these actions for this run only.`,
     review: review ?? workflowApprovalReview(run),
-    // Whoever has asked for a change, and gets the old card back, must not take it for the changed one.
-    confirmLabel: ways.since === 'failure' ? `${confirmLabel} unchanged` : confirmLabel,
+    confirmLabel: confirmation?.confirmLabel || 'Approve',
     tone: confirmation?.tone,
     onRefuse: ways.onRefuse,
     onReply: ways.onReply,
     onShownAgain: ways.onShownAgain,
     ...(isRecord(draft) && { editFields: calendarInviteEditFields(draft, stepInputs), onEdit: ways.onEdit }),
     ...(Boolean(accountEmail) && { alternateLabel: 'Change Google account', onAlternate: ways.onAlternate }),
+  };
+}
+
+/** The card as it comes again: whoever has asked for a change meanwhile must not take it for the changed one. */
+export function shownAgain(card: InlineApprovalOptions, since: SinceAsked): InlineApprovalOptions {
+  return {
+    ...card,
+    detail: `${SINCE[since]} ${card.detail}`,
+    ...(since === 'failure' && { confirmLabel: `${card.confirmLabel} unchanged` }),
   };
 }
 

@@ -7,7 +7,7 @@ import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
-import type { SinceAsked, WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
+import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -121,10 +121,10 @@ export function runExecutor(
 }
 
 export function createRunOperations(page: PageParts): WorkflowRunOperations {
-  function here(since?: SinceAsked): RunConversation {
+  function here(): RunConversation {
     const owner = page.taskLifecycle.captureTaskInteraction();
     const onResuming = () => page.taskView.setTaskState('Working', 'is-working');
-    return converse(page, { owner: () => owner, onResuming, ...(since && { since }) });
+    return converse(page, { owner: () => owner, onResuming });
   }
 
   const showStatus = (run: WorkflowRun) =>
@@ -166,7 +166,7 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
     },
 
     async handleWorkflowRun(given, { showStatusDialog, since }) {
-      const run = await here(since).drive(given);
+      const run = await here().drive(given, since);
       if (showStatusDialog && !isWaiting(run)) await showStatus(run);
       return run;
     },
