@@ -64,6 +64,15 @@ test.each([
   expect(values).toEqual({ it });
 });
 
+test.each([
+  ['Company', 'Enter the Company to continue.'],
+  ['What to find out', 'What to find out?'],
+  ['Who is it for?', 'Who is it for?'],
+])('an input called “%s” is asked for in a whole sentence', async (title, detail) => {
+  const { asked } = await collect(asking({ it: { title } }), []);
+  expect(asked).toMatchObject([{ detail }]);
+});
+
 test('beside special inputs each is asked alone; a preset that is no address is asked for', async () => {
   const workflow = asking({
     team: {},

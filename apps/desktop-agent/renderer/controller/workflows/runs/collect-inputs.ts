@@ -226,8 +226,7 @@ async function askInOneForm(prompt: Prompt, workflow: AskingWorkflow, fields: re
 }
 
 async function askAlone(prompt: Prompt, field: Field, card: TaskInputOptions) {
-  const request = field.label.endsWith('?') ? field.label : `Enter the ${field.label} to continue.`;
-  let detail = field.description || request;
+  let detail = field.description || requestFor(field);
   let entered: string | undefined;
   for (;;) {
     const { label, type, required, placeholder, value } = entryOf(field, entered);
@@ -244,6 +243,12 @@ async function askAlone(prompt: Prompt, field: Field, card: TaskInputOptions) {
     if (valid !== null) return valid;
     detail = field.invalidDescription || correctionFor(field) || detail;
   }
+}
+
+function requestFor({ label }: Field): string {
+  if (label.endsWith('?')) return label;
+  // Such as "What to find out".
+  return /^(how|what|when|where|which|who)\b/i.test(label) ? `${label}?` : `Enter the ${label} to continue.`;
 }
 
 function correctionFor(field: Field): string | undefined {

@@ -87,6 +87,15 @@ test.each<[string, TaskInputOptions, boolean]>([
   await answered;
 });
 
+test('the message box asks no longer for what it was told', async () => {
+  const composer = surfaceState('taskComposer');
+  composer.patch('command', { placeholder: 'Tell Scout what to use…' });
+  const { question, answered } = ask({ inputFields: [{ name: 'city' }] });
+  question.submitText('Berlin');
+  await answered;
+  expect(composer.get('command').placeholder).toMatch(/^Message /);
+});
+
 test.each([
   ['what was said before it', undefined, ['Which blog?']],
   ['nothing that was decided', { text: 'Approved' }, ['Publish?', 'Which blog?']],

@@ -79,6 +79,9 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     if (requestOf(taskId) !== request) return;
     drafts.drop(taskId);
     hold(taskId, null);
+    // Whoever was told what to use must not go on asking for it.
+    if (answer.confirmed && taskId === shown)
+      surfaceState('taskComposer').patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
     request.resolve(request.isCurrent() ? answer : DISMISSED);
   }
 
