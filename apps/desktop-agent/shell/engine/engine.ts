@@ -11,6 +11,7 @@ import { BLANK_PATH } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
 import { canHaveSandbox, ENGINE_FOLDER } from './launch.ts';
 import { prepareProfile } from './profile-preferences.ts';
+import { forgetReadCookies, keepUnreadCookies } from './unread-cookies.ts';
 
 /** The oldest engine with everything the shell rests on. */
 const OLDEST_MAJOR_VERSION = 150;
@@ -58,6 +59,7 @@ export function createEngine(options: ShellOptions): Engine {
       rmSync(lockOf(options.folder), { force: true });
       // Only the first start writes, and everything else works if that fails.
       await prepareProfile(options.folder).catch(() => {});
+      await keepUnreadCookies(options.folder).catch(() => {});
     }
     return startEngineProcess(options, switches);
   }
@@ -102,6 +104,7 @@ export function createEngine(options: ShellOptions): Engine {
       running = { engine, ...readIdentity(answer, options), closing: false };
       return Promise.all([...startSteps].map((step) => step(connection)));
     });
+    forgetReadCookies(options.folder, root).catch(() => {});
     await Promise.all([
       begun,
       root.send('Target.setDiscoverTargets', { discover: true }),

@@ -1,5 +1,6 @@
 import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
+import { forgetUnreadCookies } from '../engine/unread-cookies.ts';
 import type { Internals } from '../internals.ts';
 import type { Dialogs, Messages, Partition, Partitions, Views } from '../types/index.ts';
 import { createCookies } from './cookies.ts';
@@ -51,7 +52,9 @@ function createPartition(
 
   async function clearData({ origin = '*' }: { readonly origin?: string } = {}): Promise<void> {
     await inPage((page) => page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }));
-    if (origin === '*') await clearCache();
+    if (origin !== '*') return;
+    await clearCache();
+    if (name.startsWith('persist:')) await forgetUnreadCookies(internals.options.folder);
   }
 
   async function clearCache(): Promise<void> {
