@@ -12,8 +12,10 @@ test('a window that was zoomed as a whole has its size again at the next start, 
     const zoomed = { per_host_zoom_levels: { x: { window: { zoom_level: 2 } } }, other: 1 };
     await writeFile(file, JSON.stringify({ partition: zoomed, profile: { name: 'Ada' } }));
     await prepareProfile(folder);
-    const { partition, profile } = JSON.parse(await readFile(file, 'utf8'));
+    const { partition, profile, translate } = JSON.parse(await readFile(file, 'utf8'));
     expect(partition).toEqual({ other: 1 });
+    // Its bar would hang over the window's title and tabs.
+    expect(translate).toEqual({ enabled: false });
     expect(profile).toMatchObject({ name: 'Ada', content_settings: { exceptions: { pointer_lock: {} } } });
   } finally {
     await rm(folder, { recursive: true, force: true });
