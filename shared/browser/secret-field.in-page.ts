@@ -25,10 +25,59 @@ export function judgeField(
   const purpose = field.matches('[role="combobox" i]') ? [] : ['autocomplete'];
   const before = field.previousElementSibling;
   const labelling = attribute('aria-labelledby').split(/\s+/);
+
+  const FIELDS = 'input:not([type="hidden" i]), textarea, select';
+  const fieldsIn = (part: ParentNode) => [...part.querySelectorAll<HTMLInputElement>(FIELDS)];
+  /** A code that is typed into a box for each of its digits. A puzzle has more of them. */
+  function isBoxOfCode(): boolean {
+    if ((field as HTMLInputElement).maxLength !== 1) return false;
+    const all = fieldsIn(field.getRootNode() as ParentNode);
+    const isBox = (at: number) => all[at]?.maxLength === 1;
+    let first = all.indexOf(field as HTMLInputElement);
+    let end = first;
+    while (isBox(first - 1)) first -= 1;
+    while (isBox(end)) end += 1;
+    return end - first >= 4 && end - first <= 10;
+  }
+
+  const isOfOther = (part: Element) =>
+    part.matches(FIELDS) ||
+    fieldsIn(part).length > 0 ||
+    [part, ...part.querySelectorAll('label')].some((label) => (label as HTMLLabelElement).control);
+  /** What people read as the label of a field that has none: the words before it, with no other field between. */
+  function wordsBefore(): string {
+    let part = field;
+    for (let depth = 0; depth < 4 && !part.matches('form, tr, body'); depth += 1) {
+      for (let node = part.previousSibling; node; node = node.previousSibling) {
+        const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : null;
+        if (element && (isOfOther(element) || (attribute('placeholder') && element.matches('h1, h2, h3'))))
+          return '';
+        const isAside = element?.matches('a, button, script, style, [role="button"]');
+        const words = (node.nodeType !== Node.COMMENT_NODE && !isAside && node.textContent?.trim()) || '';
+        // A sentence tells something else: "Forgot your password? Enter your address."
+        if (words) return words.length > 50 || /[.?!]$/.test(words) ? '' : words;
+      }
+      if (!part.parentElement || fieldsIn(part.parentElement).length > 1) return '';
+      part = part.parentElement;
+    }
+    return '';
+  }
+  function columnName(): string {
+    const cell = field.closest('td');
+    const head = cell?.closest('table')?.rows[0];
+    return (head && fieldsIn(head).length === 0 && head.cells[cell.cellIndex]?.textContent) || '';
+  }
+  const hasLabel =
+    isContentEditable ||
+    /^(?:email|search|url)$/.test(type) ||
+    Boolean(labels?.length || attribute('aria-label') || attribute('aria-labelledby') || attribute('title'));
+
+  if (isBoxOfCode()) return true;
   return [
     ...['name', 'id', 'aria-label', 'title', 'placeholder', 'data-testid', ...purpose].map(attribute),
     ...[...(labels ?? [])].map((label) => label.textContent),
     ...labelling.map((id) => (id && document.getElementById(id)?.textContent) || ''),
     before?.localName === 'label' ? before.textContent : '',
+    ...(hasLabel ? [] : [wordsBefore(), columnName()]),
   ].some((name) => name !== '' && isName(name, names));
 }

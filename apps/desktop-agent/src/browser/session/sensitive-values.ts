@@ -46,8 +46,9 @@ async function sensitiveValues(page: Page): Promise<string[]> {
 
 /**
  * Finds a text where it stands alone, not inside a longer word, so that a security code leaves the reference "e123"
- * alone.
+ * alone. A single sign, from a code with a box for each, is one only where a field holds it.
  */
 function standingAlone(text: string): RegExp {
+  if (text.length === 1) return new RegExp(`(?<=\\]: ["']?)${RegExp.escape(text)}(?=["']?$)`, 'gm');
   return new RegExp(`(?<!\\w)${RegExp.escape(text)}(?!\\w)`, 'g');
 }
