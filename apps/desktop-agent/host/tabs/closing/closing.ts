@@ -138,10 +138,14 @@ export function createTabClosing(parts: {
         Promise.all(tabs.map((tab) => holdsTypedText(tab, endOf(tab, closing)))),
         parts.leftPages.noteStorages(tabs),
       ]);
+      if (typed.some((isTyped, index) => isTyped && !objecting[index])) {
+        // One question for all. Those that object may be playing, or sending something.
+        const losing = tabs.filter((_, index) => typed[index] || objecting[index]);
+        return await confirmClosing(losing, closing, parts);
+      }
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;
-      const losing = tabs.filter((_, index) => typed[index] && !objecting[index]);
-      return await confirmClosing(losing, closing, parts);
+      return true;
     } finally {
       for (const tab of tabs) asked.delete(tab);
     }
