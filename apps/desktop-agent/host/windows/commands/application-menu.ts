@@ -69,7 +69,9 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
       ofTab(hinted('Save Page As…', 'CommandOrControl+S', onTab(offered.savePage))),
       ofTab(item('Print…', 'CommandOrControl+P', onTab(offered.print))),
       SEPARATOR,
-      isMac ? item('Close Window', 'Command+W', closeWindow) : item('Quit', undefined, parts.quit),
+      isMac
+        ? item('Close Window', 'Command+W', closeWindow)
+        : item('Quit', platform === 'linux' ? 'Control+Q' : undefined, parts.quit),
     ]),
     submenu('Edit', [
       edit('Undo', 'CommandOrControl+Z', 'undo'),
