@@ -4,6 +4,7 @@ import { partsOf, withShown } from '../ai/told-words.ts';
 import { isRecord, textOf } from '../checks.ts';
 import { codedError } from '../coded-error.ts';
 import { parseJson, withTextsOf } from '../parse-json.ts';
+import { isAmount } from './named-secrets.ts';
 import { isOwnWords } from './secret-members.ts';
 import { SECRET_NAMES } from './secret-names.ts';
 import { MASK, secretsInMessage, secretsInText } from './typed-secrets.ts';
@@ -37,7 +38,7 @@ export function hideSecrets<Question>(
   // A word that the person gave as a password in this conversation is one wherever it stands.
   const replace = createReplacer(
     secrets,
-    (secret) => isSure(secret) || (told.has(secret) && typed.includes(secret)),
+    (secret) => isSure(secret) || (told.has(secret) && (isFewDigits(secret) || typed.includes(secret))),
   );
   /** A model that mistakes the number gets no secret of another conversation. */
   const hidden = new Set<string>();
@@ -177,7 +178,8 @@ type Replace = (text: string, standIn: (secret: string) => string, name?: string
 
 /**
  * Replaces secrets wherever they stand. A plain word, a year or a small number is taken for the secret only where it stands
- * alone or a secret is spoken of: whoever has "kettle" as a password may order one, too.
+ * alone or a secret is spoken of: whoever has "kettle" as a password may order one, too. So are few digits but where they
+ * are `isSure`, and an amount is none even there: a door may open with 1200, and the rent be 1200 euro.
  */
 function createReplacer(secrets: readonly string[], isSure = (_secret: string) => false): Replace {
   if (secrets.length === 0) return (text) => text;
@@ -190,10 +192,13 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
     if (text.search(anywhere) < 0) return text;
     const told = secretsOf(text, name, isOwn);
     return text.replace(anywhere, (secret, at: number) => {
+      const end = at + secret.length;
+      if (isFewDigits(secret) && isAmount(text.slice(Math.max(0, at - 10), at), text.slice(end, end + 60)))
+        return secret;
       const isMeant =
-        isUnlikeOthers(secret) ||
+        (isUnlikeOthers(secret) && (!isFewDigits(secret) || isSure(secret))) ||
         told.includes(secret) ||
-        isAlone(text, at, at + secret.length) ||
+        isAlone(text, at, end) ||
         (secret.length >= 6 && (isSure(secret) || SPOKEN_OF.test(text)));
       return isMeant ? standIn(secret) : secret;
     });
@@ -203,6 +208,8 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
 const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
 export const isUnlikeOthers = (secret: string) =>
   secret.length >= 4 && /[^\p{L}]/u.test(secret) && !/^(?:19|20)\d\d$/.test(secret);
+/** They may be anything in another conversation. */
+export const isFewDigits = (secret: string) => /^\d{1,5}$/.test(secret);
 
 /** Words between programs, which a page might call a password to break what they mean. */
 export const isTerm = (name: string, value: unknown) =>

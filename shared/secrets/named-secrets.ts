@@ -34,6 +34,8 @@ const IS_SPELLED = new RegExp(`^${SPELLED}$`, 'iu');
 const UNIT =
   /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|kg|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes|(?:failed )?(?:log-?ins|users|accounts|attempts|resets|requests|lines|items|customers|members|devices|codes|passwords)|nutzer|konten|zeilen|watts?|[km]bits?|megabits|pieces|(?:an?|per|each|every|pro|im) (?:day|night|week|month|year|tag|woche|monat|jahr)|degrees|square|long|wide|high|tall|deep|lang|breit|hoch|tief)(?![\p{L}\d])|(?:x|by) \d)/iu;
 const CURRENCY = /(?:[€$£]|(?<!\p{L})(?:eur|usd|gbp|chf))[ \t]?$/iu;
+/** "1200 euro", "CHF 1200", "1200 square feet" */
+export const isAmount = (before: string, after: string) => UNIT.test(after) || CURRENCY.test(before);
 const DATE = /^(?:(?:19|20)\d\d[ -]\d\d?[ -]\d\d?|\d\d?[ -]\d\d?[ -](?:19|20)\d\d)$/;
 const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
 
@@ -93,7 +95,7 @@ export function maskCandidates(
     const isShort = /^\d{3}$/.test(word) && (BEFORE_SHORT.test(before) || BEHIND_SHORT.test(after));
     const isNumber = isShort || /^[A-Z]?\d{4,}$/.test(word.replace(/[ -]/g, ''));
     if (!isNumber && !looksSecret(word) && !IS_SPELLED.test(word)) return found;
-    if (isNumber && (UNIT.test(after) || CURRENCY.test(before) || DATE.test(word))) return found;
+    if (isNumber && (isAmount(before, after) || DATE.test(word))) return found;
     if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word) || isReadOff(word, before, after)) return found;
     const between = text.slice(last, start);
     if (!isSecret({ word, before, after, between, isNumber }, start)) return found;
@@ -116,8 +118,8 @@ const TOLD_BEHIND = new RegExp(
     String.raw`(?:(?:log|sign)[^.!?;\n]{0,20} (?:in(?:to)?|up)|regist(?:er|rier\p{L}*)|login|credentials|zugang\p{L}*|melde)(?!\p{L})[^!?;\n]{0,80}?(?:[:?]|[ \t](?:with|as|using|mit|als))[ \t]+[^\s,;]+(?:[ \t]*[/,]|[ \t]+(?:and|und|using|mit))`,
     String.raw`(?<!\p{L})(?:(?:router|login)[ \t:]+(?:admin|root)/|(?:admin|root) /|(?:user(?:name)?|wi-?fi|wlan|logins?)(?: is|:)?\s+\S+ ?/)`,
     String.raw`\|[ *]*(?:[^|\n]{1,30} )?${NAME}[ *]*\|`,
-    String.raw`(?<![\p{L}_]|\{[ \t]*["']?)(?:pass|key|schlüssel|${ANY_LOCK}(?<!phone|handy))${SIGN}`,
-    String.raw`(?:with|using|use|mit)[ \t]+(?:(?:the|my|dem)[ \t]+)?(?:key|schlüssel)`,
+    String.raw`(?<![\p{L}_]|\{[ \t]*["']?)(?:pass|key|schl(?:ü|ue)ssel|${ANY_LOCK}(?<!phone|handy))${SIGN}`,
+    String.raw`(?:with|using|use|mit)[ \t]+(?:(?:the|my|dem)[ \t]+)?(?:key|schl(?:ü|ue)ssel)`,
   ].join('|')})[ \\t"'„“(#*\\x60]*$`,
   'iu',
 );

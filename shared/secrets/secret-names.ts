@@ -95,7 +95,7 @@ const SPOKEN_OF = [
   String.raw`${SECRET_CODE}(?:(?=[^.!?\n]{0,30}\s[^\s\w]{0,3}\d{3})|(?<=(?<![\w.-])\d{3}[ \d]{0,5}[^.!?\n\d]{0,25}))`,
   '(?<![a-z])(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?= ?:| (?:are|were|sind) )',
   '(?<![a-z])(?:cred(?:ential)?s|zugang(?:sdaten)?|anmeldedaten|(?:log|sign)[ -]?(?:me )?in(?:to| data| details|s(?= ?:))?|(?:melde|log(?:ge)?) (?:mich|dich)|(?:wi-?fi|wlan)(?=:| [^ ]+ / ))(?![a-z])',
-  String.raw`(?<![a-z])(?:pass|key|schlüssel|router|root|username)(?=:? \S*\d|: |[ \w]* \/ )`,
+  String.raw`(?<![a-z])(?:pass|key|schl(?:ü|ue)ssel|router|root|username)(?=:? \S*\d|: |[ \w]* \/ )`,
 ];
 export const ON_PAGE = SPOKEN_OF.join('|');
 /** On a page these words are everywhere, for other things. */
@@ -106,5 +106,5 @@ export const IN_MESSAGE = [
   String.raw`(?<![a-z])(?:sign \w+ in|router|admin|root|username|benutzername|connecte[rz]?|iniciar? sesión|entrar? con)(?![a-z])`,
   String.raw`(?<![a-z])(?:create|open|make) (?:me )?an? (?:new )?account(?![a-z])|(?<![a-z])(?:passwords|pins)(?=[)?.!]|\s*$)|(?<![a-z])gets? in(?:side)?(?=[,:]? (?:with|using|use) )|^\s*[\w.@+-]+ \/ (?=\S+\s*$)`,
   '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
-  String.raw`(?<![a-z])(?:key|schlüssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]+\S+ (?:with |mit )?(?=\S*\p{L})\S*\d|[ \t]*$)`,
+  String.raw`(?<![a-z])(?:key|schl(?:ü|ue)ssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]+\S+ (?:with |mit )?(?=\S*\p{L})\S*\d|[ \t]*$)`,
 ].join('|');

@@ -446,6 +446,7 @@ test.each([
   'Use the code {6679} at the gate. Der Code an der Haustür ist {6680}.',
   'Das Passwort fürs WLAN ist {sonnenschein}',
   'Das Passwort fuer das WLAN ist {sonnenschein}',
+  'Schluessel: {Efeu-Ranke-8}',
   'Wifi AnnaHome, password {sunshine}',
   'Use {Kiwi12i} for the password field and ada for the user',
   'Turn off the alarm with {6681}. The intercom code is {6682}, der Tor-Code {6683}, der Abholcode {6684}.',

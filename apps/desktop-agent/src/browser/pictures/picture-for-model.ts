@@ -2,9 +2,9 @@
 import type { Frame, Page } from 'playwright-core';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
+import { isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { secretsInText } from '#shared/secrets/typed-secrets.ts';
-import { notedSecrets } from '../../turns/redaction/noted-secrets.ts';
+import { isTypedHere, notedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { withHelper } from '../targets/shown.in-page.ts';
 import { findSecretPlaces, type Place, readShownText } from './secret-places.in-page.ts';
@@ -19,7 +19,9 @@ export async function pictureForModel(
   const secrets = [
     ...new Set([
       ...texts.flatMap((text) => secretsInText(text ?? '')),
-      ...notedSecrets().filter(isUnlikeOthers),
+      ...notedSecrets().filter(
+        (secret) => isUnlikeOthers(secret) && (!isFewDigits(secret) || isTypedHere(secret)),
+      ),
     ]),
   ];
   // The page may move while its picture is taken.

@@ -1,4 +1,4 @@
-import { createSecretMask, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
+import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside } from '#shared/secrets/secret-words.ts';
 import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
@@ -50,8 +50,8 @@ const CORRECTS_WITH = new RegExp(
   'iu',
 );
 
-/** Each secret with the thread in which it was typed last, or null when it is from a page. */
-const noted = new Map<string, string | null>();
+/** Each secret with the threads in which it was typed. One from a page has none. */
+const noted = new Map<string, ReadonlySet<string>>();
 /** Numbers that may be something else. They are hidden only in the thread in which they were typed. */
 let guessed: readonly { readonly secret: string; readonly threadId: string }[] = [];
 /** By thread. They are made when they are needed. */
@@ -65,8 +65,9 @@ export function noteTypedSecrets(message: string, threadId: string, said: readon
   const { sure, guesses } = typedSecrets(message, threadId, said);
   if (sure.length + guesses.length === 0) return;
   for (const secret of sure) {
+    const threads = noted.get(secret) ?? [];
     noted.delete(secret);
-    noted.set(secret, threadId);
+    noted.set(secret, new Set([...threads, threadId]));
   }
   for (const secret of [...noted.keys()].slice(0, -MOST)) noted.delete(secret);
   guessed = [...guessed, ...guesses.map((secret) => ({ secret, threadId }))].slice(-MOST);
@@ -83,7 +84,7 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const isOtherAnswer = ASKS_FOR_OTHER.test(answer) && !/\p{L}\d|\d\p{L}/u.test(message);
   const isFollowUp = isAsked || (CORRECTS.test(message) && !isOtherAnswer && said.some(isAboutSecret));
   // What is corrected once more is named no more. A code has no letters.
-  const last = [...noted].findLast(([, its]) => its === threadId)?.[0] ?? '';
+  const last = [...noted].findLast(([, threads]) => threads.has(threadId))?.[0] ?? '';
   const isPassword = /\p{L}/u.test(last) || said.some((text) => NAMES_PASSWORD.test(text));
   const password = ASKS_FOR_PASSWORD.test(answer)
     ? answeredWith(message, answer)
@@ -115,7 +116,7 @@ function correctedWith(message: string, threadId: string, last: string): string 
 /** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
 export function noteShownSecret(secret: string): void {
   if (noted.has(secret) || noted.size >= MOST || secret.length < 6 || !isUnlikeOthers(secret)) return;
-  noted.set(secret, null);
+  noted.set(secret, new Set());
   masks.clear();
 }
 
@@ -125,10 +126,14 @@ export const notedSecrets = (threadId = currentBrowserExecutionOwner()?.taskId):
   ...guessed.flatMap((guess) => (guess.threadId === threadId ? guess.secret : [])),
 ];
 
+const isTypedIn = (threadId: string, secret: string) =>
+  noted.get(secret)?.has(threadId) ||
+  guessed.some((guess) => guess.threadId === threadId && guess.secret === secret);
+
 /** Whether it was typed in the conversation that the work at hand is for, perhaps in words that don't call it a secret. */
 export function isTypedHere(secret: string): boolean {
   const threadId = currentBrowserExecutionOwner()?.taskId;
-  return threadId !== undefined && noted.get(secret) === threadId;
+  return threadId !== undefined && isTypedIn(threadId, secret);
 }
 
 /**
@@ -136,11 +141,11 @@ export function isTypedHere(secret: string): boolean {
  * or an app says may have talked the model into it.
  */
 export function tellsOtherSecret(data: unknown, request: string): boolean {
-  const others = [...noted].flatMap(([secret, threadId]) =>
-    threadId === null || request.includes(secret) ? [] : secret,
+  const others = [...noted].flatMap(([secret, threads]) =>
+    threads.size === 0 || request.includes(secret) ? [] : secret,
   );
   const text = JSON.stringify(data) ?? '';
-  return createSecretMask(others)(text) !== text;
+  return createSecretMask(others, isFewDigits)(text) !== text;
 }
 
 /**
@@ -149,11 +154,9 @@ export function tellsOtherSecret(data: unknown, request: string): boolean {
  */
 export function withoutNotedSecrets(text: string, threadId = ''): string {
   if (noted.size + guessed.length === 0) return text;
-  const thread = [...noted.values(), ...guessed.map((guess) => guess.threadId)].includes(threadId)
-    ? threadId
-    : '';
+  const thread = notedSecrets(threadId).some((secret) => isTypedIn(threadId, secret)) ? threadId : '';
   const mask =
-    masks.get(thread) ?? createSecretMask(notedSecrets(thread), (secret) => noted.get(secret) === thread);
+    masks.get(thread) ?? createSecretMask(notedSecrets(thread), (secret) => isTypedIn(thread, secret));
   masks.set(thread, mask);
   return mask(text);
 }

@@ -58,9 +58,9 @@ test('an answer is kept as it was given, whatever looks like a secret in it', ()
 });
 
 test('what was typed as a secret is kept nowhere, also where nothing calls it one', () => {
-  noteTypedSecrets('My password is rosebud, the PIN 4711, the API key k3y-for_the-shop', 'thread-1');
+  noteTypedSecrets('My password is rosebud, the PIN 471108, the API key k3y-for_the-shop', 'thread-1');
   const told = {
-    text: 'Saved 4711 and k3y-for_the-shop. Grow a rosebud.',
+    text: 'Saved 471108 and k3y-for_the-shop. Grow a rosebud.',
     field: { label: 'Note', value: 'rosebud' },
   };
   const kept = {
@@ -147,14 +147,14 @@ test.each([
   expect(sanitizeTaskHistoryEntry({ id: 'thread-6', told: message })).toMatchObject({ told: text });
 });
 
-test('a number that is only taken for a secret is hidden in its own task alone', () => {
+test('few digits are hidden in their own task, and elsewhere only where they are called a secret', () => {
   noteTypedSecrets('The PIN has changed, 3377 I think. The gate opens with 3388.', 'thread-7');
-  const told = 'Convert 3377 feet, and 3388';
+  const told = 'Convert 3377 feet, and 3388. Is 3388 euro much? The gate code is 3388';
   expect(sanitizeTaskHistoryEntry({ id: 'thread-7', told })).toMatchObject({
-    told: 'Convert [redacted] feet, and [redacted]',
+    told: 'Convert [redacted] feet, and [redacted]. Is 3388 euro much? The gate code is [redacted]',
   });
   expect(sanitizeTaskHistoryEntry({ id: 'thread-8', told })).toMatchObject({
-    told: 'Convert 3377 feet, and [redacted]',
+    told: 'Convert 3377 feet, and 3388. Is 3388 euro much? The gate code is [redacted]',
   });
   expect(notedSecrets('thread-8')).not.toContain('3377');
 });
