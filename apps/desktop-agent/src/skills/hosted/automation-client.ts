@@ -5,7 +5,7 @@ import {
 } from '#shared/catalog/workflow-api.ts';
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import { hideSecrets, mapTexts } from '#shared/secrets/hide-secrets.ts';
+import { createSecretMask, hideSecrets, isFewDigits, mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
@@ -17,7 +17,7 @@ import type { SubmittedAutomation } from '#shared/workflows/definition.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
 import { digest } from '../../hosted/digest.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
-import { isTypedHere, notedSecrets, withoutNotedSecrets } from '../../turns/redaction/noted-secrets.ts';
+import { isTypedHere, notedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import type { AgentsAndSkills } from '../agents-and-skills.ts';
 import { normalizeDomain, validateCandidate, validatePlan } from './backend-plan.ts';
 
@@ -50,7 +50,10 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
   /** An agent runs from this device: neither the account nor the community needs the passwords in its instructions. */
   function described({ id, revision, profile: own }: AgentConfiguration): SentAgent {
     // The Agent Builder may have written a code there in words that don't call it one.
-    const profile = mapTexts(withoutSecrets(own), (text) => withoutNotedSecrets(text)) as typeof own;
+    const profile = mapTexts(
+      withoutSecrets(own),
+      createSecretMask(notedSecrets(), isFewDigits),
+    ) as typeof own;
     return { localAgentId: id, revision, checksum: digest(profile), profile };
   }
 
