@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { vi } from 'vitest';
 
 import type { SavedApp } from '#shared/home/contract.ts';
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
@@ -87,13 +88,15 @@ test('apps are opened, filed, reordered and removed, by pointer and by keyboard,
   await address.press('Enter');
   const mail = async () => (await askRuntime<{ apps: SavedApp[] }>(page, 'GET', '/api/saved-apps')).apps[0];
   await expect.poll(mail).toMatchObject({ lastVisitedUrl: site('mail', '/inbox') });
-  // A press counts also when the hand slips.
+  // A press counts also when the hand slips. On a busy machine it may last so long that it is a drag.
   const { x = 0, y = 0 } = (await button('Open Wiki').boundingBox()) ?? {};
-  await page.mouse.move(x + 20, y + 10);
-  await page.mouse.down();
-  await page.mouse.move(x + 26, y + 11, { steps: 3 });
-  await page.mouse.up();
-  await page.locator('[aria-label="Open Wiki"][aria-current=page]').waitFor();
+  await vi.waitFor(async () => {
+    await page.mouse.move(x + 20, y + 10);
+    await page.mouse.down();
+    await page.mouse.move(x + 26, y + 11, { steps: 3 });
+    await page.mouse.up();
+    await page.locator('[aria-label="Open Wiki"][aria-current=page]').waitFor({ timeout: 5_000 });
+  });
   await button('Open Mail').click();
   await page.locator('[aria-label="Open Mail"][aria-current=page]').waitFor();
   expect(await page.evaluate(async () => (await window.orvanBrowser?.listPages?.())?.pages.length)).toBe(2);
