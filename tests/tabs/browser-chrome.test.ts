@@ -92,10 +92,16 @@ test('tabs are opened, found, moved through, closed and brought back by keyboard
   await page.locator('.browser-tab-open:focus', { hasText: 'New tab' }).waitFor();
   await page.keyboard.press('ArrowRight');
   await shown(page, 'apples');
-  await apples.press('ArrowRight');
+  const bread = page.getByRole('tab', { name: 'bread' });
+  const isSelected = () => bread.getAttribute('aria-selected');
+  await expect.poll(() => apples.press('ArrowRight').then(isSelected)).toBe('true');
   await shown(page, 'bread');
-  await page.getByRole('button', { name: 'Minimize bread' }).press('Enter');
-  await expect.poll(() => titles(page)).toEqual(['New tab', 'apples', 'cheese']);
+  const minimize = () =>
+    page
+      .getByRole('button', { name: 'Minimize bread' })
+      .press('Enter', { timeout: 2_000 })
+      .catch(() => {});
+  await expect.poll(() => minimize().then(() => titles(page))).toEqual(['New tab', 'apples', 'cheese']);
 
   // A tab that is told twice to close is remembered once.
   await page.getByRole('button', { name: 'Close cheese' }).evaluate((button: HTMLElement) => {

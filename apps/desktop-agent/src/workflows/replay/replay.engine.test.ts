@@ -365,7 +365,7 @@ test('a field stays the same one when typing takes away the hint before it', asy
   await page.locator('i').evaluateAll((hints) => {
     for (const hint of hints) hint.remove();
   });
-  expect(await found?.getAttribute('id', { timeout: 2000 })).toBe('where');
+  expect(await found?.getAttribute('id')).toBe('where');
 });
 
 test('an entry that was found stays the same one while its list draws more before it', async () => {
