@@ -564,6 +564,30 @@ test('what a page puts off beyond the end of its task is not sent either, whatev
   expect(sent).toEqual(['mine']);
 });
 
+test('a form that is sent as an address waits for its approval when it tells how to reach somebody', async () => {
+  const urls: unknown[] = [];
+  const to = tabs.serve(({ url }, response) => {
+    urls.push(url?.split('?')[1]);
+    response.end('<p>Booked</p>');
+  });
+  const fields = ['Name', 'Mail'].map((name) => `<input name="${name}" aria-label="${name}">`).join('');
+  const html = `<form action="${to}">${fields}<button>Go</button></form>`;
+  const fill = [type('Name', 'Tom Berg'), type('Mail', 'tom@example.test')];
+  await using task = await openTask(html, [
+    ...fill,
+    click('navigate', 'Go'),
+    click('commit', 'Go'),
+    done('Booked'),
+  ]);
+  const paused = await task.run();
+  expect([paused.reason, urls]).toEqual(['permission_required', []]);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(urls).toEqual(['Name=Tom+Berg&Mail=tom%40example.test']);
+
+  await using search = await openTask(html, [fill[1]!, click('navigate', 'Go'), done('Booked')]);
+  expect(await search.run()).toMatchObject({ ok: true });
+});
+
 test('a task that only reads takes no text that it typed to another site by a form', async () => {
   const other = tabs.serve('Thanks', tabs.site.otherOrigin);
   const html = `<form action="${other}" target="_blank"><input name="q" aria-label="Mail"><button>Next</button></form>`;

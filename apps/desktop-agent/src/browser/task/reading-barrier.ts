@@ -151,7 +151,9 @@ function createBarrier(page: Page): ReadingBarrier {
     const request = route.request();
     if (!isInstalled) return route.fallback();
     if (READING_METHODS.includes(request.method())) {
-      if (isPageNavigation(request) && takesTextAway(request)) return hold(route);
+      const isAsked = approved.some((one) => isAgain({ method: request.method(), url: request.url() }, one));
+      if (isPageNavigation(request) && (isAsked || takesTextAway(request) || givesContact(request)))
+        return hold(route);
       const mayDelete = watch !== 'reading' && IN_BASKET.test(withoutQuery(request.url()));
       if (isTouched && !mayDelete && deletesByLink(request.url())) return hold(route);
       isLoading ||= isPageNavigation(request);
@@ -228,6 +230,14 @@ function createBarrier(page: Page): ReadingBarrier {
   /** A form of the page may lead to another site. */
   const takesTextAway = (request: Request) =>
     !isSameSite(hostOf(request.url()), hostOf(page.url())) && carries(request, typed);
+
+  /** Some forms are sent as an address. Searches take words and dates along, but not how to reach somebody. */
+  function givesContact(request: Request): boolean {
+    if (looksUp(request.url())) return false;
+    const given = carried(request, texts);
+    // Alone it may be what is searched for.
+    return given.length > 1 && given.some((text) => CONTACT.test(text));
+  }
 
   const isPageNavigation = (request: Request) =>
     request.isNavigationRequest() && request.frame() === page.mainFrame();
@@ -471,8 +481,11 @@ function noteRequest(request: Request): HeldRequest {
 const BROWSER_HEADERS =
   /^(?:sec-|proxy-|accept-(?:language|encoding)$|user-agent$|referer$|origin$|cookie$|host$|content-length$)/;
 
-const isAgain = (one: HeldRequest, held: HeldRequest) =>
+const isAgain = (one: Pick<HeldRequest, 'method' | 'url'>, held: HeldRequest) =>
   one.method === held.method && withoutQuery(one.url) === withoutQuery(held.url);
+
+/** An email address, or a telephone number: a date has fewer digits. */
+const CONTACT = /^(?:[^\s@]+@[^\s@]+\.[^\s@]+|\+?(?:[\s()/.-]*\d){9,15})$/;
 
 /** A number says too little to be known again. */
 const tellingOf = (given: readonly unknown[]) =>
@@ -526,16 +539,19 @@ function savingOf(request: Request): string {
 
 const isMutation = (request: Request) => /mutation\b/i.test(request.postData() ?? '');
 
+const lastWords = (url: string) =>
+  withoutQuery(url)
+    .split('/')
+    .findLast(Boolean)
+    ?.toLowerCase()
+    .split(/[^a-z]+/) ?? [];
+const looksUp = (url: string) => lastWords(url).some((word) => HARMLESS_WORDS.has(word));
+
 function isHarmless(request: Request): boolean {
   if (request.method() !== 'POST' || request.isNavigationRequest()) return false;
   if (request.resourceType() === 'ping') return true;
-  const words =
-    withoutQuery(request.url())
-      .split('/')
-      .findLast(Boolean)
-      ?.toLowerCase()
-      .split(/[^a-z]+/) ?? [];
-  if (!words.some((word) => HARMLESS_WORDS.has(word)) || isMutation(request)) return false;
+  const words = lastWords(request.url());
+  if (!looksUp(request.url()) || isMutation(request)) return false;
   const isGraph = words.some((word) => word === 'graphql' || word === 'gql');
   return !isGraph || SAYS_THAT_IT_READS.test(request.postData() ?? '');
 }
