@@ -101,7 +101,7 @@ test.each([
     [400, 'no JSON record'],
     { reason: 'provider_error', message: 'Jira could not invite eve@example.com (400 Bad Request).' },
   ],
-  ['hang up', { outcomeUnknown: true }],
+  ['hang up', { outcomeUnknown: true, message: expect.stringContaining('It was sent to Jira') }],
 ] as const)('an invitation that meets %j is no success, and is not repeated', async (trouble, told) => {
   const { turn, approve, jira } = await openJira();
   const asked = await turn('jira_user_invite', 'state_change', { email: 'eve@example.com' });

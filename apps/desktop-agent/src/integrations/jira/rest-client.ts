@@ -77,7 +77,9 @@ export async function requestJiraApi(
     const json = text ? parseJson(text) : null;
     return { ok, status, statusText, data: json === undefined ? text.slice(0, 20_000) : json };
   } catch (error) {
-    if (isOutcomeUnknown(error)) throw error;
+    // Whoever has to look what became of it is told where.
+    const said = `It was sent to Jira (${new URL(session.baseUrl).host}).`;
+    if (isOutcomeUnknown(error)) throw Object.assign(error as Error, { said });
     return { ok: false, status: 0, statusText: errorMessage(error), data: null };
   }
 }
