@@ -163,8 +163,11 @@ export async function searchJiraIssueAssigneeWithApi(
   });
   // A search for text does not find an issue by its key, but finds others that mention it.
   const byKey = /^[A-Z][A-Z\d_]+-\d+$/.test(query) ? await find(`key = "${query}"`) : null;
+  // Jira answers 400 for a key that no issue has. Any other failure says nothing of the issue.
+  const isUnknown =
+    byKey?.reply.status === 400 || (byKey?.reply.ok && issuesOf(session, byKey.reply).length === 0);
   const { jql, reply } =
-    byKey && issuesOf(session, byKey.reply).length > 0
+    byKey && !isUnknown
       ? byKey
       : await find(`text ~ "${query.replace(/[\\"]/g, '\\$&')}" ORDER BY updated DESC`);
   if (!reply.ok) {

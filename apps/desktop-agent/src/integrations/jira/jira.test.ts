@@ -43,6 +43,13 @@ test('a credential is checked, never given back, and then answers questions', as
   const lost = await turn('jira_issue_lookup', 'read', { url_or_query: 'login' });
   expect(lost.message).toBe('Jira could not be reached. Check your connection, then try again.');
   expect(lost.outcomeUnknown).toBeUndefined();
+
+  // Another issue that only mentions it would be told in its place.
+  jira.interfere([503, 'Busy']);
+  expect(await turn('jira_issue_lookup', 'read', { url_or_query: 'WEB-7' })).toMatchObject({
+    ok: false,
+    providerStatus: 503,
+  });
 });
 
 test.each<[ActionName, JsonRecord, object]>([
