@@ -62,7 +62,11 @@ test('gives a revoked device its account back for the code in the mail, and for 
   const service = await start();
   const { deviceId, accessToken: token, refreshToken } = service.enroll();
   await call(service, 'POST /auth/v1/email/request', { token, body: { email: ' Ada@Example.com ' } });
-  await fetch(service.mails[0]?.text.replace('Open ', '') ?? '');
+  // The page may be opened again, such as after a restart.
+  for (const _ of ['first', 'again']) {
+    const page = await fetch(service.mails[0]?.text.replace('Open ', '') ?? '');
+    expect(await page.text()).toContain('Your email is verified');
+  }
   service.revokeDevices();
   const refused = await call(service, 'POST /auth/v1/token', {
     body: { deviceId, refreshToken, refreshRequestId: 'r1' },

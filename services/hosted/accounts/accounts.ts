@@ -142,11 +142,12 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
     return key;
   }
 
+  /** The key goes on counting until another address is offered: its page may be opened again, such as after a restart. */
   function confirmEmail(key: string): string | undefined {
     const account = state.accounts.find(({ offeredEmail }) => offeredEmail?.key === key);
     if (!account?.offeredEmail) return undefined;
     const { email } = account.offeredEmail;
-    Object.assign(account, { email, verified: true, offeredEmail: undefined });
+    Object.assign(account, { email, verified: true });
     return email;
   }
 
