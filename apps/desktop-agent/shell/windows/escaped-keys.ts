@@ -14,7 +14,7 @@ export interface EscapedKeys {
 }
 
 /** Enough for a busy engine to act on a key. A click on the close button that comes sooner has to be repeated. */
-const SUSPICION_MS = 1_000;
+export const SUSPICION_MS = 1_000;
 
 export function watchEscapedKeys(): EscapedKeys {
   let until = 0;

@@ -19,7 +19,7 @@ import type {
 } from '../types/index.ts';
 import { type FloatingWindow, floatWindow } from '../x11/floating-window.ts';
 import { mapWithoutFocus } from '../x11/restore-window.ts';
-import { type EscapedKeys, watchEscapedKeys } from './escaped-keys.ts';
+import { type EscapedKeys, SUSPICION_MS, watchEscapedKeys } from './escaped-keys.ts';
 import type { FrameLink } from './frame-link.ts';
 import type { ReportedWindow } from './frame-page.in-page.ts';
 
@@ -58,6 +58,8 @@ export interface WindowParts {
   readonly onX11: boolean;
   /** Opened while there was no other. */
   readonly isFirst: boolean;
+  /** Whether the person has held Control within this time, in whatever window or popup. */
+  readonly controlWasHeld: (withinMs: number) => Promise<boolean>;
 }
 
 type CloseGuard = () => 'close' | 'stay' | Promise<'close' | 'stay'>;
@@ -91,6 +93,7 @@ export function createShellWindow({
   name,
   onX11,
   isFirst,
+  controlWasHeld,
 }: WindowParts): OwnWindow {
   const events = createEmitter<WindowEvents>();
   const guards = new Set<CloseGuard>();
@@ -144,12 +147,15 @@ export function createShellWindow({
 
   /** The person wants to close the window, or a key got through that would close or reload all of it. */
   async function answerEngine(): Promise<void> {
-    const byKey = reloadAsked || escapedKeys.suspected;
+    const seenByPage = reloadAsked || escapedKeys.suspected;
+    // The list of a select field, a calendar or the print dialog keeps the keys from every page.
+    const seenByDisplay = controlWasHeld(SUSPICION_MS);
     reloadAsked = false;
     const accept = closing !== undefined;
     // At once: the engine's question covers those that the guards may have for the person.
     await link.session.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone);
     if (accept) return;
+    const byKey = seenByPage || (await seenByDisplay);
     await regainKeyboard(byKey).catch(ignoreGone);
     if (!byKey && (await askGuards())) await destroy();
   }

@@ -15,6 +15,7 @@ import type {
   WindowsEvents,
 } from '../types/index.ts';
 import { isActiveApp } from '../x11/client.ts';
+import { type ControlKey, watchControlKey } from '../x11/control-key.ts';
 import type { Desktop } from './desktop.ts';
 import { type FrameLink, linkFramePage } from './frame-link.ts';
 import { createShellWindow, type OwnWindow } from './window.ts';
@@ -36,13 +37,22 @@ export interface WindowParts {
 const USUAL_SIZE = { width: 1200, height: 800 };
 /** Somebody who has started the application must see it, if empty. */
 const FILL_LIMIT_MS = 10_000;
+/** Windows that a shortcut of the engine's opens when it gets through: not ours, and of no use to anyone. */
+const ENGINES_OWN = /^(page (chrome|view-source)|other devtools):/;
 
 export function createWindows(parts: WindowParts): OwnWindows {
   const events = createEmitter<WindowsEvents>();
   const windows = new Map<ShellWindow, OwnWindow>();
   let lastId = 0;
   let lastFocused: ShellWindow | undefined;
+  let controlKey: Promise<ControlKey | undefined> | undefined;
 
+  if (parts.onX11) {
+    parts.engine.onStart(() => {
+      controlKey = watchControlKey().catch(() => undefined);
+    });
+    parts.engine.onEnd(async () => (await controlKey)?.release());
+  }
   parts.engine.onStart(({ root }) => {
     root.on('Target.targetDestroyed', ({ targetId }) => {
       for (const own of windows.values()) if (own.link.targetId === targetId) own.closed();
@@ -55,8 +65,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
       root.send('Browser.crash').catch(() => {});
     });
     root.on('Target.targetCreated', ({ targetInfo }) => {
-      // Left over from a shortcut of the engine's that got through: not ours, and of no use to anyone.
-      if (targetInfo.type === 'page' && targetInfo.url.startsWith('chrome://'))
+      if (ENGINES_OWN.test(`${targetInfo.type} ${targetInfo.url}`))
         root.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
     });
   });
@@ -92,7 +101,16 @@ export function createWindows(parts: WindowParts): OwnWindows {
       ...(awaitsPage && { show: 'hidden' }),
     };
     const link = await openNative(connection, id, options, onX11);
-    const own = createShellWindow({ id, link, options, connection, name, onX11, isFirst });
+    const own = createShellWindow({
+      id,
+      link,
+      options,
+      connection,
+      name,
+      onX11,
+      isFirst,
+      controlWasHeld: async (withinMs) => (await controlKey)?.wasHeld(withinMs).catch(() => false) ?? false,
+    });
     await Promise.all([own.fill(parts.createPage(own, options.page)), parts.desktop.follow(link)]);
     const { window } = own;
     windows.set(window, own);

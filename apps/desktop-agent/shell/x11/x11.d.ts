@@ -64,6 +64,7 @@ declare module 'x11' {
     ): void;
     require(extension: 'shape', done: Done<ShapeExtension>): void;
     require(extension: 'xinerama', done: Done<ScreensExtension>): void;
+    require(extension: 'xkb', done: Done<KeyboardExtension>): void;
     terminate(): void;
   }
 
@@ -76,6 +77,8 @@ declare module 'x11' {
     readonly time: number;
     /** Where the answer about a selection lies; 0 without one. */
     readonly property: number;
+    /** The modifiers that are held now, when the keyboard tells of them. */
+    readonly mods: number;
   }
 
   export interface ShapeExtension {
@@ -89,6 +92,18 @@ declare module 'x11' {
       y: number,
       rectangles: readonly (readonly [x: number, y: number, width: number, height: number])[],
     ): void;
+  }
+
+  export interface KeyboardExtension {
+    SelectEvents(
+      keyboard: number,
+      events: number,
+      none: 0,
+      all: number,
+      affectedMap: number,
+      map: number,
+    ): void;
+    GetState(keyboard: number, done: Done<{ mods: number }>): void;
   }
 
   export interface ScreensExtension {

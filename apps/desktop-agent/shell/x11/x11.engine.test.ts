@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addAccentKeys, hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
-import { startTestShell } from '../testing/test-shell.ts';
+import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
 
 const active = () => xdotool('getactivewindow', 'getwindowname').catch(() => '');
@@ -60,6 +60,54 @@ test.skipIf(!hasTestDesktop)(
       .poll(() => window.page.evaluate('document.querySelector("input").value'))
       .toBe('one two three');
     await expect.poll(() => window.state).toMatchObject({ visible: true, focused: true, bounds });
+  },
+);
+
+test.skipIf(!hasTestDesktop)(
+  'a shortcut that an open list keeps from its page opens and closes no window, and Alt+F4 right after it does',
+  async () => {
+    await startTestDesktop();
+    await using core = await startTestCore({ headless: false });
+    const window = await core.parts.windows.open({ title: 'Typing', show: 'focused', page });
+    await window.page.load(
+      'data:text/html,<select autofocus><option>Alpha<option>Beta<option>Gamma</select>',
+    );
+    const list = (code: string) => window.page.evaluate(`document.querySelector('select').${code}`);
+    let pressed = '';
+    const pressInList = async (key: string) => {
+      pressed = key;
+      await expect.poll(active).toBe('Orvanta - Typing');
+      await expect.poll(() => list('matches(":focus")')).toBe(true);
+      await xdotool('key', 'space');
+      await expect.poll(() => list('matches(":open")')).toBe(true);
+      await xdotool('key', key);
+    };
+    const asked: string[] = [];
+    window.guardClose(() => {
+      asked.push(pressed);
+      return 'stay';
+    });
+
+    const { root } = core.internals.engine.connection;
+    const source = new Promise<string>((resolve) => {
+      root.on('Target.targetCreated', ({ targetInfo: { url, targetId } }) => {
+        if (url.startsWith('view-source:')) resolve(targetId);
+      });
+    });
+    await pressInList('ctrl+u');
+    const foreign = await source;
+    const isOpen = async () =>
+      (await root.send('Target.getTargets')).targetInfos.some(({ targetId }) => targetId === foreign);
+    await expect.poll(isOpen).toBe(false);
+
+    await pressInList('ctrl+w');
+    await expect.poll(() => list('matches(":open")')).toBe(false);
+    // The page has the keyboard again.
+    await expect.poll(() => xdotool('key', 'b').then(() => list('value'))).toBe('Beta');
+    pressed = 'alt+F4';
+    await xdotool('key', pressed);
+    await expect.poll(() => asked).toContain(pressed);
+    expect(asked).toEqual([pressed]);
   },
 );
 
