@@ -82,7 +82,7 @@ export function createTabClosing(parts: {
   readonly listeners: Pick<TabListeners, 'tell'>;
   readonly session: TabSession;
   readonly leftPages: Pick<LeftPages, 'reopens' | 'forget' | 'movePast' | 'noteStorages'>;
-  readonly workspace: Pick<WorkspaceWindows, 'contextOf'>;
+  readonly workspace: Pick<WorkspaceWindows, 'contextOf' | 'workspaceWindows'>;
   /** By the keys of the windows. */
   readonly conversations: () => KeptTasks;
   readonly keepConversations: (all: KeptTasks) => unknown;
@@ -141,7 +141,9 @@ export function createTabClosing(parts: {
       if (typed.some((isTyped, index) => isTyped && !objecting[index])) {
         // One question for all. Those that object may be playing, or sending something.
         const losing = tabs.filter((_, index) => typed[index] || objecting[index]);
-        return await confirmClosing(losing, closing, parts);
+        // They may have ended the application in a window that covers those with the tabs.
+        const [inFront] = closing === 'application' ? parts.workspace.workspaceWindows : [];
+        return await confirmClosing(losing, closing, { window: inFront, dialogs: parts.dialogs });
       }
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;

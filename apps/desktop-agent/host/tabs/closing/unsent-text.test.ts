@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 
+import type { ShellWindow } from '#shell/types/index.ts';
 import type { Tab } from '../tab.ts';
+import { createTabClosing } from './closing.ts';
 import { confirmClosing } from './unsent-text.ts';
 
 test('a tab that stays gets the keyboard back, unless a key has put the question off and taken it elsewhere', async () => {
@@ -12,4 +14,29 @@ test('a tab that stays gets the keyboard back, unless a key has put the question
     });
   expect([await ask(true), focus.mock.calls.length]).toEqual([false, 0]);
   expect([await ask(false), focus.mock.calls.length]).toEqual([false, 1]);
+});
+
+test('whoever ends the application is asked in the window in front, and stays there', async () => {
+  const [front, behind] = [{}, {}] as ShellWindow[];
+  const focus = vi.fn(async () => {});
+  const view = {
+    state: { title: 'Letter', visible: true },
+    window: behind,
+    frames: [{ call: async () => true }],
+    objectsToLeaving: async () => false,
+    focus,
+  };
+  const message = vi.fn(async () => ({ button: 1, checked: false }));
+  const { askToLeave } = createTabClosing({
+    leftPages: { noteStorages: async () => {} },
+    workspace: { workspaceWindows: [front, behind] },
+    dialogs: { message },
+  } as unknown as Parameters<typeof createTabClosing>[0]);
+  const letter = { view, userVisible: true } as unknown as Tab;
+
+  expect(await askToLeave([letter], 'application')).toBe(false);
+  expect(focus).not.toHaveBeenCalled();
+  await askToLeave([letter], 'tab');
+  const asked = message.mock.calls as unknown as [{ window: ShellWindow }][];
+  expect(asked.map(([{ window }]) => window === front)).toEqual([true, false]);
 });

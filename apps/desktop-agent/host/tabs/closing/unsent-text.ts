@@ -80,7 +80,7 @@ export async function confirmClosing(
   // A key has led them elsewhere already.
   if (isPutOff) return false;
   // The keyboard was perhaps where they wanted to close it from, such as the strip.
-  const shown = losing.find(({ view }) => view.state.visible);
+  const shown = losing.find(({ view }) => view.state.visible && view.window === window);
   shown?.view.focus().catch(() => {});
   return false;
 }

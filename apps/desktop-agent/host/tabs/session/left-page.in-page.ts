@@ -102,6 +102,10 @@ export function tellWhatIsLeft(
   const SENDS_WITHIN_MS = 2_000;
   /** Some lists and forms lead to another page as soon as something is chosen. */
   const LEAVES_WITHIN_MS = 300;
+  /** Of the clock or the calendar. */
+  const TIME = /\d[:/-]\d|\d\.\d+\.\d|\b20\d\d\b/;
+  const LONGEST_TIME = 60;
+  const BESIDE_TIME = 5;
   const FORMATS =
     'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
   /** Many editors take one line break of a plain text for a line in the same paragraph. */
@@ -556,15 +560,32 @@ export function tellWhatIsLeft(
   const isChanged = (field: Field) => (isChoice(field) ? chosen : typedInto).has(field);
 
   /** Whether a field is as it was: the page has not filled it in by itself, and nobody else has written there. */
-  function isAsBefore(field: Field, { value, before }: LeftField): boolean {
+  function isAsBefore(field: Field, { value, before, quiet }: LeftField): boolean {
     if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
     if (isEditor(field)) return linesIn(field).trimEnd() === before?.trimEnd();
     const now = stateOf(field).trim();
-    if (before !== undefined) return now === before.trim() || (shown.has(field) && now === value.trim());
+    if (before !== undefined) {
+      if (now === before.trim() || (shown.has(field) && now === value.trim())) return true;
+      // What a page saves by itself may have been changed elsewhere. Some save a long text only after a while.
+      const isSaved = quiet || (field instanceof HTMLTextAreaElement && !hasSendButton(field));
+      return !isSaved && differsInTime(before.trim(), now);
+    }
     if (!(field instanceof HTMLSelectElement))
       return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
     const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
     return named.length === 0 || named.every(({ selected }) => selected);
+  }
+
+  /** Many pages suggest the present time, alone or in a quote: another one whenever they load. */
+  function differsInTime(before: string, now: string): boolean {
+    const { start, end } = findChange(before, now);
+    return [before, now].every((text) => {
+      const passage = text.slice(
+        Math.max(start - BESIDE_TIME, 0),
+        text.length - Math.max(end - BESIDE_TIME, 0),
+      );
+      return passage.length <= LONGEST_TIME && TIME.test(passage);
+    });
   }
 
   /**

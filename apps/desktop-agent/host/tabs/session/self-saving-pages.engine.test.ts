@@ -158,6 +158,42 @@ test('choices outlast the values that their page sets a moment after it has load
   await expect.poll(chosen).toEqual(['Ready', 'West', true]);
 });
 
+test('what was put in place of a suggested time comes back over the next one, but not over what others may have changed', async () => {
+  let [time, plan] = ['3:05:09 PM', 'Meet at noon'];
+  const times = [time, '4:10:00 PM', '9:41:30 AM'];
+  const options = () => times.map((one) => `<option ${one === time ? 'selected' : ''}>${one}`).join('');
+  await using site = await startTestSite({
+    '/hours': (_, response) =>
+      response.end(`<!doctype html><title>Hours</title><form method="post">
+        <select>${options()}</select><input id="from" value="${time}">
+        <textarea id="reply">On ${time} Bob wrote: hi</textarea><textarea id="plan">${plan}</textarea><button>Send</button></form>
+        <input id="until"><script>until.value = '${time}'</script><textarea id="log">${time} called</textarea>`),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/hours`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const shown = () =>
+    view.evaluate(`[...document.querySelectorAll('select, input, textarea')].map(({ value }) => value)`);
+  await view.focus();
+  await view.evaluate('document.querySelector("select").focus()');
+  await view.press({ key: '4' });
+  for (const field of ['from', 'reply', 'plan', 'until', 'log']) {
+    await view.evaluate(`document.getElementById('${field}').select()`);
+    await view.insertText(`My ${field}`);
+  }
+  const written = ['4:10:00 PM', 'My from', 'My reply', 'My plan', 'My until', 'My log'];
+  expect(await shown()).toEqual(written);
+  await expect.poll(stage.leftPages).toContain('My log');
+
+  [time, plan] = ['9:41:30 AM', 'Meet at the station'];
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(shown).toEqual(written.with(3, plan).with(5, `${time} called`));
+});
+
 test('a text that came back counts as written there before anybody has pressed a key', async () => {
   const field = `<input onchange="fetch('/save', { method: 'PUT' })"><button>Next</button>`;
   await using site = await startTestSite({
