@@ -287,9 +287,17 @@ test.each([
   ['Call Bob at 10 UTC', '2027-01-05T10:00:00Z', '2027-01-05T10:00:00Z'],
   ['Call Bob at 25', '2027-01-05T25:00:00Z', '2027-01-05T25:00:00Z'],
   ['Call Bob at 10', '2027-01-05T10:00:00+01:00', '2027-01-05T10:00:00+01:00'],
+  // Its clocks have changed by then.
+  ['Lunch with Bob on April 6 at noon', '2027-04-06T12:00:00+01:00', '2027-04-06T12:00:00'],
+  ['Call Bob on April 6 at 10', '2027-04-06T09:00:00+01:00', '2027-04-06T09:00:00+01:00'],
+  ['Call Bob on April 6 at 10', '2027-04-06T10:00:00+02:00', '2027-04-06T10:00:00+02:00'],
+  ['Call Bob on April 6 at 10 in New York', '2027-04-06T10:00:00-04:00', '2027-04-06T10:00:00-04:00'],
 ])('%s, written as %s, is an invitation for %s', (message, startsAt, start) => {
   const steps = [{ action: 'send_calendar_invite', input: { startsAt } }];
-  const here: JsonRecord = { schedulingContext: { timeZone: 'Europe/Vienna' } };
+  const here: JsonRecord = {
+    schedulingContext: { timeZone: 'Europe/Vienna' },
+    localNow: '2026-12-30T12:00:00+01:00',
+  };
   const facts = { ...everything, ...here, message };
   expect(plan({ steps }, facts)).toMatchObject({ task: { startsAt: start } });
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
@@ -311,6 +319,7 @@ test.each([
   ['local', 'Europe/Vienna'],
   ['Berlin', 'Europe/Berlin'],
   ['New York, USA', 'America/New_York'],
+  ['CET', 'Europe/Vienna'],
   // It has several meanings, and the person is asked which.
   ['BST', 'BST'],
 ])('an invitation for the time of "%s" has the zone %s', (timeZone, zone) => {

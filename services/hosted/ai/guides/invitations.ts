@@ -8,23 +8,31 @@ import { isHere, zoneOfCity } from './step-inputs.ts';
 
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
-/** Many models end every time with a Z, or call every zone UTC. Ten o'clock in Vienna would become eleven. */
+/**
+ * Many models end every time with a Z, or call every zone UTC. Ten o'clock in Vienna would become eleven. So it would in
+ * April with the offset that Vienna has in winter, which they copy from the present time.
+ */
 export function withTimeAsTold<Input extends Times>(written: Input, facts: AnyFacts): Input {
-  const { message, request, originalRequest, schedulingContext } = facts;
-  const input = withZoneName(written, textOf(membersOf(schedulingContext).timeZone));
+  const { message, request, originalRequest, schedulingContext, localNow } = facts;
+  const zoneHere = textOf(membersOf(schedulingContext).timeZone);
+  const input = withZoneName(written, zoneHere);
   const start = textOf(input.startsAt).trim();
   const isUTC = /^UTC$/i.test(textOf(input.timeZone));
-  const [, local, day, hour, z] =
-    /^(\d{4}-\d\d-(\d\d)T(\d\d):\d\d(?::\d\d)?)(?:\.0+)?(Z?)$/i.exec(start) ?? [];
+  const [, local, day, hour, offset = ''] =
+    /^(\d{4}-\d\d-(\d\d)T(\d\d):\d\d(?::\d\d)?)(?:\.0+)?(Z|[+-]\d\d:\d\d)?$/i.exec(start) ?? [];
   const said = [message, request, originalRequest].map(textOf).join('\n');
-  const isMeant = /\b(?:UTC|GMT|Zulu)\b/i.test(said) || JSON.stringify(facts).includes(`${local}Z`);
-  if (!local || isMeant || !(z || isUTC)) return input;
+  const isMeant =
+    /\b(?:UTC|GMT|Zulu)\b/i.test(said) || JSON.stringify(facts).includes(`${local}${offset || 'Z'}`);
+  if (!local || isMeant || !(offset || isUTC)) return input;
 
   const isNamed = isTimeZoneName(textOf(input.timeZone)) && !isUTC;
-  const timeZone = textOf(isNamed ? input.timeZone : membersOf(schedulingContext).timeZone);
-  const instant = Date.parse(`${local}Z`);
+  const timeZone = textOf(isNamed ? input.timeZone : zoneHere);
+  const instant = Date.parse(`${local}${offset || 'Z'}`);
   if (!isTimeZoneName(timeZone) || Number.isNaN(instant)) return input;
   const clock = new Intl.DateTimeFormat('en', { timeZone, hour: 'numeric', hourCycle: 'h23' });
+  // Any other offset than that of the present time may be the one of a place that the person has named.
+  const isCopied = timeZone === zoneHere && textOf(localNow).endsWith(offset);
+  if (/^[+-]/.test(offset) && (!isCopied || Number(clock.format(instant)) === Number(hour))) return input;
   const numbers = (said.match(/\d+/g) ?? []).map(Number).filter((one) => one <= 24 && one !== Number(day));
   const isSaid = (one: unknown) => numbers.some((number) => number % 12 === Number(one) % 12);
   // Some do convert it, and then the person has named the hour that it is here.
@@ -32,12 +40,23 @@ export function withTimeAsTold<Input extends Times>(written: Input, facts: AnyFa
   return { ...input, startsAt: local, timeZone };
 }
 
-/** "local" and "Berlin" are no names of zones, and the person would be asked for a city that they have told. */
+/** "local", "Berlin" and "CET" are no names of zones, and the person would be asked for a city that they live in or told. */
 function withZoneName<Input extends Times>(input: Input, zoneHere: string): Input {
   const place = textOf(input.timeZone).trim();
   if (!place || isTimeZoneName(place)) return input;
-  const timeZone = isHere(place) ? zoneHere : zoneOfCity(place);
+  const timeZone = isHere(place) || isCalled(zoneHere, place) ? zoneHere : zoneOfCity(place);
   return timeZone === undefined ? input : { ...input, timeZone };
+}
+
+/** Whether people who live in a zone call its time so, in summer or in winter. */
+function isCalled(timeZone: string, name: string): boolean {
+  if (!isTimeZoneName(timeZone)) return false;
+  return ['en-US', 'en-GB', 'en-AU', 'de'].some((locale) => {
+    const clock = new Intl.DateTimeFormat(locale, { timeZone, timeZoneName: 'short' });
+    return [0, 6].some((month) =>
+      clock.formatToParts(Date.UTC(2027, month)).some(({ value }) => value === name.toUpperCase()),
+    );
+  });
 }
 
 /** The guests read the place in the description: an invitation has no other member for it. */
