@@ -15,7 +15,7 @@ import {
   tellsUnseen,
   waitingAtEnd,
 } from './claims.ts';
-import { choice, flag, fraction, list, record, remark, text, thought, told, type Written } from './form.ts';
+import { choice, flag, list, record, remark, sureness, text, thought, told, type Written } from './form.ts';
 import {
   asData,
   asWritten,
@@ -90,13 +90,13 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       checks: list(
         record({
           requirement: text,
-          'evidence_basis?': told(text, 'The words of the evidence that show it.'),
-          'answer_support?': told(text, 'The words of the answer that meet it.'),
+          evidence_basis: told(thought, 'The words of the evidence that show it.'),
+          answer_support: told(thought, 'The words of the answer that meet it.'),
           satisfied: flag,
         }),
       ),
       reason: thought,
-      'confidence?': fraction,
+      'confidence?': sureness,
     }),
     examples: [
       {
@@ -140,7 +140,7 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       if (written.checks.length === 0) {
         throw new UnfitReply('checks is empty: give one for each requirement of the request.');
       }
-      const isShown = ({ satisfied, evidence_basis = '', requirement }: (typeof written.checks)[number]) =>
+      const isShown = ({ satisfied, evidence_basis, requirement }: (typeof written.checks)[number]) =>
         !satisfied || !isOnlyAsked(evidence_basis, requirement, facts);
       const unshown = written.checks.find((check) => !isShown(check));
       if (unshown) {
@@ -159,12 +159,19 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
         ? `No call has changed anything, so this is not true: "${claim}". Make the call that changes it. Without a tool for that, answer blocked.`
         : written.reason;
       // What is missing has no words.
-      const checks = written.checks.map(({ evidence_basis, answer_support, ...check }, index) => {
-        if (check.satisfied && (evidence_basis === undefined || answer_support === undefined)) {
-          throw new UnfitReply(`checks[${index}] is satisfied: quote evidence_basis and answer_support.`);
-        }
-        return { ...check, evidence_basis: evidence_basis ?? '', answer_support: answer_support ?? '' };
-      });
+      const isQuoted = ({ satisfied, evidence_basis, answer_support }: (typeof written.checks)[number]) =>
+        !satisfied || Boolean(evidence_basis.trim() && answer_support.trim());
+      const unquoted = written.checks.findIndex((check) => !isQuoted(check));
+      if (unquoted >= 0) {
+        throw new UnfitReply(`checks[${unquoted}] is satisfied: quote evidence_basis and answer_support.`, {
+          ...written,
+          checks: written.checks.map((check) => ({
+            ...check,
+            satisfied: check.satisfied && isQuoted(check),
+          })),
+        });
+      }
+      const checks = [...written.checks];
       // The yes stands only when every check does.
       if (claim)
         checks.push({ requirement: claim, evidence_basis: '', answer_support: '', satisfied: false });

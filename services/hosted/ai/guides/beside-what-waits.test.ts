@@ -282,6 +282,26 @@ test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
 const late = mail('eva@a.test', 'Late', 'I come at 9.');
 const keys = mail('bob@a.test', 'Keys', 'They are in the pot.');
 
+test.each<[string, JsonRecord, string[], JsonRecord, string]>([
+  ['Lunch on Saturday', { subject: '' }, ['subject'], { subject: 'Lunch on Saturday' }, 'new_task'],
+  ['make it 20 minutes', {}, [], { body: 'I am 20 minutes late.' }, 'related_request'],
+])(
+  '"%s" goes on with the mail that waits, whatever the model calls it',
+  (message, lacks, missing, input, relationship) => {
+    const pendingTask = { action: 'send_email', ...rent.input, ...lacks };
+    const facts: JsonRecord = {
+      message,
+      everyone,
+      actionCatalog,
+      pendingTask,
+      pendingMissingFields: missing,
+    };
+    const guide = planningGuide({ operation: 'planConversationTurn', facts, signal: AbortSignal.abort() });
+    const { result } = guide.finish({ steps: [{ action: 'send_email', input }], relationship }, facts);
+    expect(result).toMatchObject({ data: { relationship: 'continue_pending' } });
+  },
+);
+
 test.each<[string, Step[], Step, string[]]>([
   ['its at 10 not 9', [late, keys], mail('eva@a.test', 'Late', 'I come at 10.'), ['1']],
   ['oh and at 10', [late, keys], mail('eva@a.test', 'New time', 'I come at 10.'), ['1']],

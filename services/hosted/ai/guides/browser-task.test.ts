@@ -63,6 +63,22 @@ test.each([
   expect(decision('step', { snapshot }).answer(reply)).toMatchObject({ effect });
 });
 
+test('an effect may be called by the deed, and the text of a field its value', () => {
+  const inputSchema = { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] };
+  const context = {
+    readOnly: true,
+    tools: [{ name: 'browser_click' }, { name: 'browser_type', inputSchema }],
+  };
+  const reply = { reason: 'r', message: 'm', status: 'action' };
+  const click = { ...reply, tool: 'browser_click', arguments: { target: 'e4' }, effect: 'submit' };
+  expect(decision('step', context).answer(click)).toMatchObject({ effect: 'commit' });
+  const typed = { ...reply, tool: 'browser_type', arguments: { value: 'Ada' } };
+  expect(decision('step', context).answer(typed)).toMatchObject({ arguments: '{"text":"Ada"}' });
+  const verdict = { reason: 'r', effect: 'write', verdict: 'allow' };
+  const reviewed = { proposal: { status: 'action', effect: 'prepare' } };
+  expect(decision('review', reviewed).answer(verdict)).toMatchObject({ effect: 'prepare', allowed: true });
+});
+
 test('a proof may be called evidence, as the application does when it refuses one', () => {
   const context = { snapshot: '- cell "10:00" [ref=e7]', completionEvidenceContract: { required: true } };
   const complete = { status: 'complete', reason: 'r', message: 'm' };

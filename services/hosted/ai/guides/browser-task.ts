@@ -46,6 +46,7 @@ import {
   thought,
   told,
   type Written,
+  withSynonyms,
 } from './form.ts';
 import { guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { toolLines } from './tool-lines.ts';
@@ -62,8 +63,10 @@ export function browserDecisionGuide({ facts }: OperationQuestion): OperationGui
 
 const BATCH = 'browser_action_batch';
 const CLICK = 'browser_click' satisfies BrowserToolName;
-const effect = choice('read', 'navigate', 'prepare', 'commit');
-const ownEffect = guess('read', 'navigate', 'prepare', 'commit');
+/** What models call an effect by the deed itself. */
+const DEEDS = { prepare: ['write', 'fill', 'edit'], commit: ['submit', 'submission', 'send', 'post'] };
+const effect = withSynonyms(choice('read', 'navigate', 'prepare', 'commit'), DEEDS);
+const ownEffect = withSynonyms(guess('read', 'navigate', 'prepare', 'commit'), DEEDS);
 
 const PAGE = `snapshot is the page at url as a tree of its elements; [ref=e12] is an element's reference. fieldState has what its
 fields hold now; where changedByPerson is true, the person has written or chosen there meanwhile, and that stays unless
@@ -497,7 +500,11 @@ function argumentsOf(
 ): JsonRecord {
   const { inputSchema } = tools.find(({ name }) => name === tool) ?? {};
   if (!isRecord(inputSchema)) return args;
-  const { written, errors } = checkForm(inputSchema as unknown as Form, args);
+  // Where several fields are filled in, each has a value.
+  const { value, ...others }: WrittenArguments = args;
+  const isText = tool === ('browser_type' satisfies BrowserToolName) && value !== undefined;
+  const named = isText ? { text: value, ...others } : args;
+  const { written, errors } = checkForm(inputSchema as unknown as Form, named);
   if (errors.length > 0) throw new UnfitReply(`In the arguments of ${tool}: ${describeErrors(errors)}`);
   return written;
 }

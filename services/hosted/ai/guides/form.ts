@@ -7,12 +7,12 @@ declare const written: unique symbol;
  * it. A `remark` is left out where there is none, and not said to be "none". A `status` may be missing where a tool is
  * named, and is its first choice then. A `thought` is asked for because it helps the model, and is empty where it is
  * missing. A `reference` to an element may stand alone in place of its record, and be called "ref". A `guess` is a
- * choice that the application can do without: any other word there counts as none. The schema that a server gets has no
+ * choice or a number that the application can do without: any other word there counts as none. The schema that a server gets has no
  * marks.
  */
 export const readAs = Symbol('readAs');
 
-/** What models call the members of a record instead. */
+/** What models call the members of a record, or the words of a choice, instead. */
 export const otherNames = Symbol('otherNames');
 type OtherNames<Value> = {
   readonly [Name in keyof Value]?: readonly string[];
@@ -56,6 +56,8 @@ export const flag: Form<boolean> = { type: 'boolean' };
 export const number: Form<number> = { type: 'number' };
 export const whole: Form<number> = { type: 'integer' };
 export const fraction: Form<number> = { type: 'number', minimum: 0, maximum: 1 };
+/** How sure a model is. Some say only "high", and nothing rests on it. */
+export const sureness: Form<number> = { ...fraction, [readAs]: 'guess' };
 export const anyRecord: Form<JsonRecord> = { type: 'object', additionalProperties: true };
 /** Any record of which some members are read. The prompt names them, and whatever else the model writes is kept. */
 export const recordWith = <Known extends object>() => anyRecord as unknown as Form<Known>;
@@ -106,6 +108,14 @@ export function record<Members extends Readonly<Record<string, Form | undefined>
 /** A record that is read also where the model calls its members by these names: small letters, and nothing else. */
 export function alsoCalled<Value>(form: Form<Value>, names: OtherNames<Value>): Form<Value> {
   return { ...form, [otherNames]: names as Form[typeof otherNames] };
+}
+
+/** A choice that is read also where the model has these words for it. */
+export function withSynonyms<Value extends string>(
+  form: Form<Value>,
+  words: { readonly [Name in Value]?: readonly string[] },
+): Form<Value> {
+  return { ...form, [otherNames]: words as Form[typeof otherNames] };
 }
 
 /** Members of a record by their names, for a sentence that tells a model what to write. */

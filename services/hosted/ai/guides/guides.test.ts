@@ -599,6 +599,25 @@ test('a mail is not sent with a gap for what was to be read, unless the model in
 });
 
 test.each([
+  ['$previous_answer', 'save that as a.txt', true],
+  ['{{last_reply}}', 'save that as a.txt', true],
+  ['$HOME', 'save a file that says $HOME', false],
+  ['$5', 'save what it costs', false],
+])('a file that says only "%s" for "%s" is a gap: %s', (content, message, isGap) => {
+  const facts = { ...everything, message };
+  const steps = [save(content)];
+  if (!isGap) return expect(plan({ steps }, facts)).toMatchObject({ task: { content } });
+  const { insisted } = unfit({ steps }, facts);
+  expect(plannerFor(facts).finish(membersOf(insisted), facts).result).toMatchObject({
+    data: {
+      task_plan: {
+        steps: [{ capability: 'direct_answer' }, { input: { content: '$steps.step1.output.message' } }],
+      },
+    },
+  });
+});
+
+test.each([
   ['{{open_status}}', true],
   ['[opening time]', true],
   ['{{text}}', false],
@@ -1806,7 +1825,8 @@ test.each<[string, string, boolean]>([
 test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {
   const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts: {}, signal });
   const judge = (satisfied: boolean) => {
-    const written = { checks: [{ requirement: 'Add milk', satisfied }], reason: 'Seen.' };
+    const checks = [{ requirement: 'Add milk', satisfied }];
+    const written = { checks, reason: 'Seen.', confidence: 'high' };
     return guide?.finish(readReply(guide, JSON.stringify(written)), {}).result;
   };
   expect(judge(false)).toMatchObject({ acceptance: { accepted: false } });

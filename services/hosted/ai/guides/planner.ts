@@ -752,13 +752,13 @@ function promisesFile({ action, input = {} }: Step, { message }: Facts): boolean
 /** A gap that small models leave in a text for what they should have read: "[Opening hours]", "{{price}}". */
 function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Facts): string | undefined {
   const message = textOf(facts.message);
+  const ids = [...steps.map(({ id }) => id), ...waitingList(facts).flatMap((task) => planOf(task).finished)];
+  const isStep = (name: string) => /^(?:steps?|\d+)/.test(name) || ids.includes(name);
+  const whole = textOf(action === 'send_email' ? input.body : input.content).trim();
+  const [, variable] = VARIABLE.exec(whole) ?? [];
+  if (variable && !isStep(variable) && !message.includes(whole)) return whole;
   if (action === 'send_email') {
     const body = textOf(input.body);
-    const ids = [
-      ...steps.map(({ id }) => id),
-      ...waitingList(facts).flatMap((task) => planOf(task).finished),
-    ];
-    const isStep = (name: string) => /^(?:steps?|\d+)/.test(name) || ids.includes(name);
     const open = [...body.matchAll(/\{\{\s*\$?([\w-]+)[^}\n]*\}\}/g)].find(([, name = '']) => !isStep(name));
     if (open && !message.includes(open[0])) return open[0];
     const part = pageWithin(body, steps) ?? detailWithin(`${textOf(input.subject)}\n${body}`, steps);
@@ -775,6 +775,9 @@ function gapIn({ action, input = {} }: Step, steps: readonly Step[], facts: Fact
   // The name under a letter is taken off later.
   return gaps.find((gap) => !/name|nom/i.test(gap) && !message.includes(gap));
 }
+
+/** "$previous_answer", for what the conversation has. */
+const VARIABLE = /^(?:\$|\$\{|\{\{\s*\$?)([a-z][\w-]*)\s*\}{0,2}$/i;
 
 /** "They are open $steps.page.output.message": what stands for a page that is read, amid a sentence. */
 function pageWithin(body: string, steps: readonly Step[]): string | undefined {
@@ -804,6 +807,17 @@ const pagesAmong = (steps: readonly Step[]) =>
 /** The steps with the letter that has the gap written once the steps before it have read what belongs there. */
 function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
   return steps.flatMap((step, index) => {
+    const known = withKnownNames(step).input ?? {};
+    const whole = Object.entries(known).find(([, value]) => textOf(value).trim() === gap);
+    if (whole && VARIABLE.test(gap)) {
+      const description = `Give the text that the person means, word for word, and nothing else. It was called "${gap.replace(/\W+/g, ' ').trim()}".`;
+      const id = `text${index}`;
+      const input = { ...known, [whole[0]]: `$steps.${id}.output.message` };
+      return [
+        { id, action: ANSWER, input: { description } },
+        { ...step, input, needs: [...(step.needs ?? []), id] },
+      ];
+    }
     if (index === 0 || step.action !== 'send_email') return step;
     const { subject, ...texts } = withKnownNames(step).input ?? {};
     // "New bug: {{bug.key}}": its letter tells which.
@@ -934,6 +948,7 @@ function inPlaceOfCorrected(plan: Plan, facts: Facts): Plan {
   const isContinued = plan.relationship === 'continue_pending';
   if (plan.refuses_pending || isContinued !== isWords(steps)) return plan;
   if (!isContinued) {
+    if (completesWaiting(steps, plan, facts)) return inPlaceOf(waitingList(facts).slice(-1), plan, facts);
     const isAnew = (task: TaskInputs) =>
       signsOf(steps, task, facts).some((signs) => signs.includes('same') || !signs.includes('other'));
     const anew = correctsWaiting(message) ? waitingList(facts).filter(isAnew) : [];
@@ -946,6 +961,22 @@ function inPlaceOfCorrected(plan: Plan, facts: Facts): Plan {
   const meant = tasksGoneOnWith(plan, facts);
   const left = meant.filter((task) => task.automation || partsOf(task).length === 0);
   return mayBeAbout || left.length === meant.length ? plan : inPlaceOf(left, plan, facts);
+}
+
+/**
+ * Whether a step can't stand alone: it gives nothing but what was asked for, such as a subject, or is a mail to nobody
+ * beside one that waits.
+ */
+function completesWaiting(steps: readonly Step[], { relationship }: Plan, facts: Facts): boolean {
+  const [step, ...others] = steps;
+  const [waiting, ...more] = waitingList(facts);
+  if (!step?.input || !waiting || others.length + more.length > 0) return false;
+  if (!isSameKind(step, { action: waiting.action, input: waiting })) return false;
+  const given = Object.keys(withoutAbsent(step.input));
+  const missing = listOf(facts.pendingMissingFields);
+  const isAnswer = given.length > 0 && given.every((name) => missing.includes(name));
+  const isToNobody = step.action === 'send_email' && peopleOf(step.input).length === 0;
+  return isAnswer || (isToNobody && relationship === 'related_request' && peopleOf(waiting).length > 0);
 }
 
 function inPlaceOf(tasks: readonly TaskInputs[], plan: Plan, facts: Facts): Plan {

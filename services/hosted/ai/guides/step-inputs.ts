@@ -106,7 +106,7 @@ export function withKnownNames<Step extends WrittenStep>(step: Step, today = '')
   const input = Object.fromEntries(
     Object.entries(unwrapped(step.input))
       .filter(([name, value]) => isNo(name, value) || !isLeftOut(fold(name), value))
-      .map(([name, value]) => [name, FLAGS.has(name) ? /^(?:true|yes)$/i.test(String(value)) : value]),
+      .map(([name, value]) => [name, FLAGS.has(name) ? /^(?:true|yes|ja)$/i.test(String(value)) : value]),
   );
   for (const [name, others] of Object.entries(OTHER_NAMES[step.action] ?? {})) {
     const names = [fold(name), ...others];

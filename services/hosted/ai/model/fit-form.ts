@@ -118,20 +118,31 @@ function isNothing(form: Form, value: unknown, isRequired = false): boolean {
     return form.type !== (Array.isArray(value) ? 'array' : 'object');
   }
   if (typeof value !== 'string' || choiceIn(form, value) !== undefined) return false;
-  if (form[readAs] === 'guess') return true;
+  if (form[readAs] === 'guess') return form.type === 'string' || !/\d/.test(value);
   if (!saysNothing(value)) return false;
   if (form.type === 'boolean') return !Object.hasOwn(FLAGS, fold(value));
   return form.type !== 'string' || form.enum !== undefined || form[readAs] === 'remark';
 }
 
-const FLAGS: Readonly<Record<string, boolean>> = { yes: true, true: true, no: false, false: false };
+const FLAGS: Readonly<Record<string, boolean>> = {
+  yes: true,
+  true: true,
+  ja: true,
+  no: false,
+  false: false,
+  nein: false,
+};
 
 /** The choice that is meant. "complete" and "completed" are the same word, and so are "navigate" and "navigation". */
-export function choiceIn({ enum: choices = [] }: Pick<Form, 'enum'>, written: string): string | undefined {
+export function choiceIn(
+  { enum: choices = [], [otherNames]: synonyms = {} }: Pick<Form, 'enum' | typeof otherNames>,
+  written: string,
+): string | undefined {
   const stem = (word: string) => fold(word).replace(/(?:ed|es?|ion|ing|(?<!s)s)$/, '');
   return (
     choices.find((choice) => fold(choice) === fold(written)) ??
-    choices.find((choice) => stem(choice) === stem(written) && stem(written) !== '')
+    choices.find((choice) => stem(choice) === stem(written) && stem(written) !== '') ??
+    choices.find((choice) => synonyms[choice]?.some((word) => stem(word) === stem(written)))
   );
 }
 

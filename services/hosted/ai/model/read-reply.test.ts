@@ -174,6 +174,11 @@ test.each<[string, string, JsonRecord]>([
     'Which?\n<notes>{"needs_input": true}</notes> Tell me.',
     { answer: 'Which?\n\nTell me.', needs_input: true },
   ],
+  [
+    'a fence before the notes',
+    '```markdown\n**Which?**\n```\n<notes>{"needs_input": true}</notes>',
+    { answer: '**Which?**', needs_input: true },
+  ],
   ['notes without marks', 'Which?\n{"needs_input": true}', { answer: 'Which?', needs_input: true }],
   [
     'notes in a record of their own',

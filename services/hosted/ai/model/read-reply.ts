@@ -27,7 +27,8 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
     const insisted = text.includes('direct_answer' satisfies ActionId) ? undefined : written;
     throw new UnfitReply('It is JSON. Write the text itself, as the person is to read it.', insisted);
   }
-  return standsAlone ? { ...written, [prose]: bareText(text, own) } : written;
+  // With notes behind it, its wrapping has only now an end.
+  return { ...written, [prose]: standsAlone ? bareText(text, own) : withoutFence(text) };
 }
 
 /** Models that have just seen plans write one here, too. Who wants JSON as a rule says so. */
@@ -121,10 +122,8 @@ function betweenWords(said: string, member: string, own: string): string | undef
 }
 
 /** In an answer a fence marks code, and only one for Markdown is a wrapping. */
-function withoutWrapping(said: string): string {
-  const text = withoutLabel(said);
-  return /^```(?:markdown|md)\n/.test(text) ? unfenced(text) : text;
-}
+const withoutFence = (text: string) => (/^```(?:markdown|md)\n/.test(text) ? unfenced(text) : text);
+const withoutWrapping = (said: string) => withoutFence(withoutLabel(said));
 
 /** What follows the notes belongs to the text. Where their marks were forgotten, they are its last lines. */
 function splitNotes({ properties = {} }: Form, member: string, said: string): Prose {

@@ -77,13 +77,23 @@ function leavesText({ task: { lastChange }, observation: { document, fieldState 
   );
 }
 
-/** What the person is told of what was filled in last and not sent: the AI may well say that it was. */
+/** What was filled in last and not sent, in words for the person. */
 const leftUnsent = (run: BrowserRun) => (leavesForm(run) && LEFT_FORM) || (leavesText(run) && LEFT_TEXT);
 
 const UNSENT =
   'What you have filled in has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
 const LEFT_FORM = 'The form has not been sent yet.';
 const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
+
+const SAYS_SENT =
+  /(?<!(?:n['’]t|(?<!\p{L})(?:not|never|nothing|nichts?))(?!\p{L})[^.!?\n]*)(?<!\p{L})(?:sent|submitted|(?:ab)?ge(?:schickt|sendet))(?!\p{L})/iu;
+
+/** The AI may well say that it was sent. Then the person has to know which of the two holds. */
+function withWhatIsLeft(message: string, left: string | false): string {
+  if (!left) return message;
+  const truth = SAYS_SENT.test(message) ? `In fact ${left[0]?.toLowerCase()}${left.slice(1)}` : left;
+  return [message, truth].filter(Boolean).join('\n\n');
+}
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;
@@ -196,7 +206,7 @@ async function complete(run: BrowserRun, step: Step, verdict: BrowserReviewVerdi
   step.diagnostic.status = 'verified';
   progress.report('completed');
 
-  const message = [step.proposal.message, leftUnsent(run)].filter(Boolean).join('\n\n');
+  const message = withWhatIsLeft(step.proposal.message, leftUnsent(run));
   const { fieldState: currentFields, fieldStateTruncated: currentFieldsTruncated } =
     fittingFields(observation);
   return {

@@ -228,11 +228,13 @@ test.each<[string, Partial<BrowserTaskOptions>, number]>([
 ])('a filled form that the AI takes for a sent one %s', async (_, options, steps) => {
   const html = `<form onsubmit="return false">${FORM}</form>`;
   const press: Move = (ref, context) =>
-    (context.completionFeedback ? click('commit', 'Send') : done('Name'))(ref, context);
+    context.completionFeedback
+      ? click('commit', 'Send')(ref, context)
+      : { ...done('Name')(ref, context), message: 'It was sent.' };
   await using task = await openTask(html, [type('Name', 'Ada'), press]);
   const ended = await task.run(options);
   expect(ended.reason ?? ended.message).toEqual(
-    steps === 3 ? 'permission_required' : 'Done.\n\nThe form has not been sent yet.',
+    steps === 3 ? 'permission_required' : 'It was sent.\n\nIn fact the form has not been sent yet.',
   );
   expect(task.steps).toHaveLength(steps);
 });
