@@ -302,6 +302,15 @@ test.each<[string, JsonRecord, string[], JsonRecord, string]>([
   },
 );
 
+test('"also write one" to nobody yet takes the place of no mail that waits', () => {
+  const pendingTask = { action: 'send_email', ...rent.input };
+  const facts = { message: 'also write one that the key is in the pot', actionCatalog, pendingTask };
+  const guide = planningGuide({ operation: 'planConversationTurn', facts, signal: AbortSignal.abort() });
+  const steps = [{ action: 'send_email', input: { body: 'The key is in the pot.' } }];
+  const { result } = guide.finish({ steps, relationship: 'related_request' }, facts);
+  expect(result).toMatchObject({ data: { relationship: 'related_request' } });
+});
+
 test.each<[string, Step[], Step, string[]]>([
   ['its at 10 not 9', [late, keys], mail('eva@a.test', 'Late', 'I come at 10.'), ['1']],
   ['oh and at 10', [late, keys], mail('eva@a.test', 'New time', 'I come at 10.'), ['1']],

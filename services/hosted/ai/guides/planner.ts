@@ -65,6 +65,7 @@ import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { PRODUCT } from './product.ts';
 import {
+  adds,
   addsSomething,
   asOne,
   compare,
@@ -967,7 +968,7 @@ function inPlaceOfCorrected(plan: Plan, facts: Facts): Plan {
  * Whether a step can't stand alone: it gives nothing but what was asked for, such as a subject, or is a mail to nobody
  * beside one that waits.
  */
-function completesWaiting(steps: readonly Step[], { relationship }: Plan, facts: Facts): boolean {
+function completesWaiting(steps: readonly Step[], { relationship, question }: Plan, facts: Facts): boolean {
   const [step, ...others] = steps;
   const [waiting, ...more] = waitingList(facts);
   if (!step?.input || !waiting || others.length + more.length > 0) return false;
@@ -975,7 +976,9 @@ function completesWaiting(steps: readonly Step[], { relationship }: Plan, facts:
   const given = Object.keys(withoutAbsent(step.input));
   const missing = listOf(facts.pendingMissingFields);
   const isAnswer = given.length > 0 && given.every((name) => missing.includes(name));
-  const isToNobody = step.action === 'send_email' && peopleOf(step.input).length === 0;
+  // "Also write one that …" is one more, and so may be one for which the model asks who gets it.
+  const isOneMore = adds(textOf(facts.message)) || Boolean(question?.trim());
+  const isToNobody = step.action === 'send_email' && peopleOf(step.input).length === 0 && !isOneMore;
   return isAnswer || (isToNobody && relationship === 'related_request' && peopleOf(waiting).length > 0);
 }
 
