@@ -33,17 +33,17 @@ const REMARK = whole(
  * behind "the password is" such a word may be one.
  */
 const ASIDE = whole(
-  'yeah|yes|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|hello|thanks?|maybe|perhaps|look|wait|great|perfect|brilliant|awesome|super|excellent|wonderful|fantastic|amazing|cheers|abort|undo|redo|retry|both|done|finished|proceed|omit|ignore|nope|nah|coming|unnecessary|default|placeholder|reply|report|reorder|log-?out|vote|confirm|(?:un)?subscribe|dunno|forget|honestly|actually|possibly|obviously|politely|quickly|definitely|absolutely|securely',
-  'nein|ja|weiter|egal|danke|vielleicht|hallo|abbrechen|keine?|keins|warte|moment|später',
+  'yeah|yes|sure|okay|skip|cancel|stop|continue|later|whatever|sorry|well|hmm+|hello|thanks?|maybe|perhaps|look|wait|great|perfect|brilliant|awesome|super|excellent|wonderful|fantastic|amazing|cheers|abort|undo|redo|retry|both|done|finished|approved|successful|proceed|omit|ignore|nope|nah|coming|unnecessary|default|placeholder|reply|report|reorder|log-?out|vote|confirm|(?:un)?subscribe|dunno|forget|honestly|actually|possibly|obviously|politely|quickly|definitely|absolutely|securely',
+  'nein|ja|fertig|erledigt|weiter|egal|danke|vielleicht|hallo|abbrechen|keine?|keins|warte|moment|später',
   '[a-z]+day|tomorrow|tonight|english|german|french|spanish|italian|dutch|portuguese|polish|turkish|deutsch|englisch|französisch',
-  'formal|informal|polite|friendly|casual|funny|urgent|late|quick|asap|large|shorter|longer|simpler|nicer|bigger|smaller|warmer|broken|memorable|festive|lovely|cursive',
+  'formal|informal|polite|friendly|casual|funny|urgent|late|quick|asap|large|shorter|longer|simpler|nicer|friendlier|bigger|smaller|warmer|broken|memorable|festive|lovely|cursive',
   'upper-?case|lower-?case|capitals|plural|singular|bold|italics?|underlined|bullets?|markdown|plain|text|table|list|letter|poem|e-?mail|message|whatsapp|slack|signal|chrome|firefox|safari|present|past',
   'address|router|laptop|phone|office|home|work|guests?|black|white|blue|green|yellow',
 );
 
 /** The same in several words: "Ask Tom", "Tom knows", "Good question" */
 const SAYS_NONE =
-  /^(?:has|have|you|two|three|all|today|tomorrow|next|dear|order|play|book|pretty|quite|rather|really|very|plain|bullet|yeah|yes|sure|okay|skip|stop|thanks?|thank|maybe|perhaps|wait|great|good|nice|hold|hang|one|just|never|always|still|ask|tell|call|text|google|check|see|read|find|get|take|use|using|pick|choose|invent|guess|make|create|generate|write|say|put|send|open|start|keep|leave|let|lets|forget|forgot|remember|cannot|haven|nobody|somebody|someone|anything|something|everything|nothing|any|whatever|whichever|same|such|some|what|which|when|where|why|who|how|does|did|move|continue|come|coming|proceed|cancel|delete|remove|add|change|replace|frag|nimm|ruf|schau|keine?|weiß|gute?|einen|moment|gleich|lass|mach)(?: |$)| (?:knows?|question|moment|second|minute|soon|later|first|please|thanks|bitte|frage|ahnung|idea|clue|works?|choice|somewhere|below|above|password|passwort|network|remember|forgot|yet|already|now|today|tomorrow|again|then)$/i;
+  /^(?:has|have|you|two|three|all|today|tomorrow|next|dear|order|play|book|pretty|quite|rather|really|very|plain|bullet|yeah|yes|sure|okay|skip|stop|thanks?|thank|maybe|perhaps|wait|great|good|nice|hold|hang|one|just|never|always|still|ask|tell|call|text|google|check|see|read|find|get|take|use|using|pick|choose|invent|guess|make|create|generate|write|say|put|send|open|start|keep|leave|let|lets|forget|forgot|remember|cannot|haven|nobody|somebody|someone|anything|something|everything|nothing|any|whatever|whichever|same|such|some|what|which|when|where|why|who|how|does|did|move|continue|come|coming|proceed|cancel|delete|remove|add|change|replace|frag|nimm|ruf|schau|keine?|weiß|gute?|einen|moment|gleich|lass|mach|bin|schon|via)(?: |$)| (?:knows?|question|moment|second|minute|soon|later|first|please|thanks|bitte|frage|ahnung|idea|clue|works?|choice|somewhere|below|above|password|passwort|network|remember|forgot|yet|already|now|today|tomorrow|again|then)$/i;
 
 /** Stands in a program where the password will be. */
 const CODE = whole(

@@ -43,7 +43,9 @@ function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: stri
     return MASK;
   };
   const withoutShapes = SHAPES.reduce(
-    (left, shape) => left.replace(shape, (whole, lead) => lead + mask(whole.slice(lead.length))),
+    (left, shape) =>
+      // The sentence may end or go on right behind one: "…?token=8f7a6b, open it".
+      left.replace(shape, (whole, lead) => lead + whole.slice(lead.length).replace(/^.*[^.,;:]/s, mask)),
     text,
   )
     // Before the cards: a part of one may pass as a card's number.
@@ -74,7 +76,7 @@ const SHAPES: readonly RegExp[] = [
   /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
   new RegExp(
-    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|(?:client_)?secret|password|pa?ss?wd|pwd)=)[^\s&#"'<>[)]+`,
+    String.raw`([?&#](?:[\w-]{0,30}${TOKEN_PARAMETER}|api_?key|(?:client_)?secret|password|pa?ss?wd|pwd)=)[^\s&#"'<>[)]*[^\s&#"'<>[).,;:!?]`,
     'gi',
   ),
   // A code may also stand for a country, and a signature for its kind.

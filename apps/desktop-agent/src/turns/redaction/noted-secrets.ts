@@ -1,5 +1,5 @@
 import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
-import { NAMES, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
+import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside } from '#shared/secrets/secret-words.ts';
 import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
@@ -8,40 +8,34 @@ const MOST = 200;
 /** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
 const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
-const ASKS_FOR_SECRET = new RegExp(String.raw`(?:${SECRET_NAMES}|code)[^.!?\n]*\?\s*$`, 'i');
-/** "At what time should it begin?": a bare number answers that, and corrects nothing that was said before. */
-const ASKS_FOR_OTHER =
-  /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})[^.!?\n]*\?\s*$/iu;
 /** "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
 const CORRECTS =
   /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist)(?!\p{L})/iu;
 
-const PASSWORD = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi})`;
-const USER = '(?:user ?name|login|e-?mail(?: address)?|benutzername)';
-const LOGIN = '(?:log-?in (?:details|data)|credentials|zugangsdaten|anmeldedaten)';
-/** "What is your password for the forum?", not "Which page has the password?" */
-const ASKS_FOR_PASSWORD = new RegExp(
-  [
-    String.raw`(?<!\p{L})(?:(?:(?:what|which|welche[sn]?|wie|was)(?:['’]s| is| are| should| ist| lautet| heißt)?`,
-    String.raw`|(?:can|could|would) you (?:please )?share|what should [^.!?\n]{1,30} (?:as|for)|(?<=^|[.!?\n]\s*)and)(?=[^.!?\n]*\?)`,
-    '|(?:tell|give|send) me|i (?:still |also |just )?need|(?:sag|nenn)e? mir|ich brauche)',
-    String.raw`(?: (?:the|your|my|that|new|right|current|das|dein|ihr|noch|neue|wi-?fi|wlan|\p{L}+['’]s|${USER} (?:and|und)))*(?: \p{L}+)?`,
-    // What is asked behind that is what the person answers.
-    String.raw`[ -](?:${PASSWORD}|${LOGIN})[^.!?\n]*[.?!][^?]*$`,
-  ].join(''),
+const PASSWORD = new RegExp(`${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}`, 'iu');
+const LOGIN = String.raw`log-?in(?!\p{L})|credentials|(?:zugangs|anmelde)daten`;
+const USER = new RegExp(`user|mail|benutzer|${LOGIN}`, 'iu');
+const SECRET = new RegExp(
+  String.raw`(?:${SECRET_NAMES}|${LOGIN}|${SECRET_CODE}(?! (?:run|do|work|be \p{L})))(?![ -]${OTHER_NOUNS})`,
   'iu',
 );
-const ASKS_FOR_LOGIN = new RegExp(String.raw`(?:${USER} (?:and|und) |${LOGIN})[^.!?\n]*[.?!][^?]*$`, 'iu');
-const NAMES_PASSWORD = new RegExp(PASSWORD, 'iu');
+const REQUESTS =
+  /(?<!\p{L})(?:please|bitte|(?:tell|give|send) (?:me|us)|i(?:['’]ll)? (?:\p{L}+ )?need|(?:sag|nenn|gib)e? mir|ich (?:brauche|benötige))(?!\p{L})/iu;
+/** "Shall I save the password?", "Log in with it on the page, then tell me": the answer may be anything. */
+const ASKS_ABOUT =
+  /^\P{L}*(?:shall|should|is|are|do you want|would you like|soll|ist|möcht\p{L}+|willst)(?!\p{L})|(?<!\p{L})(?:yourself|on the page|in the browser|then (?:tell|let|say)|selbst|auf der seite|where|who|when|how|why|wo|wer|wann|(?:which|welche[rs]?) \p{L}+ (?:has|needs?|hat|braucht))(?!\p{L})/iu;
+/** "At what time should it begin?": a bare number answers that, and corrects nothing that was said before. */
+const ASKS_FOR_OTHER =
+  /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})/iu;
 /** One plain word, or several and nothing else */
 const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
 /** "Amaretto", "it's velvet river" */
 const ANSWERS_WITH = new RegExp(
-  String.raw`^\s*(?:(?:sorry|oh|ah|well)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm)\s+)?${WORDS}`,
+  String.raw`^\s*(?:(?:sorry|oh|ah|well|maybe)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm)\s+)?${WORDS}`,
   'iu',
 );
-/** "anna and biscuit", "anna.berg marzipan" */
-const ANSWERS_WITH_LOGIN = /^\s*([^\s,:]{3,})(?:[,:]| and| und| \/|(?<=[._@\d]\S*))\s+(\p{L}{4,})[.!]?\s*$/iu;
+/** "anna and biscuit", "anna.berg marzipan", "anna.k Brick42" */
+const ANSWERS_WITH_LOGIN = /^\s*([^\s,:]{3,})(?:[,:]| and| und| \/|(?<=[._@\d]\S*))\s+(\S{4,}?)[.!]?\s*$/iu;
 const CORRECTS_BY =
   "(?:(?:(?:no|sorry|oops|oh|wait|actually|nein|ach)[,.! ]+)+(?:it(?:['’]s| is)|es ist|(?:i )?meant?|ich meinte|change (?:it|that) to)|i meant?|ich meinte|change (?:it|that) to|the (?:right|correct) one is|(?:change|replace|not) \\[redacted\\](?:,| to| with| by| but)?)";
 /** "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa", "Grappa, not sambuca" */
@@ -75,20 +69,23 @@ export function noteTypedSecrets(message: string, threadId: string, said: readon
 }
 
 function typedSecrets(message: string, threadId: string, said: readonly string[]) {
+  const asked = latestRequest(said.at(-1) ?? '');
+  const isAboutOne = SECRET.test(asked);
+  const isAsked = isAboutOne && !ASKS_ABOUT.test(asked);
+  const isOtherCode = !isAboutOne && /code/i.test(asked);
   const code = CODE_ALONE.exec(message)?.[1];
-  if (code) return { sure: [code], guesses: [] };
+  if (code && !isOtherCode) return { sure: [code], guesses: [] };
   const isAboutSecret = (text: string) =>
     text.includes(MASK) || secretsInMessage(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
-  const answer = said.at(-1) ?? '';
-  const isAsked = ASKS_FOR_SECRET.test(answer);
-  const isOtherAnswer = ASKS_FOR_OTHER.test(answer) && !/\p{L}\d|\d\p{L}/u.test(message);
-  const isFollowUp = isAsked || (CORRECTS.test(message) && !isOtherAnswer && said.some(isAboutSecret));
+  const isOtherAnswer = isOtherCode || (ASKS_FOR_OTHER.test(asked) && !/\p{L}\d|\d\p{L}/u.test(message));
+  const isFollowUp =
+    isAsked || (CORRECTS.test(message) && (isAboutOne || (!isOtherAnswer && said.some(isAboutSecret))));
   // What is corrected once more is named no more. A code has no letters.
   const last = [...noted].findLast(([, threads]) => threads.has(threadId))?.[0] ?? '';
-  const isPassword = /\p{L}/u.test(last) || said.some((text) => NAMES_PASSWORD.test(text));
-  const password = ASKS_FOR_PASSWORD.test(answer)
-    ? answeredWith(message, answer)
-    : isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last);
+  const isPassword = /\p{L}/u.test(last) || said.some((text) => PASSWORD.test(text));
+  const password =
+    (isAsked && answeredWith(message, asked)) ||
+    (isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last));
   const words =
     password && !isAside(password)
       ? secretsInMessage(`The password is ${password}`).filter((secret) => secret === password)
@@ -99,11 +96,22 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   return { sure, guesses: secretsInMessage(told).filter((secret) => !sure.includes(secret)) };
 }
 
+/** The last sentence that asks for something, with the one before it for "Do you have another one?" */
+function latestRequest(answer: string): string {
+  // "What is your password for shop.example?" is one sentence.
+  const sentences = answer.slice(-300).split(/(?<=[.!?]\W*)\s+(?=\W*\p{Lu})/u);
+  const at = sentences.findLastIndex(
+    (one) => one.includes('?') || (REQUESTS.test(one) && (SECRET.test(one) || /code/i.test(one))),
+  );
+  const asked = sentences[at] ?? '';
+  return /(?<!\p{L})one(?!\p{L})/iu.test(asked) ? `${sentences[at - 1] ?? ''} ${asked}` : asked;
+}
+
 /** A plain word is a password only where it is asked for as one. */
-function answeredWith(message: string, question: string): string | undefined {
-  if (!ASKS_FOR_LOGIN.test(question)) return ANSWERS_WITH.exec(message)?.[1];
-  const [, user = '', password] = ANSWERS_WITH_LOGIN.exec(message) ?? [];
-  return isAside(user) ? undefined : password;
+function answeredWith(message: string, asked: string): string | undefined {
+  const [, user = '', password] = (USER.test(asked) && ANSWERS_WITH_LOGIN.exec(message)) || [];
+  if (password && !isAside(user)) return password;
+  return PASSWORD.test(asked) ? ANSWERS_WITH.exec(message)?.[1] : undefined;
 }
 
 /** A name or a day corrects something else, and several words only what had several: "Change it to bullet points" */

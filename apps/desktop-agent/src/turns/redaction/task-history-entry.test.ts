@@ -140,11 +140,25 @@ test.each([
   ['What is the wifi password?', 'Done'],
   ['Which browser has the password?', 'firefox'],
   ['Shall I save the password?', 'Absolutely'],
-])('asked %j only a password is taken out of %j', (question, marked) => {
+  ['Please tell me your password.\n\nThen I can sign in.', '{Regenschirm8}'],
+  ['What is your password for shop.example?', '{sambuca}'],
+  ['Please enter the PIN for the parcel box.', '{4828}'],
+  ['What is the password of the router? It is printed on its back.', 'its {5512 8830 1177 2046}'],
+  ['Your password was not accepted. Do you have another one for shop.example?', 'Maybe {Pinguin55}'],
+  ['Please tell me your user name and password.', 'anna.k {Ziegel43}'],
+  ['What are your login details?', 'anna.k {Ziegel42}'],
+  ['Please log in with your password on the page, then tell me.', 'Finished'],
+  ['I saved the password. What shall I do next?', 'Book a table'],
+  ['Which password manager do you use?', 'Bitwarden'],
+  ['What is your postal code?', '10115'],
+  ['Please tell me your postal code.', '560 001'],
+  ['Do you have a promo code?', 'SUMMER25'],
+  ['Should the code run on Node?', 'Node22'],
+])('asked %j only a secret is taken out of %j', (question, marked) => {
   const message = marked.replace(/[{}]/g, '');
-  noteTypedSecrets(message, 'thread-6', ['Go on', question]);
+  noteTypedSecrets(message, question, ['Go on', question]);
   const text = marked.replace(/\{.+?\}/g, '[redacted]');
-  expect(sanitizeTaskHistoryEntry({ id: 'thread-6', told: message })).toMatchObject({ told: text });
+  expect(sanitizeTaskHistoryEntry({ id: question, told: message })).toMatchObject({ told: text });
 });
 
 test('few digits are hidden in their own task, and elsewhere only where they are called a secret', () => {
