@@ -169,6 +169,7 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
             ...check,
             satisfied: check.satisfied && isQuoted(check),
           })),
+          reason: 'No words were quoted that show it.',
         });
       }
       const checks = [...written.checks];
