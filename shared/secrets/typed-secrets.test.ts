@@ -231,7 +231,7 @@ test.each([
   'the key points of the meeting at 1400 please',
   'we have 4 keys and 1200 guests, who gets one',
   'my zip code is 94110, find pizza near me',
-  'Post code: BN1 4EA',
+  'my post code is 10115, find pizza near me',
   'book room 4711 and pay with the card on file',
   'log in to my bank and tell me if the 1500 euro arrived',
   'sign in to teams and join the 1430 call',
