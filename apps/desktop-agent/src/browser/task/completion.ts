@@ -77,11 +77,15 @@ function leavesText({ task: { lastChange }, observation: { document, fieldState 
   );
 }
 
-/** What was filled in last and not sent, in words for the person. */
-const leftUnsent = (run: BrowserRun) => (leavesForm(run) && LEFT_FORM) || (leavesText(run) && LEFT_TEXT);
+/** What was done last and not sent, in words for the person. */
+const leftUnsent = (run: BrowserRun) =>
+  (leavesForm(run) && LEFT_FORM) ||
+  (leavesText(run) && LEFT_TEXT) ||
+  // The page shows such a press as if it were saved.
+  (!run.readOnly && run.held && `${run.held.message} Nothing has been sent, whatever the page shows.`);
 
 const UNSENT =
-  'What you have filled in has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
+  'What you have filled in or pressed last has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
 const LEFT_FORM = 'The form has not been sent yet.';
 const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
 

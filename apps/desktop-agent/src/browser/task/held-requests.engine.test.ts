@@ -222,6 +222,16 @@ test('a press whose request was held has sent nothing, whatever the AI says', as
   expect(await task.run({ requiresCommit: true })).toMatchObject({ reason: 'browser_approval_not_prepared' });
 });
 
+test('a switch whose saving was held is not told as saved, though the page shows it as on', async () => {
+  const to = tabs.serve('Saved');
+  const html = `<input type="checkbox" role="switch" aria-label="Public" onchange="fetch('${to}', { method: 'POST', body: 'on' })">`;
+  await using task = await openTask(html, [click('prepare', 'Public'), done('Public')]);
+  expect((await task.run()).message).toMatch(
+    /^Done\.\n\n“Public” sends something .* whatever the page shows\.$/,
+  );
+  expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('has not been sent');
+});
+
 test.each<[string, Partial<BrowserTaskOptions>, number]>([
   ['is sent after all where nobody has said that it is not to be', {}, 3],
   ['is told as not sent', { requiresCommit: false }, 2],
