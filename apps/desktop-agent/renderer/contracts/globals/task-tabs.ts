@@ -39,6 +39,8 @@ export interface TaskTabRecord {
   presentation: TaskPresentationContract | null;
   session: TaskTabSession;
   chatOpen: boolean;
+  /** It is there only because the window lists the task's page. */
+  cameWithPage?: boolean;
   /** The host's page that the task owns. */
   nativeId?: string;
   browserContext?: TaskBrowserContext;

@@ -69,3 +69,14 @@ it('rebuilds the tabs from the pages of the host, but believes no list older tha
   tabs.reconcileNativePages([page]);
   expect(tabs.ownerOfNative('page')).toBe('old');
 });
+
+it('lets a tab go with the page that brought it, unless somebody has opened its task', () => {
+  const tabs = new TaskTabs();
+  tabs.reconcileNativePages([
+    { id: 'theirs', url: 'https://one.example/', title: 'One', taskOwnerId: 'of another window' },
+    { id: 'ours', url: 'https://two.example/', title: 'Two', taskOwnerId: 'opened' },
+  ]);
+  tabs.open('opened');
+  tabs.reconcileNativePages([]);
+  expect(tabs.pages().map(({ taskId }) => taskId)).toEqual(['opened']);
+});

@@ -80,6 +80,7 @@ export class TaskTabs implements TaskTabCollection {
       presentation: options.presentation === undefined ? (known?.presentation ?? null) : options.presentation,
       session: known?.session ?? { interactionEpoch: 0 },
       chatOpen: options.chatOpen ?? known?.chatOpen !== false,
+      cameWithPage: false,
     };
     const pageId = known?.nativeId ?? this.#owners.pageOf(taskId);
     if (pageId) tab.nativeId = pageId;
@@ -259,7 +260,10 @@ export class TaskTabs implements TaskTabCollection {
     const listed = hostPages(pages);
     for (const { pageId, taskId } of this.#owners.keepOnly(new Set(listed.map(({ id }) => id)))) {
       const tab = this.#tabs.get(taskId);
-      if (tab?.nativeId === pageId) delete tab.nativeId;
+      if (tab?.nativeId !== pageId) continue;
+      delete tab.nativeId;
+      // At a start the first window lists the pages of all others, until those are back.
+      if (tab.cameWithPage && !tab.snapshot) this.close(taskId);
     }
     for (const page of listed) {
       const taskId = textOf(page.taskOwnerId).trim();
@@ -294,6 +298,7 @@ export class TaskTabs implements TaskTabCollection {
       privateSession: page.incognito === true,
       spaceId: spaceOf(page),
     });
+    if (tab) tab.cameWithPage = true;
     if (tab && page.url === 'about:blank') bindAddress(tab, page.url);
     return tab;
   }

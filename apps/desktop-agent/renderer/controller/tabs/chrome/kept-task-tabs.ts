@@ -27,7 +27,9 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
 
   function list(tasks: readonly KeptTask[]): void {
     for (const { id, title, spaceId, minimized, isShownFirst } of tasks) {
-      const tab = tabs.get(id) ? undefined : tabs.open(id, title, { spaceId, privateSession: false });
+      const known = tabs.get(id);
+      if (known) known.cameWithPage = false;
+      const tab = known ? undefined : tabs.open(id, title, { spaceId, privateSession: false });
       if (!tab) continue;
       tab.minimized = minimized;
       if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
