@@ -28,6 +28,7 @@ test('keeps what a control is, and nothing that was typed', () => {
 
 test.each<[boolean, unknown]>([
   [true, { action: 'click', control: { submit: true } }],
+  [true, { action: 'check', control: { submit: true, formMethod: 'put' } }],
   [true, { action: 'press', control: { inputType: 'SUBMIT', formMethod: 'post' } }],
   [true, { action: 'press', key: 'Control+Enter', control: { submit: true } }],
   [false, { action: 'press', key: 'Tab', control: { submit: true } }],

@@ -39,7 +39,10 @@ export function isFinalRecordedAction(step: unknown): boolean {
   const method = textOf(formMethod).toLowerCase();
   // Any button is of that type unless it says otherwise. Outside a form it sends nothing.
   const submits = submit === true || (textOf(inputType).toLowerCase() === 'submit' && method !== '');
-  const mayUse = action === 'click' || (action === 'press' && (usesControl(key) || erasesMarked(key)));
+  const mayUse =
+    action === 'click' ||
+    action === 'check' ||
+    (action === 'press' && (usesControl(key) || erasesMarked(key)));
   return mayUse && submits && method !== 'get';
 }
 

@@ -20,7 +20,8 @@ const site = await startTestSite({
     <div tabindex="-1"><input><span id="send" onclick="fetch('/messages', { method: 'POST' })">
     <svg width="20" height="20"><path d="M0 0h20v20H0z"/></svg></span></div><b id="more" onclick="fetch('/search', { method: 'POST' })">More</b>
     <a id="next" href="/next" target="_blank">Next</a>
-    <p>${'<input class="digit" maxlength="1" size="1">'.repeat(4)}<input name="code" inputmode="numeric"></p>`,
+    <p>${'<input class="digit" maxlength="1" size="1">'.repeat(4)}<input name="code" inputmode="numeric"></p>
+    <input type="checkbox" role="switch" id="public" aria-label="Public" onchange="fetch('/profile', { method: 'POST' })">`,
   '/editors': `<!doctype html><textarea></textarea>
     <iframe id="text" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
     <iframe id="notes" srcdoc="<body contenteditable style='height: 90vh'>"></iframe>
@@ -214,15 +215,15 @@ test('an entry that moves in its list while it is dragged is dropped on what sto
   expect(steps.at(-1)).toMatchObject({ action: 'drag', label: 'Ship', destination: { label: 'Design' } });
 });
 
-test('a click that made the page send something to its site is recorded as one that sends', async () => {
+test('a click or a switch that made the page send something to its site is recorded as a step that sends', async () => {
   const tab = await record();
-  for (const [place, selector] of ['#more', '#send'].entries()) {
+  for (const [place, selector] of ['#more', '#send', '#public'].entries()) {
     await point(tab, selector);
     await expect.poll(() => site.requests.filter(({ method }) => method === 'POST').length).toBe(place + 1);
   }
   const { brief, steps } = await stop();
-  expect(brief).toEqual(['click #more', 'click #send']);
-  expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, true]);
+  expect(brief).toEqual(['click #more', 'click #send', 'check #public true']);
+  expect(steps.slice(1).map(isFinalRecordedAction)).toEqual([false, true, true]);
 });
 
 test('a post that is kept as a draft from the first click is no message, however one goes on to its text', async () => {

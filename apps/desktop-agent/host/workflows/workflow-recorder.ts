@@ -199,7 +199,10 @@ function noteSending({ steps, told, sent, unasked }: Recording, { method, url, t
   const place = `${method} ${url.replace(/[?#].*/s, '')}`;
   // While somebody writes, many pages save drafts. Others save each field when it is left, by Tab or by the pointer.
   const erases = action === 'press' && erasesMarked(key);
-  const mayCause = action === 'click' || erases ? !isField(last) : action === 'press' && usesControl(key);
+  // What a switch says holds from then on, so most save it at once.
+  const switches = action === 'check' && role === 'switch';
+  const mayCause =
+    switches || (action === 'click' || erases ? !isField(last) : action === 'press' && usesControl(key));
   if (!mayCause) unasked.add(place);
   const passedMs = Date.now() - recordedAt;
   if (passedMs > CAUSED_WITHIN_MS) return;
