@@ -292,14 +292,17 @@ export async function newsOfEarlierPost(
     // The same that publishing will find: a draft that was changed there stays as it is.
     const isDraft = (post ? post.status : wasSavedAs) === 'draft';
     const isUnchanged = !post || (await holdsText(post, draft.title, draft.html));
-    const becomesThis = status === 'publish' && revision === draft.revision && isDraft && isUnchanged;
-    if (!becomesThis) return beside(document, post?.link ?? url);
+    const isItsDraft = status === 'publish' && revision === draft.revision && isDraft;
+    if (isItsDraft && isUnchanged) continue;
+    return beside(document, post?.link ?? url) + (isItsDraft ? CHANGED_THERE : '');
   }
   return '';
 }
 
 const isThere = ({ title }: Text, link: unknown) => `“${title}” is on the blog already (${textOf(link)})`;
 const beside = (text: Text, link: unknown) => `${isThere(text, link)}: this would be another post.`;
+
+const CHANGED_THERE = ' The draft was changed there since, and can be published there as it is now.';
 
 const isAlike = (one: Text, other: Text) => one.title === other.title || one.html === other.html;
 

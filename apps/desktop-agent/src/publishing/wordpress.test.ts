@@ -311,7 +311,10 @@ test('a draft is published as it stands, also when the conversation only calls i
   Object.assign(posts[0]!, { content: { raw: '<p>Changed there.</p>' } });
   expect(
     await prepareWordpressTask(tools, content, { status: 'publish' }, review.evidenceCache),
-  ).toMatchObject({ approvalPreview: { isAnother: true } });
+  ).toMatchObject({
+    approvalPreview: { isAnother: true },
+    message: expect.stringContaining('changed there since'),
+  });
   Object.assign(posts[0]!, { content: written });
   expect(await publish(review.wordpressPlan as JsonRecord)).toMatchObject({
     ok: true,

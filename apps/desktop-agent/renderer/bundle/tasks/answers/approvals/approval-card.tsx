@@ -1,7 +1,7 @@
-import { Ban, ShieldQuestion, UserCheck } from 'lucide-preact';
+import { Ban, CircleHelp, ShieldQuestion, UserCheck } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
-import type { ProposalDecision, ProposalSubject } from '#shared/turns/proposal.ts';
+import { NOT_CONFIRMED, type ProposalDecision, type ProposalSubject } from '#shared/turns/proposal.ts';
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { CalendarInvitationCard } from '../invitations/calendar-invitation-card.tsx';
 import { describe } from '../proposal-content.tsx';
@@ -70,7 +70,8 @@ export function DecidedProposal({
   shown,
   isNews = false,
 }: ProposalDecision & { readonly isNews?: boolean }) {
-  const Icon = isApproved ? UserCheck : Ban;
+  // It may well be done.
+  const Icon = isApproved ? UserCheck : text === NOT_CONFIRMED ? CircleHelp : Ban;
   const time = at && formatClockTime(at);
   const [first, ...others] = shown?.toWhom ?? [];
   const line = (

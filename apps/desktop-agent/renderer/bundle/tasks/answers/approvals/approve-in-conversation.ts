@@ -1,5 +1,6 @@
 import { isRecord, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { NOT_CONFIRMED } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { ApprovalSources } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton } from '../../../../contracts/tasks/conversation/conversation.ts';
@@ -76,7 +77,7 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       if (standing?.state === 'runs') proposals.hear({ ...standing, state: 'unknown' });
       task.retireActions(token);
       task.commit(unconfirmedResult(granted.reason, granted.error));
-      button.textContent = 'Result unconfirmed';
+      button.textContent = NOT_CONFIRMED;
     } else if (granted.reason === 'approval_expired') {
       task.retireActions(token);
       task.tell(REBUILDING);

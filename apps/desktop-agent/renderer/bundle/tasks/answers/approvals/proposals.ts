@@ -4,6 +4,7 @@ import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.t
 import {
   APPROVED,
   DISCARDED,
+  NOT_CONFIRMED,
   type ProposalChange,
   type ProposalState,
   type ProposalSubject,
@@ -100,7 +101,7 @@ const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
   // Something newer stands in its place, or the person has gone on without it.
   replaced: 'Not carried out',
   expired: 'Expired',
-  unknown: 'Result unconfirmed',
+  unknown: NOT_CONFIRMED,
 };
 
 /** What stays of the question. Undefined as long as it waits. */
