@@ -82,7 +82,9 @@ const leftUnsent = (run: BrowserRun) =>
   (leavesForm(run) && LEFT_FORM) ||
   (leavesText(run) && LEFT_TEXT) ||
   // The page shows such a press as if it were saved.
-  (!run.readOnly && run.held && `${run.held.message} Nothing has been sent, whatever the page shows.`);
+  (!run.readOnly &&
+    run.held !== null &&
+    `${run.held.message} Nothing has been sent, whatever the page shows.`);
 
 const UNSENT =
   'What you have filled in or pressed last has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
