@@ -24,7 +24,8 @@ function fallback({ action, query }: TaskInputs, field: string): unknown {
 
 /** Either the messages themselves, or what they are made from. */
 function missingBatchFields(task: TaskInputs): EmailBatchField[] {
-  if (Array.isArray(task.messages)) return task.messages.length ? [] : ['messages'];
+  if (Array.isArray(task.messages) && task.messages.length > 0) return [];
+  if (Array.isArray(task.messages) && isMissing(task.url_or_query)) return ['messages'];
   const required: EmailBatchField[] = ['subject', 'body', 'url_or_query'];
   if (task.requiresEmailColumn) required.push('emailColumn');
   return required.filter((field) => isMissing(task[field]));

@@ -228,6 +228,12 @@ test('a sheet with two columns of addresses is asked about, and each address get
   const asked = service.requestsTo('/ai/operations/planConversationTurn').map((one) => JSON.stringify(one));
   expect(asked[2]).toContain(`"sheetRecipients":["${BOB}","cy@example.com"]`);
   expect(asked[3]).not.toMatch(/"body":"Come!"|book|"sheetRecipients":\[/);
+
+  laySheet();
+  const task = { subject: 'Party', body: 'Come!', url_or_query, emailColumn: 'guest' };
+  const withMore = await turn({ action, task: { ...task, messages: [to('ken@example.com')] } });
+  const all = [BOB, 'cy@example.com', 'ken@example.com'].map((recipient) => ({ recipient }));
+  expect(withMore.approvalPreview?.messages).toMatchObject(all);
 });
 
 async function openMailbox() {

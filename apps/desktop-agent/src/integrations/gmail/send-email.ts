@@ -9,16 +9,23 @@ import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { canStillRun } from '../approval.ts';
+import { googleSheetsSpreadsheetReference } from '../docs/sheet-text.ts';
 import type { SheetsApi } from '../docs/sheets-api.ts';
 import { type GoogleAccount, otherAccountNote } from '../google/account.ts';
 import { GOOGLE, gmailAccountUrl } from '../google/addresses.ts';
 import { googleWorkspaceAccessRequest } from '../google/permissions.ts';
 import { prepareSheetEmailCampaign } from './campaign.ts';
-import { type GmailSending, normalizeGmailMessages } from './send.ts';
+import { emailAddressOf, type GmailSending, normalizeGmailMessages } from './send.ts';
 
 const NEEDS_GRANT = 'Sending separate emails needs a connected Google account. Nothing was sent.';
 
 const MOST_ROWS_NAMED = 10;
+
+/** Once its mails are told one by one, a sheet's own text would only hide what the next message changes. */
+const WITHOUT_SHEET = { url_or_query: null, subject: null, body: null, sheetRecipients: null };
+
+const hasSheetText = ({ subject, body, url_or_query: address }: TaskInputs) =>
+  Boolean(subject && body && googleSheetsSpreadsheetReference(address));
 
 export interface SendEmailTools {
   readonly account: GoogleAccount;
@@ -43,12 +50,12 @@ export function createSendEmail({
       shown.permission
         ? { ...shown, pendingTask: { ...parameters, ...changes, action } as PlannedTask }
         : shown;
-    if (!isBatch || Array.isArray(parameters.messages)) {
+    const messages = listOf(parameters.messages);
+    // Once a sheet was read, messages are those that were chosen of it. Before that they go out beside its own.
+    const isWholeSheet = !parameters.sheetRecipients && (messages.length === 0 || hasSheetText(parameters));
+    if (!isBatch || !isWholeSheet) {
       const shown = await withGrant(parameters, request);
-      // Once some of a sheet's mails were chosen, its own text would only hide what the next message changes.
-      return parameters.sheetRecipients
-        ? underReview(shown, { url_or_query: null, subject: null, body: null, sheetRecipients: null })
-        : shown;
+      return parameters.sheetRecipients ? underReview(shown, WITHOUT_SHEET) : shown;
     }
 
     const sheet = await sheets.readGoogleSheetRowsWithApi(parameters.url_or_query, ['sheets', 'gmail']);
@@ -56,9 +63,16 @@ export function createSendEmail({
     const { maxBatchMessages } = productPolicy.requireFeatureProductPolicy('workspaceOperations');
     const campaign = prepareSheetEmailCampaign({ ...parameters, rows: sheet.rows }, maxBatchMessages);
     if (campaign.ok) {
-      const { messages, rowsWithoutAddress } = campaign;
-      const shown = await withGrant({ messages }, request, noteOnMissing(rowsWithoutAddress));
-      return underReview(shown, { sheetRecipients: messages.map(({ recipient }) => recipient) });
+      const own = new Set(messages.map((one) => emailAddressOf(membersOf(one).recipient)));
+      const ofSheet = campaign.messages.filter(({ recipient }) => !own.has(recipient));
+      const all = [...ofSheet, ...messages];
+      const shown = await withGrant({ messages: all }, request, noteOnMissing(campaign.rowsWithoutAddress));
+      return underReview(
+        shown,
+        messages.length > 0
+          ? { ...WITHOUT_SHEET, messages: all }
+          : { sheetRecipients: ofSheet.map(({ recipient }) => recipient) },
+      );
     }
     const asking = { ...(parameters as PlannedTask), action, emailColumn: null, requiresEmailColumn: true };
     return { ...campaign, action, ...(campaign.choices && { pendingTask: asking }) };
