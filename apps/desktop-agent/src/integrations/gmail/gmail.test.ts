@@ -222,12 +222,16 @@ test('a sheet with two columns of addresses is asked about, and each address get
     { recipient: 'cy@example.com' },
   ]);
 
+  laySheet();
+  const renamed = await turn({ action, task: { subject: 'Feast' }, details });
+  expect(renamed.approvalPreview?.messages).toMatchObject([{ subject: 'Feast' }, { subject: 'Feast' }]);
+
   const fewer = await turn({ action, task: { messages: [to(BOB)] }, details });
   expect(fewer.approvalPreview?.messages).toMatchObject([to(BOB)]);
   await turn({ action, task: { messages: [to(BOB)] }, details });
   const asked = service.requestsTo('/ai/operations/planConversationTurn').map((one) => JSON.stringify(one));
-  expect(asked[2]).toContain(`"sheetRecipients":["${BOB}","cy@example.com"]`);
-  expect(asked[3]).not.toMatch(/"body":"Come!"|book|"sheetRecipients":\[/);
+  expect(asked[3]).toContain(`"sheetRecipients":["${BOB}","cy@example.com"]`);
+  expect(asked[4]).not.toMatch(/"body":"Come!"|book|"sheetRecipients":\[/);
 
   laySheet();
   const task = { subject: 'Party', body: 'Come!', url_or_query, emailColumn: 'guest' };

@@ -52,7 +52,7 @@ export function createSendEmail({
         : shown;
     const messages = listOf(parameters.messages);
     // Once a sheet was read, messages are those that were chosen of it. Before that they go out beside its own.
-    const isWholeSheet = !parameters.sheetRecipients && (messages.length === 0 || hasSheetText(parameters));
+    const isWholeSheet = messages.length === 0 || (!parameters.sheetRecipients && hasSheetText(parameters));
     if (!isBatch || !isWholeSheet) {
       const shown = await withGrant(parameters, request);
       return parameters.sheetRecipients ? underReview(shown, WITHOUT_SHEET) : shown;
