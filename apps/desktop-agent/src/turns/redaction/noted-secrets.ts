@@ -16,14 +16,14 @@ const PASSWORD = new RegExp(`${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}`, '
 const LOGIN = String.raw`log-?in(?!\p{L})|credentials|(?:zugangs|anmelde)daten`;
 const USER = new RegExp(`user|mail|benutzer|${LOGIN}`, 'iu');
 const SECRET = new RegExp(
-  String.raw`(?:${SECRET_NAMES}|${LOGIN}|${SECRET_CODE}(?! (?:run|do|work|be \p{L})))(?![ -]${OTHER_NOUNS})`,
+  String.raw`(?:${SECRET_NAMES}|${LOGIN}|${SECRET_CODE}(?! (?:run|do|work|in\?|be \p{L})))(?![ -]${OTHER_NOUNS})`,
   'iu',
 );
 const REQUESTS =
-  /(?<!\p{L})(?:please|bitte|(?:tell|give|send) (?:me|us)|i(?:['’]ll)? (?:\p{L}+ )?need|(?:sag|nenn|gib)e? mir|ich (?:brauche|benötige))(?!\p{L})/iu;
+  /(?<!\p{L})(?:please|bitte|(?:tell|give|send) (?:me|us)|i(?:['’]ll)? (?:\p{L}+ )?need|(?:sag|nenn|gib)e? mir|ich (?:brauche|benötige))(?!\p{L})|:\s*$/iu;
 /** "Shall I save the password?", "Log in with it on the page, then tell me": the answer may be anything. */
 const ASKS_ABOUT =
-  /^\P{L}*(?:shall|should|is|are|do you want|would you like|soll|ist|möcht\p{L}+|willst)(?!\p{L})|(?<!\p{L})(?:yourself|on the page|in the browser|then (?:tell|let|say)|selbst|auf der seite|where|who|when|how|why|wo|wer|wann|(?:which|welche[rs]?) \p{L}+ (?:has|needs?|hat|braucht))(?!\p{L})/iu;
+  /^\P{L}*(?:(?:and|so|but|und)\P{L}+)?(?:shall|should|is|are|do you want|would you like|where|who|when|how|why|soll|ist|möcht\p{L}+|willst|wo|wer|wann|(?:which|welche[rs]?) \p{L}+ (?:has|needs?|hat|braucht))(?!\p{L})|(?<!\p{L})(?:yourself|on the page|in the browser|then (?:tell|let|say)|selbst|auf der seite)(?!\p{L})/iu;
 /** "At what time should it begin?": a bare number answers that, and corrects nothing that was said before. */
 const ASKS_FOR_OTHER =
   /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})/iu;

@@ -147,6 +147,7 @@ test.each([
   ['Your password was not accepted. Do you have another one for shop.example?', 'Maybe {Pinguin55}'],
   ['Please tell me your user name and password.', 'anna.k {Ziegel43}'],
   ['What are your login details?', 'anna.k {Ziegel42}'],
+  ['What is the wifi password, and where should the sign hang?', '{Kresse79}, in the hall'],
   ['Please log in with your password on the page, then tell me.', 'Finished'],
   ['I saved the password. What shall I do next?', 'Book a table'],
   ['Which password manager do you use?', 'Bitwarden'],
