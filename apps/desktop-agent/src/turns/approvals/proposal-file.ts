@@ -41,7 +41,7 @@ export interface ThreadProposals {
 
 export const proposalFile: VersionedStoreOptions<ThreadProposals> = {
   version: 1,
-  holds: 'tasks',
+  holds: 'proposals',
   createDefault: () => ({ proposals: [] }),
   validate({ proposals }) {
     const isWhole = listOf(proposals).every((proposal) => isRecord(membersOf(proposal).standing));
