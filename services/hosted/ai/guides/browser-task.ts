@@ -578,7 +578,10 @@ const completionReview = guide({
 completionEvidence is what the application itself has just read from the page, or collected earlier; the criterion of an item is only the agent's claim about it.
 
 It is completed when the evidence and the page show every condition of goal: the facts that were asked for, or the state after the change. A filled form is not a sent one, and a typed query is not its result. When goal asks to send something, the page must show that it arrived, and commitmentAttempted must be true unless a click in journal was plainly enough, as for a guess in a game. A confirmation is enough for that: the person has approved the values, and it need not repeat them, but it must not contradict goal.`,
-  form: record({ reason: told(thought, 'What shows it, or exactly what is missing.'), completed: flag }),
+  form: alsoCalled(
+    record({ reason: told(thought, 'What shows it, or exactly what is missing.'), completed: flag }),
+    { completed: ['complete', 'done'] },
+  ),
   examples: [
     {
       given: 'The goal is the price of the team plan; the evidence reads "Team $12 / month".',

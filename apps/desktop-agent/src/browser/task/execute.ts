@@ -81,7 +81,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   throwIfRequestCancelled(run.signal);
 
   run.hold.taken.check();
-  run.hold.taken.noteInput({ opensAddress: effect === 'navigate' });
+  // The tool says more than the reviewer's word: who reads may open a page for it.
+  const opensAddress = effect === 'navigate' || step.proposal.tool === 'browser_navigate';
+  run.hold.taken.noteInput({ opensAddress });
 
   const action = begin(run, step, effect);
   const { entry, diagnostic } = action;

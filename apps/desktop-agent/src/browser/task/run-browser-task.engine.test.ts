@@ -366,7 +366,7 @@ test('a read that shows nothing new is not repeated for ever', async () => {
 });
 
 test('a task that keeps finding results gets more actions, and may finish with what it kept', async () => {
-  const next: Move = () => act('navigate', 'browser_navigate', { url: tabs.serve('<p>Kettle</p>') });
+  const next: Move = () => act('read', 'browser_navigate', { url: tabs.serve('<p>Kettle</p>') });
   const collect: Move = (ref) =>
     act('read', 'browser_collect_result', { evidence: [{ criterion: 'Name', target: ref('Kettle') }] });
   const moves = [
