@@ -349,10 +349,12 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
     followUpSuggestions = [],
   } = written;
   const isComplete = !needs_input && !needs_browser;
-  // Earlier steps of the task may have done it, and a text for a later one stays as it is.
-  const isAlone = !facts.taskEvidence && !hasDependentSteps(facts);
   // The conversation still shows what the person has just refused, and the answer may tell that it is gone.
-  const { refuses_pending: isRefused } = membersOf(facts.routingPlan as Unread<PlannedTurn>);
+  const { refuses_pending: isRefused, plan_steps: steps } = membersOf(
+    facts.routingPlan as Unread<PlannedTurn>,
+  );
+  // Other steps of the task may do it, and a text for a later one stays as it is.
+  const isAlone = !facts.taskEvidence && !hasDependentSteps(facts) && listOf(steps).length < 2;
   const waiting = waitingAtEnd(facts);
   const isUnchanged = waiting && seemsToChangeWaiting(said, textOf(facts.message), waiting);
   const isTold = said.includes(STILL_AS_SHOWN);

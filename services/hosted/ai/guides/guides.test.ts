@@ -1203,6 +1203,8 @@ test('who wants what waits changed is told that it still waits as it was shown',
     const said = (routingPlan: JsonRecord) => guide?.finish({ answer: gone }, { ...refused, routingPlan });
     expect(said({ refuses_pending: true })).toMatchObject({ result: { data: { answer: gone } } });
     expect(said({})).not.toMatchObject({ result: { data: { answer: gone } } });
+    // Another step of the same task may have done it.
+    expect(said({ plan_steps: [{}, {}] })).toMatchObject({ result: { data: { answer: gone } } });
   }
 });
 

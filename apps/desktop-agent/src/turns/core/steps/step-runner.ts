@@ -30,7 +30,10 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
       const evidence = { goal: taskPlan.goal, dependencies, priorEvidence: completedOutputs };
       return answerQuestion({
         message,
-        planned: { requires_current_data: isOfToday === true },
+        planned: {
+          requires_current_data: isOfToday === true,
+          plan_steps: taskPlan.steps.map((one) => ({ title: one.capability })),
+        },
         hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
         ...(isInformed && { taskEvidence: taskEvidenceContext(evidence), needsNoFinds: !hasRead }),
         // What waited for a sign-in or an answer may have been done by the steps before this one.
