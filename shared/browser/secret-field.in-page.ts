@@ -40,6 +40,12 @@ export function judgeField(
     return end - first >= 4 && end - first <= 10;
   }
 
+  /** Without what stands in a field around which the label is written: a letter may speak of a password. */
+  const wordsOf = (label: Element | null | undefined) =>
+    [...(label?.querySelectorAll('textarea, select, [contenteditable]') ?? [])].reduce(
+      (words, { textContent }) => words.replace(textContent ?? '', ' '),
+      label?.textContent ?? '',
+    );
   const isOfOther = (part: Element) =>
     part.matches(FIELDS) ||
     fieldsIn(part).length > 0 ||
@@ -75,9 +81,9 @@ export function judgeField(
   if (isBoxOfCode()) return true;
   return [
     ...['name', 'id', 'aria-label', 'title', 'placeholder', 'data-testid', ...purpose].map(attribute),
-    ...[...(labels ?? [])].map((label) => label.textContent),
-    ...labelling.map((id) => (id && document.getElementById(id)?.textContent) || ''),
-    before?.localName === 'label' ? before.textContent : '',
+    ...[...(labels ?? [])].map(wordsOf),
+    ...labelling.map((id) => (id ? wordsOf(document.getElementById(id)) : '')),
+    before?.localName === 'label' ? wordsOf(before) : '',
     ...(hasLabel ? [] : [wordsBefore(), columnName()]),
   ].some((name) => name !== '' && isName(name, names));
 }

@@ -40,3 +40,12 @@ test.each([
     fields.map(({ value }) => value),
   );
 });
+
+test('what stands in a field says nothing of what it is for', () => {
+  const letter = '<textarea>Hi Bob, the wifi password is Katze77.</textarea>';
+  document.body.innerHTML = `<label>Message ${letter}</label><label>Password hint ${letter}</label>`;
+  expect([...document.querySelectorAll('textarea')].map((field) => isSecretField(field))).toEqual([
+    false,
+    true,
+  ]);
+});
