@@ -77,6 +77,21 @@ test('a key that was held before does not answer it, and text for its field is t
   expect(await page.locator('input').inputValue()).toBe('Ada');
 });
 
+test('Escape, pressed again and again, reaches it as soon as it takes keys', async () => {
+  const page = await open();
+  await page.evaluate(`{
+    onkeydown = ({ key }) => answers += key === 'Escape';
+    ask();
+    question.firstElementChild.focus();
+  }`);
+  await page.clock.runFor(200);
+  for (const key of ['a', 'Escape', 'Escape', 'Escape']) {
+    await page.keyboard.press(key);
+    await page.clock.runFor(450);
+  }
+  expect(await answers(page)).toBe(1);
+});
+
 test('a double press answers one question, also when another moves under the pointer in between', async () => {
   const page = await open();
   await page.evaluate(`{

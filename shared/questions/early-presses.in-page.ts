@@ -48,11 +48,15 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
     return sides.some((side) => Math.abs(from[side] - to[side]) >= 1);
   }
 
-  /** A press that comes too early makes it wait anew, and longer: more of them may follow. */
-  function isEarly(): boolean {
+  /**
+   * A press that comes too early makes it wait anew, and longer: more of them may follow. Whoever presses Escape again
+   * and again wants the question gone.
+   */
+  function isEarly(event: Event): boolean {
     look();
     if (performance.now() >= readyAt) return false;
-    if (place) wait(WAIT_AFTER_EARLY_MS);
+    const isEscape = event instanceof view.KeyboardEvent && event.key === 'Escape';
+    if (place && !isEscape) wait(WAIT_AFTER_EARLY_MS);
     return true;
   }
 
@@ -69,12 +73,12 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
     if (event instanceof view.KeyboardEvent) {
       const { type, code, repeat } = event;
       if (onlyWrites(event)) return true;
-      if (type === 'keydown' && !repeat && (isInUse || !isEarly())) keysDown.add(code);
+      if (type === 'keydown' && !repeat && (isInUse || !isEarly(event))) keysDown.add(code);
       const isMeant = keysDown.has(code);
       if (type === 'keyup') keysDown.delete(code);
       return isMeant;
     }
-    if (event.type === 'pointerdown') isPressed = !isEarly();
+    if (event.type === 'pointerdown') isPressed = !isEarly(event);
     // The click that a key makes has no press of the pointer before it.
     return isPressed || (event as MouseEvent).detail === 0;
   }
