@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import type { KeyPress, KeyRule, MenuItem, PageView, ShellWindow } from '#shell/types/index.ts';
 import type { Tab } from '../../tabs/contract.ts';
+import { createBrowserSurfaceCoordinator } from '../../tabs/surface-coordinator.ts';
 import { createWorkspaceWindows } from '../workspace-windows.ts';
 import { applicationMenu } from './application-menu.ts';
 import { browserShortcuts, type ShortcutParts } from './browser-shortcuts.ts';
@@ -249,4 +250,30 @@ test('a command has its menu item and its key only once an area offers it', () =
   if (item?.kind === 'command') item.choose?.(tab.view.window);
   press('meta+p');
   expect(print.mock.calls.map(([printed]) => printed)).toEqual([tab, tab]);
+});
+
+test('whoever has entered an address right after the key for the address box goes on in its page', async () => {
+  const surface = createBrowserSurfaceCoordinator({
+    attachNative: (_page, _bounds, { focus }) => void given.push(focus),
+    detachNative() {},
+    resizeNative: () => true,
+    describeNative: () => null,
+    onChange() {},
+  });
+  const given: boolean[] = [];
+  const returnToTab = async () => void given.push(true);
+  const enterAddress = async () =>
+    surface.commit({ token: surface.begin({ tabId: 'a' }).token, pageId: 'a' });
+  const window = { state: {}, page: { state: { focused: true }, receiveTyping: enterAddress } } as never;
+  const tab = { view: { state: { visible: true } } };
+  const commands = createShellCommands({
+    platform: 'linux',
+    workspace: { current: window, activateWorkspaceWindow: () => window },
+    focusedWindow: () => window,
+    tabs: () => ({ getBrowserSurfaceCoordinator: () => surface, selectedIn: () => tab as Tab, returnToTab }),
+    events: { pushToWindow() {} },
+    frontend: { isNavigationReady: () => true },
+  });
+  await commands.requestAddressBox();
+  expect(given).toEqual([false, true]);
 });

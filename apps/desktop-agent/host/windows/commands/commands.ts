@@ -55,7 +55,7 @@ export function createShellCommands(parts: {
   readonly platform: NodeJS.Platform;
   readonly workspace: Pick<WorkspaceWindows, 'current' | 'activateWorkspaceWindow'>;
   readonly focusedWindow: () => ShellWindow | undefined;
-  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator'>;
+  readonly tabs: () => Pick<Tabs, 'getBrowserSurfaceCoordinator' | 'selectedIn' | 'returnToTab'>;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly frontend: Pick<Frontend, 'isNavigationReady'>;
   readonly now?: () => number;
@@ -109,9 +109,16 @@ export function createShellCommands(parts: {
   async function requestAddressBox(from?: ShellWindow): Promise<void> {
     const window = activateCommandWindow(from);
     if (!window) return;
+    const tabs = parts.tabs();
+    const surface = tabs.getBrowserSurfaceCoordinator(window);
+    const { settledTransition } = surface.presentation;
     // The UI may have asked for a page with the keyboard just before it hears of this key.
-    const isThere = parts.tabs().getBrowserSurfaceCoordinator(window).keepKeyboard();
+    const isThere = surface.keepKeyboard();
     await window.page.receiveTyping({ key: 'l', ...modifier }).finally(isThere);
+    // So the page of an address that was entered meanwhile has come without it, too.
+    const hasPageCome = surface.presentation.settledTransition !== settledTransition;
+    const tab = tabs.selectedIn(window);
+    if (hasPageCome && tab?.view.state.visible && window.page.state.focused) await tabs.returnToTab(tab);
   }
 
   const internalDocument = (document: typeof HISTORY) =>
