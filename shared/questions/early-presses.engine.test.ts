@@ -77,6 +77,17 @@ test('a key that was held before does not answer it, and text for its field is t
   expect(await page.locator('input').inputValue()).toBe('Ada');
 });
 
+test('the spaces of a sentence that is typed on answer nothing', async () => {
+  const page = await open();
+  await page.evaluate('ask(); question.firstElementChild.focus()');
+  await page.clock.runFor(1_100);
+  await page.keyboard.type('and on ');
+  expect(await answers(page)).toBe(0);
+  await page.clock.runFor(1_100);
+  await page.keyboard.press(' ');
+  expect(await answers(page)).toBe(1);
+});
+
 test('Escape, pressed again and again, reaches it as soon as it takes keys', async () => {
   const page = await open();
   await page.evaluate(`{

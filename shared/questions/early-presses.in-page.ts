@@ -69,6 +69,13 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
     return isField && key !== 'Enter' && key !== 'Escape';
   }
 
+  /** Letters press nothing. Whoever types on, and so doesn't look here, would answer with the next space. */
+  function writesOn(event: Event): boolean {
+    if (isInUse || !(event instanceof view.KeyboardEvent) || onlyWrites(event)) return false;
+    const { key, ctrlKey, altKey, metaKey } = event;
+    return key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+  }
+
   function counts(event: Event): boolean {
     if (event instanceof view.KeyboardEvent) {
       const { type, code, repeat } = event;
@@ -86,6 +93,10 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
   function judge(event: Event): void {
     // What a script presses was not meant for anything else.
     if (!event.isTrusted || !event.composedPath().includes(question)) return;
+    if (writesOn(event)) {
+      if (place) wait(WAIT_AFTER_EARLY_MS);
+      return;
+    }
     if (counts(event)) {
       isInUse = true;
       return;
