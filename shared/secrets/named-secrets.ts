@@ -1,6 +1,15 @@
 // Secrets that stand right where a text says what they are: "door code: 4711", "the password for the house is kettle25",
 // "4711 is my PIN". Any text is searched for them, also an answer or a page, where nothing else may be taken for one.
-import { ANY_LOCK, IS, NAMES, ON_PAGE, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from './secret-names.ts';
+import {
+  ANY_LOCK,
+  IS,
+  NAMES,
+  nameOf,
+  ON_PAGE,
+  OTHER_NOUNS,
+  SECRET_CODE,
+  SECRET_NAMES,
+} from './secret-names.ts';
 import { looksSecret } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
@@ -135,6 +144,38 @@ const TOLD_BEFORE = new RegExp(
 /** "Passwords: Netflix kettle25, bank kettle26" */
 const LISTED =
   /(?<!\p{L})(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?::| are| sind)(?:(?!\.\s|\n\n)[\s\S])*[\s(]$/iu;
+/**
+ * A line that says no more than "My passwords" or "Door codes", and the list below it, perhaps behind a blank line: the
+ * menu of a page has neither numbers nor signs in its next line. Also in a snapshot: `- heading "Passwords" [level=1]`
+ */
+const LIST = new RegExp(
+  [
+    String.raw`^([ \t#*]*(?:- [a-z]+(?: "|: ))?(?:[^\n]{0,80} (?:my|our|meiner?|unserer?) )?`,
+    nameOf(String.raw`pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|(?<!\p{L})pins|(?:${NAMES.digits})s`),
+    String.raw`[*:"]*(?: \[[^\]\n]{1,40}\])*:?[ \t\r]*\n(?:[ \t\r]*\n){0,2})`,
+    String.raw`((?:(?![ \t]*(?:#|- heading))(?=[^\n]*[\d:–—-])[^\n]+(?:\n|$))+)`,
+  ].join(''),
+  'gimu',
+);
+/** `- listitem [ref=e5]: "Google: kettle25"`: the quotes are the snapshot's. */
+const QUOTED_ENTRY = /(?<=^[ \t]*- [a-z]+(?: \[[^\]\n]{1,40}\])*: )"/m;
+const ENDS_ENTRY = /^["'”*`)#]*(?:[ \t]*(?:[,;(\r\n]|$)| \[)/;
+function isListed({ word, before, after }: Candidate): boolean {
+  const name = before.slice(before.lastIndexOf('\n') + 1);
+  const isWhole = ENDS_ENTRY.test(after) || /[:–—-][ \t*]*$/.test(name);
+  return isWhole && !YEAR.test(word) && /\p{L}/u.test(name + word) && !/\p{L}[.!?] /u.test(name);
+}
+export const maskLists = (text: string, mask: Mask): string =>
+  text.replace(
+    LIST,
+    (_whole, heading: string, list: string) =>
+      heading +
+      list
+        .split(QUOTED_ENTRY)
+        .map((entries) => maskCandidates(entries, mask, isListed))
+        .join('"'),
+  );
+
 /** "My PIN is 4711 or 4712", "…, change it to 4713" */
 const GOES_ON = new RegExp(
   String.raw`^["'”“*\x60#).!]*(?:(?:[ \t,;/(]|(?<!\p{L})(?:and|or|not|but|then|now|maybe|it|is|was|instead|of|to|und|oder|nicht|sondern|dann|jetzt|statt|auf)(?!\p{L})|['’]s|->|→|${ANY_LOCK})+|[^\n\d]{0,30}(?<!\p{L})(?:change|make|set|ändere?|setze?) (?:it|that|es|sie|das) (?:to|auf|in|zu) )["'„“(]?$`,

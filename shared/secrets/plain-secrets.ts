@@ -27,12 +27,15 @@ const TOLD_FIRST = new RegExp(
   String.raw`(?<![^\s"'„“(])(\p{L}{5,64})(?=["'“”]? (?:is my|ist mein) (?:\p{L}+[ -])?(?:${NAMES.password}))|(?<=["“„])[^"“”„\n]{1,64}(?=["”“] (?:is|ist|as|als) (?:my |mein )?(?:${NAMES.password}))`,
   'giu',
 );
-const PASSWORD = `(?:${NAMES.password})(?![ -]${OTHER_NOUNS})`;
-/** "Set the password for the guest wifi to sunflower" */
+const PASSWORD = `(?:${NAMES.password}|${NAMES.phrase})(?![ -]${OTHER_NOUNS})`;
+/** "Set the password for the guest wifi to sunflower", "… to correct horse battery staple" */
 const SET_TO = new RegExp(
-  String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}${PASSWORD}(?= (?:to|into|for|of|on|at|in|from|here|there|auf|f(?:ü|ue)rs?|vo[nm]|beim?|i[nm]|zu|de[rs]|meine[rs]) )(?:(?! (?:and|und|then|dann|linked) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|into|auf|zu) )(\p{L}{3,})(?=["'”.,;:!?)]*(?:\s|$))`,
+  String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}?${PASSWORD}(?= (?:to|into|for|of|on|at|in|from|here|there|auf|f(?:ü|ue)rs?|vo[nm]|beim?|i[nm]|zu|de[rs]|meine[rs]) )(?:(?! (?:and|und|then|dann|linked) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|into|auf|zu) ["„“]?)(\p{L}[\p{L}-]{2,})(?=["'”.,;:!?)]*(?:\s|$))((?: (?!(?:and|und|then|dann) )[\p{L}\d'’-]+){0,11})`,
   'giu',
 );
+/** What a new password is for: "… to regain access", "… to include special characters" */
+const IS_AIM =
+  /^(?:allow|avoid|compl|contain|enable|ensure|expire|follow|gain|improve|include|increase|keep|match|meet|prevent|protect|regain|restore|satisfy|secure|stop|unlock|use)/i;
 /** Asked of a whole word: the engine sometimes mistakes a part of a pattern that has its own rule for capitals. */
 const IN_LOWER_CASE = /^\p{Ll}/u;
 /** "Wifi: Seehaus / forelle", "Router: admin / kingfisher", and in the list of a page the name above its word */
@@ -63,7 +66,7 @@ const FOLLOWS = new RegExp(
     NOT,
     'wi-?fi|wlan|netflix|google|gmail|amazon|apple|icloud|facebook|instagram|spotify|paypal|microsoft|outlook|disney|steam|about|across|after|against|along|among|around|before|between|during|into|onto|over|per|since|through|throughout|till|until|via|within|without',
     'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|right|less|underneath|nobody|somebody|someone|everybody|everyone|people|\\p{L}{2,}(?:al|ar|ck|ed|fe|ne|ng|nt|re|se|te|us)ly|\\p{L}{5,}ing|besides|big|small|myself|yourself|thanks',
-    'appears?|asks?|sorry|okay|save|close|submit|coming|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|expire|hangs|lies|sits|sticks|stands|hides|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
+    'appears?|asks?|remember|sorry|okay|save|close|submit|coming|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|expire|hangs|lies|sits|sticks|stands|hides|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
     'access|account|alerts?|apps?|archives?|area|arguments?|attacks?|attempts?|audits?|auth|backups?|basics|book|booklet|boxes|breach(?:es)?|buttons?|cards?|category|characters?|checker|choices?|codes?|columns?|combinations?|combo|complexity|crack(?:ers?|ing)|creation|creator|data|databases?|dialog|dialogue|documents?|emails?|encryption|entr(?:y|ies)|entropy|errors?|examples?|exports?|extensions?|fatigue|features?|fields|files?|folders?|formats?|forms|functions?|guessing|guide(?:lines?|s)?|habits?|handling|hash(?:es|ing)?|hygiene|icons?|imports?|input|inputs|keeper|keychain|leak(?:age)?|letters?|links?|locker|log|logins?|logs|mails?|management|menu|messages?|meter|notebook|notes?|notifications?|number|options|part|parameters?|parts|phrases?|portal|practices?|procedure|process|prompting|quality|questions?|quiz|reminders?|renewal|requests?|retrieval|reuse|rotation|safety|salt(?:ing)?|saver|sections?|server|service|settings?|setup|sharing|sheet|situation|software|spraying|spreadsheet|standards?|storage|store|strings?|stuff|suggestions?|support|sync|syncing|system|tabs?|tables?|tests?|tester|theft|things?|thingy|mismatch|sign|sticker|passkeys?|fingerprint|myths?|lock|tools?|topic|training|types?|updates?|usage|values?|variables?|vaults|warnings?|window|wizard|words?|workflow|saving|poster|\\p{L}+tions?',
     'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|heißt|besteht|kommt|steckt|liegt|hängt|klebt|sicherheit|länge|regeln?|tipps|ideen|habe|haben',
     'avec|marche|ayer|hoy|hier|car|con|dans|de|del|della|della|des|di|do|du|est|est[áa]|et|expire|mais|mi|mon|ne|no|non|para|parce|par|pero|por|pour|qu[ei]|sans|ser[áa]|son|sur|tem|van|voor|och|till?|dla|jest',
@@ -74,11 +77,14 @@ const FOLLOWS = new RegExp(
 export function maskPlainWords(text: string, mask: (secret: string) => string): string {
   const masked = text
     .replace(TOLD_FIRST, (word) => (isRemark(word) ? word : mask(word)))
-    .replace(SET_TO, (whole, lead, word, at, all) =>
-      isRemark(word) || isCode(word) || FOLLOWS.test(word) || !ENDS.test(all.slice(at + whole.length))
-        ? whole
-        : lead + mask(word),
-    )
+    .replace(SET_TO, (whole, lead, word, more, at, all) => {
+      const start = at + lead.length;
+      const rest = all.slice(start).replace(/["”“]/, '.');
+      const isWord = ENDS.test(rest.slice(word.length));
+      const secret = isWord ? word : IS_AIM.test(word) ? '' : phraseIn(rest);
+      if (!secret || isRemark(secret) || isCode(word) || FOLLOWS.test(word)) return whole;
+      return lead + mask(secret) + (word + more).slice(secret.length);
+    })
     .replace(NOTED_BESIDE, (word, ...found) => {
       const { word: beside, title }: Record<string, string | undefined> = found.at(-1);
       const isOther =

@@ -108,3 +108,9 @@ export const IN_MESSAGE = [
   '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
   String.raw`(?<![a-z])(?:key|schl(?:ü|ue)ssel|clave|clé|pass|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]+\S+ (?:with |mit )?(?=\S*\p{L})\S*\d|[ \t]*$)`,
 ].join('|');
+
+/** Of these a table or a heading tells how often they happen: "Forgot password". */
+const EVENT = '(?:forg[eo]t|lost|wrong|incorrect|invalid|failed|weak|reset|chang|expired|vergess|falsch)';
+/** "Wifi password", "Router-Passwort", "Password (guests)", "Door code" */
+export const nameOf = (names: string) =>
+  String.raw`(?:(?!${EVENT})[^\s|,;:"]{1,30} ){0,3}(?:(?!${EVENT})[\p{L}\d]{1,20}-?)??(?:${names})(?: (?:for |f(?:ü|ue)rs? |\()[^\n\t|,;"]{1,40})?`;

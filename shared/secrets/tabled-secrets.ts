@@ -1,6 +1,6 @@
 // Secrets in tables and lists of values: what a column is called tells what all of its cells are, and a name at the
 // beginning of a line what stands beside it.
-import { NAMES, SECRET_NAMES } from './secret-names.ts';
+import { NAMES, nameOf, SECRET_NAMES } from './secret-names.ts';
 import { isCode, isRemark, looksSecret, phraseIn } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
@@ -12,16 +12,17 @@ export const maskTables = (text: string, mask: Mask): string =>
   );
 
 const WORD_NAMES = [NAMES.password, NAMES.phrase, NAMES.wifi, NAMES.network].join('|');
-/** Of these a table tells how often they happen: "Forgot password". */
-const EVENT = '(?:forg[eo]t|lost|wrong|incorrect|invalid|failed|weak|reset|chang|expired|vergess|falsch)';
-/** "Wifi password", "Router-Passwort", "Password (guests)", "Door code" */
-const nameOf = (names: string) =>
-  String.raw`(?:(?!${EVENT})[^\s|,;:"]{1,30} ){0,3}(?:(?!${EVENT})[\p{L}\d]{1,20}-?)??(?:${names})(?: (?:for |f(?:ü|ue)rs? |\()[^\n\t|,;"]{1,40})?`;
 const SECRET_COLUMN = new RegExp(`^${nameOf(SECRET_NAMES)}$`, 'iu');
 const PASSWORD_COLUMN = new RegExp(`^${nameOf(WORD_NAMES)}$`, 'iu');
 /** What else stands beside "Password": the name of the next column, or what can be done with it. */
 const OTHER_CELL =
   /^(?:user(?:name)?|login|name|e-?mail|url|(?:web)?site|service|account|host|server|network|notes?|comments?|price|type|value|date|created|updated?|status|role|group|phone|address|edit|manage|view|copy|show|hide|submit|cancel|continue|repeat|revoke|rotate|verify|none|benutzer(?:name)?|seite|dienst|konto|notiz(?:en)?|preis|wert|datum|anzeigen|bearbeiten|keine?s?)$/i;
+/** Beside "user" or "site" a column called "pass" has passwords. Alone it may be for the train. */
+const LOGIN_COLUMN = /^(?:user(?:[ _-]?name)?|log-?in|e-?mail|(?:web)?site|url)$/i;
+const withPasswords = (names: readonly string[]) =>
+  names.some((name) => LOGIN_COLUMN.test(name))
+    ? names.map((name) => name.replace(/^pass$/i, 'password'))
+    : names;
 const isColumnName = (cell: string) => OTHER_CELL.test(cell) || SECRET_COLUMN.test(cell);
 
 const ATTRIBUTES = String.raw`(?: \[[^\]\n]{1,40}\])*`;
@@ -76,7 +77,9 @@ function maskExports(text: string, mask: Mask): string {
   let done = 0;
   for (const { 0: header, 1: sign = '', index } of text.matchAll(EXPORT_HEADER)) {
     // Of "login_password" the last word counts.
-    const names = header.split(sign).map((name) => /[^":._]*(?=["\s]*$)/.exec(name)?.[0] ?? '');
+    const names = withPasswords(
+      header.split(sign).map((name) => /[^":._]*(?=["\s]*$)/.exec(name)?.[0] ?? ''),
+    );
     if (index < done || !names.some((name) => SECRET_COLUMN.test(name))) continue;
     const [above = ''] = /[^\n]*(?=\n$)/.exec(text.slice(Math.max(0, index - 500), index)) ?? [];
     if (!isHeader(header.split(sign)) || columnsIn(above, sign) === names.length) continue;
@@ -109,7 +112,7 @@ function maskColumns(text: string, mask: Mask): string {
         if (line.trim()) [columns, header] = [[], []];
         return line;
       }
-      const titles = cells.map((cell) => cell.replace(/[\s*]+/g, ' ').trim());
+      const titles = withPasswords(cells.map((cell) => cell.replace(/[\s*]+/g, ' ').trim()));
       const names = titles.flatMap((title, at) => (SECRET_COLUMN.test(title) ? at : []));
       const first = titles.findIndex((title) => /[^|]/.test(title));
       const filled = titles.filter((title) => /[^|]/.test(title));
@@ -137,6 +140,9 @@ function maskColumns(text: string, mask: Mask): string {
 /** The same in a snapshot: `- columnheader "Password"`, and in the rows below it `- cell "hunter2"`. */
 function maskSnapshotColumns(text: string, mask: Mask): string {
   if (!text.includes('- columnheader "')) return text;
+  const titles = withPasswords(
+    Array.from(text.matchAll(/^[ \t]*- columnheader "([^"\n]*)/gm), ([, title = '']) => title),
+  ).values();
   const columns = new Map<number, string>();
   let column = 0;
   return text.replace(
@@ -146,7 +152,8 @@ function maskSnapshotColumns(text: string, mask: Mask): string {
       if (part === 'table') columns.clear();
       if (part === 'table' || part === 'row') column = 0;
       else if (part) column += 1;
-      if (part === 'columnheader' && SECRET_COLUMN.test(name)) columns.set(column, name);
+      const title = part === 'columnheader' ? (titles.next().value ?? '') : '';
+      if (SECRET_COLUMN.test(title)) columns.set(column, title);
       const isSecret =
         /cell/.test(part ?? '') &&
         columns.has(column) &&

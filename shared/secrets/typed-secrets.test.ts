@@ -188,6 +188,15 @@ test.each([
   'Setting | Value\nPassword | Change\nPIN | Update\nPassword | Edit\nRouter | Fritz7590',
   'The key box opens with {4476}. The alarm goes off with {2206}. Enter {4473} at the gate, or get in with 2500 guests',
   'Mot de passe wifi : {tournesol}. The new wifi password will be {rosengarten} from Monday',
+  // A list below what it is called.
+  'My passwords\nGoogle: {Distel61}\nNetflix {enzianblau6}\nBank: {88261} for the app\n\nMay: 1450',
+  `# Passwörter\n\n${'- Stadtbücherei am Markt: {Distel61}\n'.repeat(6)}\n# Miete\n- Mai: 1450`,
+  'PINs\nVisa {4471}\n\nDoor codes\r\nFront {4472}\r\nGarage: {4473}#',
+  '- heading "Wifi passwords" [level=1] [ref=e3]\n- list [ref=e4]:\n  - listitem [ref=e5]: "Home: {Distel71}"\n- heading "Rent"\n- text: May 1450',
+  'Passwords\nPayment methods\nOrder 4711\n\nPasswords\n\nThe browser keeps them. Version 1204',
+  'site,user,pass\nshop.example,mia,{Distel-99}\n\nresort,pass,price\nZermatt,ski-2026x,5400',
+  'site\tuser\tpass\nshop.example\tmia\t{Distel-99}',
+  '- columnheader "User"\n- columnheader "Pass"\n- row:\n  - cell "mia"\n  - cell "{Distel-99}"',
 ])('an answer or a page tells only what it names: %j', (text) => {
   findsTheMarked(text, secretsInText);
 });
@@ -257,6 +266,10 @@ test.each([
   'Log in to shop.example with anna.berg and {Biscuit} and download the invoice',
   'Log in with anna.berg and download the invoice. Log in as anna.berg and reply',
   'the alarm panel wants {4419}',
+  'Set the new passphrase to {correct horse battery staple}. Set the PDF password to "{red kite}"',
+  'Set the wifi password to {blue elephant} and change the mail password to {correct-horse-battery}',
+  'Change my password to prevent further attacks. Reset the password to regain access',
+  'My logins are google mia@example.com {Distel96} and amazon mia@example.com {Enzian96}',
   'Write code that prints 4471',
   'Generate a password, pronounceable. Send me the wifi password, asap',
   'List what guests need: address, wifi password, parking.',

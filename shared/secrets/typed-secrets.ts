@@ -1,6 +1,6 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
-import { maskNamed, maskSearched } from './named-secrets.ts';
+import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksSecret } from './secret-words.ts';
@@ -65,7 +65,10 @@ function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: stri
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     );
-  return [maskTables, maskPlainWords, findOthers].reduce((left, take) => take(left, mask), withoutShapes);
+  return [maskTables, maskLists, maskPlainWords, findOthers].reduce(
+    (left, take) => take(left, mask),
+    withoutShapes,
+  );
 }
 
 /** Letters and digits as no word has them: "Zt81QmPx44Lk", but not "button-2000-xl". */
@@ -148,11 +151,13 @@ const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${M
 
 /** "Tell ada@shop.example, PROJ-12 is done": the sentence goes on with the name of an issue or a channel. */
 const NEXT_TOPIC = String.raw`(?<=[,;:] )(?:[A-Z][A-Z\d]{1,9}-\d{1,5}|#[a-z\d_-]+) [a-z]`;
+/** "My logins are google ada@shop.example hunter22 and …" */
+const LOGINS = '(?:[Ll]ogins|[Aa]ccounts|[Cc]redentials|Zugänge|Zugangsdaten)(?::| are | sind )';
 /** "ada@shop.example / hunter2", or with a blank alone before what can only be a password */
 const BEHIND_ADDRESS = new RegExp(
   [
     String.raw`(\b[\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5}`,
-    String.raw`(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))| (?=[^\s@/]{6,40}[ \t]*(?:\n|$))))`,
+    String.raw`(?: ?[/|:,;] |:|\s(?=[^\s.?]{0,30}\d)(?=[^\s.?]{0,30}[A-Za-z])(?=[^\s.?]{0,30}[!#$%^*+~§](?:\w|\s|$))| (?=[^\s@/]{6,40}[ \t]*(?:\n|$))| (?=[^\s@/]{6,40}(?:,| and | und ))(?<=${LOGINS}[^]{0,300})))`,
     String.raw`(?!${NEXT_TOPIC})([^\s"',;/]{3,63}[^\s"',;/.)])`,
   ].join(''),
   'gu',
