@@ -142,6 +142,8 @@ export interface ProvidersContract extends AreaContract {
     inputChoices?: InputChoices;
     /** Of an answer that covers only a part of what there is. */
     resultScope?: ResultScope;
+    /** The calls of this task that the user approved, for the steps after it. */
+    approvedCalls?: unknown;
     toolEvidence?: readonly { tool: string; data: unknown }[];
     manualAction?: { provider: string; summary: string; websiteUrl: string | null };
     /** Nothing was asked or changed, so another way may take the task. */

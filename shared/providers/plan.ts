@@ -53,7 +53,11 @@ export interface ProviderTranscriptEntry {
   readonly tool: string;
   readonly arguments: JsonRecord | null;
   readonly result: unknown;
-  readonly approval?: { readonly status: 'approved' };
+  readonly approval?: {
+    readonly status: 'approved';
+    /** Made for an earlier step of the same task: not to be made again, and no sign that this one is done. */
+    readonly isOfEarlierStep?: true;
+  };
 }
 
 export type Transcript = readonly ProviderTranscriptEntry[];

@@ -39,7 +39,7 @@ import {
 } from './records.ts';
 import { listsSites } from './sequence/discovery-bindings.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
-import { checkpointFor, parseCheckpoint } from './sequence/segment.ts';
+import { checkpointAfterSteps, checkpointFor, parseCheckpoint } from './sequence/segment.ts';
 import { runSingleTool } from './single-tool.ts';
 import { asItIsNow } from './task-now.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
@@ -256,7 +256,12 @@ async function askConnection(
       executeProviderSequence(
         tools,
         task,
-        checkpointFor(label, parseCheckpoint(planned.task?.providerSequence)),
+        checkpointFor(
+          label,
+          isRetained || effect === 'read'
+            ? parseCheckpoint(planned.task?.providerSequence)
+            : checkpointAfterSteps(turn.approvedCalls),
+        ),
       );
     if (site || isRetained || policy.providerNeedsMultipleTools(usable, effect)) {
       const execution = await takeSteps();

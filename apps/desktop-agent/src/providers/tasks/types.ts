@@ -23,6 +23,8 @@ export interface ProviderTurnContext {
   /** What the user has said since, where the task began with something else. */
   readonly userRequest?: string;
   readonly completedOperations?: readonly unknown[];
+  /** What the user approved in apps for the steps before this one, as an execution has it. */
+  readonly approvedCalls?: unknown;
   /** What an app's last proposal in the conversation would do, while that still waits. */
   readonly proposedCall?: ProposedCall;
   /** Where the app cannot be reached, the caller has another way. */

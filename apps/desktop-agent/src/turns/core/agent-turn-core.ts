@@ -146,6 +146,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
           message,
           userRequest: saidSince.join('\n\n'),
           completedOperations: Object.keys(progress.outputs),
+          approvedCalls: execution.approvedCalls,
         }) ?? null;
       const turn: Partial<AgentTurnOptions> = {
         ...page,

@@ -156,6 +156,7 @@ export type ResumeConnectedProviderTurn = (request: {
   readonly message: string;
   readonly userRequest?: string;
   readonly completedOperations?: readonly unknown[];
+  readonly approvedCalls?: unknown;
 }) => Promise<AgentTurnResult | null>;
 
 /** A research task of the catalog, in the catalog's own words. */

@@ -192,6 +192,13 @@ function verifiedAnswer(
       .filter((entry) => !isErrorEntry(entry))
       .map(({ tool, result }) => ({ tool, data: result })),
     nextActions: sanitizeNextActions(nextActions).slice(0, 2),
+    ...(transcript.some(({ approval }) => approval) && {
+      approvedCalls: {
+        ...providerSequenceCheckpoint(segment),
+        transcript: transcript.filter(({ approval }) => approval),
+        plannerFeedback: null,
+      },
+    }),
     evidence: {
       provider: label,
       action: transcript.findLast(isProviderCall)?.tool ?? null,

@@ -425,6 +425,24 @@ describe('writes', () => {
     },
   );
 
+  test('what was added for one step of a task is not added again for the next, which is not done by it either', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    const add = (text: string) => call('add_note', { text });
+    tasks.plan(add('Flour'), add('Sugar'), done('Both added.'));
+    const both = await tasks.approve(await tasks.approve(await tasks.execute('state_change')));
+
+    const { approvedCalls } = both;
+    const there = done('Sugar is there already.');
+    tasks.plan(add('Sugar'), there, there);
+    expect(await tasks.execute('state_change', {}, { approvedCalls })).toMatchObject({ ok: true });
+    expect(tasks.feedback().slice(-3)).toEqual([null, 'duplicate_call', 'no_result']);
+    expect(tasks.server.calls).toHaveLength(2);
+
+    tasks.plan(done('Salt added.'), add('Salt'), done('Salt added.'));
+    await tasks.approve(await tasks.execute('state_change', {}, { approvedCalls }));
+    expect(tasks.server.calls.at(-1)).toMatchObject({ arguments: { text: 'Salt' } });
+  });
+
   test('what was read before a change can be read anew after it, also when the server gives no hints', async () => {
     let points = 0;
     const tasks = await openTestTasks({

@@ -156,9 +156,9 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
     .flatMap(({ tool, arguments: args, result, approval }): ProviderTranscriptEntry[] => {
       if (!isFilledText(tool)) return [];
       const entry = { tool: tool.slice(0, 160), arguments: safeArguments(args), result };
-      return [
-        membersOf(approval).status === 'approved' ? { ...entry, approval: { status: 'approved' } } : entry,
-      ];
+      const { status, isOfEarlierStep } = membersOf(approval);
+      if (status !== 'approved') return [entry];
+      return [{ ...entry, approval: { status, ...(isOfEarlierStep === true && { isOfEarlierStep }) } }];
     });
   const calls = Math.max(transcript.filter(isProviderCall).length, Number(toolCallCount) || 0);
   const { kind } = membersOf(plannerFeedback);
@@ -195,6 +195,19 @@ export function checkpointFor(
   };
 }
 
+/**
+ * Where the next step of a task begins: it knows what was changed for the steps before it. A small model does all that
+ * was asked in the first one, and would do it again.
+ */
+export function checkpointAfterSteps(approvedCalls: unknown): ProviderSequenceCheckpoint {
+  const checkpoint = parseCheckpoint(approvedCalls);
+  const transcript = checkpoint.transcript.map((entry) => ({
+    ...entry,
+    approval: { status: 'approved', isOfEarlierStep: true } as const,
+  }));
+  return { ...checkpoint, transcript, toolCallCount: transcript.length };
+}
+
 export function providerSequenceCheckpoint(segment: Segment): ProviderSequenceCheckpoint {
   const { label: app, transcript, lastResult, plannerFeedback, toolCallCount } = segment;
   return structuredClone({ app, transcript, lastResult, plannerFeedback, toolCallCount });
@@ -206,7 +219,7 @@ export function isProviderCall({ tool }: ProviderTranscriptEntry): boolean {
 }
 
 export function hasWritten({ transcript }: { readonly transcript: Transcript }): boolean {
-  return transcript.some(({ approval }) => approval);
+  return transcript.some(({ approval }) => approval && !approval.isOfEarlierStep);
 }
 
 /** Reads with a tool of the provider. A call that fails has no result. */
