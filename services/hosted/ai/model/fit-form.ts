@@ -179,6 +179,8 @@ function fitMember(form: Form, value: unknown): unknown {
   const percent = form.maximum === 1 ? Number.parseFloat(String(value)) : 0;
   if (percent > 1 && percent <= 100) return percent / 100;
   if (form.type === 'string' && isRecord(value)) return onlyText(value) ?? value;
+  // Several quotes where one is asked for. An address or a name, which others use, is never two.
+  if (form[readAs] === 'thought' && Array.isArray(value)) return value.join('\n');
   if (typeof value !== 'string') return value;
   if (form.enum)
     return choiceIn(form, value) ?? beginningOf(form, value) ?? ((DONE.test(value) && endOf(form)) || value);

@@ -83,6 +83,10 @@ test.each<[string, (reply: JsonRecord, form: Form) => unknown]>([
     'an item without its list',
     within((value, { items }) => (items && Array.isArray(value) && value.length === 1 ? value[0] : value)),
   ],
+  [
+    'quotes in a list',
+    within((value, { [readAs]: mark }) => (mark === 'thought' && value ? String(value).split('\n') : value)),
+  ],
   ['yes and no', within((value) => (typeof value === 'boolean' ? (value ? 'yes' : 'No') : value))],
   [
     'shares in percent',
