@@ -8,6 +8,7 @@ import {
   changeWithoutCall,
   claimsDeed,
   hasDoneBefore,
+  ONLY_WRITTEN,
   onlyReads,
   promisesReminder,
   STILL_AS_SHOWN,
@@ -323,10 +324,6 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
   return isFilledText(answer) && isWhole ? finishAnswer({ answer }, facts) : null;
 }
 
-/** The person would look for it in vain. */
-const NOTHING_DONE =
-  '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
-
 /** Nor would it help to ask again. */
 const NOTHING_LATER =
   '*In fact nothing will remind you: I only wrote this here, and I do nothing later by myself.*';
@@ -365,7 +362,7 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
         STILL_AS_SHOWN
       : hasDoneBefore(facts)
         ? NOTHING_MORE_DONE
-        : NOTHING_DONE;
+        : ONLY_WRITTEN;
   const isUnseen = !facts.pageEvidence && tellsUnseen(said, textOf(facts.message));
   const remarks = [
     !isRefused && !isTold && (claimsDeed(said, facts) ? nothingDone : isUnchanged && STILL_AS_SHOWN),

@@ -336,6 +336,10 @@ export function seemsToChangeWaiting(answer: string, message: string, waiting: s
 export const wantsOnlyWords = (message: string): boolean =>
   LOOKS_BACK.test(message) || wantsWords(message) || SMALL_TALK.test(message);
 
+/** The person would look for it in vain. */
+export const ONLY_WRITTEN =
+  '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
+
 /** Behind such an answer. */
 export const STILL_AS_SHOWN =
   '*Nothing was saved, sent or changed just now. What waits for you is still as it was shown: press its button to go ahead, or say again what to change.*';
@@ -392,6 +396,27 @@ const ASKS = /^(?!\W*(?:can|could|will|would|kannst|könntest) (?:you|du)(?!\p{L
 /** "How is the weather?", "Summarize this page": not "Thanks!", nor "Can you tick it off?" */
 export const wantsToKnow = (message: string): boolean =>
   (wantsOnlyWords(message) || ASKS.test(message)) && !SMALL_TALK.test(message);
+
+/**
+ * Whether a remark is all that comes of an order to an app. "Rice is on it now" has as many forms as there are models and
+ * languages, but it tells of what was asked for, and "You are welcome" doesn't.
+ */
+export function onlyRemarksOnOrder(
+  answer: string,
+  app: string,
+  { message, conversationMessages }: AnyFacts,
+): boolean {
+  const [said, asked] = [answer.trim(), textOf(message)];
+  const isRemark = ONE_REMARK.test(said) && !said.includes('?') && !CANNOT_TELL.test(said);
+  const isOrder = !wantsOnlyWords(asked) && !ASKS.test(asked) && !onlyReads(asked);
+  if (!isRemark || !isOrder || (EARLIER.test(said) && hasDoneBefore({ conversationMessages }))) return false;
+  const wordsOf = (text: string) =>
+    new Set(text.toLowerCase().match(/(?!(?:and|are|for|the|you)(?!\p{L}))(?<!\p{L})[\p{L}\p{N}]{3,}/gu));
+  return wordsOf(asked).difference(wordsOf(app)).intersection(wordsOf(said)).size > 0;
+}
+
+/** "Write a slogan for Postbox": a remark may be just that. */
+export const wantsSentence = (message: string): boolean => WANTS_SENTENCE.test(message);
 
 /** What an answer says was changed in a connected app, when no call has changed anything there. */
 export function changeWithoutCall({ answer, request, conversationMessages, ...facts }: AnyFacts): string {

@@ -890,6 +890,27 @@ test('a step of an automation goes only when it is refused, not when nothing tak
   expect(plan({ steps, replaces: ['2'] }, facts)).toMatchObject({ replaces: ['2'] });
 });
 
+test.each([
+  ['Add rice to my Home list in Postbox', 'Rice has been added.', 'Words alone'],
+  [
+    'Setz bitte Milch auf meine Home-Liste in Postbox',
+    'Milch steht jetzt auf deiner Home-Liste.',
+    'Words alone',
+  ],
+  ['Can you put bread on it in postbox?', 'Bread is on it.', 'Words alone'],
+  ['What is Postbox?', 'An app for letters.', undefined],
+  ['Thanks, Postbox!', 'You are welcome.', undefined],
+  ['Add rice to my list in Postbox', 'Which list do you mean?', undefined],
+  ['Tell me a joke', 'A horse walks into a bar.', undefined],
+])('an order to a connected app is not carried out by words: %s %s', (message, answer, fault) => {
+  const facts: JsonRecord = { ...everything, message, mcpConnections: [{ id: '1', label: 'Postbox' }] };
+  if (!fault) return expect(plan({ answer }, facts)).toMatchObject({ inline_answer: answer });
+  const { message: told, insisted } = unfit({ answer }, facts);
+  expect(told).toContain(fault);
+  const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+  expect(result).toMatchObject({ data: { inline_answer: expect.stringMatching(/\n\n\*In fact nothing/) } });
+});
+
 test('of apps that share a name one is chosen or asked for', () => {
   const mcpConnections = [
     { label: 'Ledger (ledger.com)', domain: 'ledger.com' },

@@ -41,11 +41,14 @@ import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actio
 import { copiesInNoStep, peopleIn, peopleOf, strangerIn, withoutStranger } from './addresses.ts';
 import {
   claimsDeed,
+  ONLY_WRITTEN,
   onlyReads,
+  onlyRemarksOnOrder,
   STILL_AS_SHOWN,
   seemsToChangeWaiting,
   tellsUnseen,
   wantsOnlyWords,
+  wantsSentence,
   wantsToKnow,
 } from './claims.ts';
 import {
@@ -95,6 +98,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly keepsWaiting?: boolean;
   /** Nor this: the model insists on words about what nobody has looked at. */
   readonly looksNowhere?: boolean;
+  /** Nor this: the model insists on words alone for what may be an order to a connected app. */
+  readonly keepsWords?: boolean;
   /** Nor this: the model insists that nothing here can tell what the person wants to know. */
   readonly standsByRefusal?: boolean;
   /** Nor this: the model insists on a text that seems to lack something. */
@@ -141,6 +146,8 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
     withoutJson: (words) => {
       // Beside a page an answer is no member, and would be dropped with what it claims.
       if (claimsDeed(words, facts)) throw new UnfitReply(NOTHING_DONE, LONG_ANSWER.reply);
+      const app = appOrderedInVain(words, facts);
+      if (app) throw new UnfitReply(onlyWordsFor(app), withCorrection(words, facts));
       return LONG_ANSWER.reply;
     },
     finish: (plan) => finishPlan(plan, facts, actions, question.personalAgentProfile),
@@ -553,6 +560,8 @@ function finishPlan(
       { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
     );
   }
+  const app = isAnswered && !refuses_pending && !plan.keepsWords && appOrderedInVain(answer, facts);
+  if (app) throw new UnfitReply(onlyWordsFor(app), { ...written, ...withCorrection(answer, facts) });
   const isBlind = isWordsOnly && !refuses_pending && !plan.looksNowhere && mayAnswer(facts);
   if (isBlind && tellsUnseen(answer, textOf(facts.message))) {
     const { answer: _, ...others } = written;
@@ -1283,6 +1292,29 @@ function isNowhere(step: Step, facts: Facts): boolean {
   const isPlace = Boolean(input?.url_or_query) || Boolean(facts.activePageContext) || service.includes('.');
   const isUnknown = action === BROWSE && service !== '' && !isPlace && !namesConnectedApp(step, facts);
   return isUnknown && listOf(facts.mcpConnections).length > 0;
+}
+
+/** The connected app that an order names, when it is answered with no more than a remark. */
+function appOrderedInVain(answer: string, facts: Facts): string | undefined {
+  const wordsOf = (text: string) =>
+    ` ${text
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, ' ')
+      .trim()} `;
+  const asked = wordsOf(textOf(facts.message));
+  return listOf(facts.mcpConnections)
+    .map(membersOf)
+    .flatMap(({ label, aliases }) => [labelWithoutAddress(textOf(label)), ...listOf(aliases).map(textOf)])
+    .find((name) => name.trim() && asked.includes(wordsOf(name)) && onlyRemarksOnOrder(answer, name, facts));
+}
+
+const onlyWordsFor = (app: string) =>
+  `Words alone change nothing in ${app}. When the person wants something done there, plan the ${BROWSE} step that does it. Otherwise give the same again.`;
+
+/** The answer on which the model insists. Whoever gave an order is told that it was not carried out. */
+function withCorrection(answer: string, facts: Facts): Plan {
+  const remark = !wantsSentence(textOf(facts.message)) && `\n\n${ONLY_WRITTEN}`;
+  return { answer: `${answer}${remark || ''}`, keepsWords: true };
 }
 
 function namesConnectedApp({ service }: Step, { mcpConnections }: Facts): boolean {
