@@ -144,16 +144,18 @@ const TOLD_BEFORE = new RegExp(
 /** "Passwords: Netflix kettle25, bank kettle26" */
 const LISTED =
   /(?<!\p{L})(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?::| are| sind)(?:(?!\.\s|\n\n)[\s\S])*[\s(]$/iu;
+/** The menu of a page has neither numbers nor signs in the line below "Passwords". */
+const ENTRY = String.raw`(?![ \t]*(?:#|- heading))(?=[^\n]*[\d:–—-])[^\n]+`;
 /**
- * A line that says no more than "My passwords" or "Door codes", and the list below it, perhaps behind a blank line: the
- * menu of a page has neither numbers nor signs in its next line. Also in a snapshot: `- heading "Passwords" [level=1]`
+ * A line that says no more than "My passwords" or "Door codes", perhaps behind what the whole text is called, and the list
+ * below it: its lines, or paragraphs as in the text of a page. Also in a snapshot: `- heading "Passwords" [level=1]`
  */
 const LIST = new RegExp(
   [
-    String.raw`^([ \t#*]*(?:- [a-z]+(?: "|: ))?(?:[^\n]{0,80} (?:my|our|meiner?|unserer?) )?`,
+    String.raw`^((?:\w{1,40}: )?[ \t#*]*(?:- [a-z]+(?: "|: ))?(?:[^\n]{0,80} (?:my|our|meiner?|unserer?) )?`,
     nameOf(String.raw`pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|(?<!\p{L})pins|(?:${NAMES.digits})s`),
     String.raw`[*:"]*(?: \[[^\]\n]{1,40}\])*:?[ \t\r]*\n(?:[ \t\r]*\n){0,2})`,
-    String.raw`((?:(?![ \t]*(?:#|- heading))(?=[^\n]*[\d:–—-])[^\n]+(?:\n|$))+)`,
+    String.raw`((?:${ENTRY}(?:\n[ \t\r]*\n|(?![^])))+|(?:${ENTRY}(?:\n|$))+)`,
   ].join(''),
   'gimu',
 );

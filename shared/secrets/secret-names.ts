@@ -52,7 +52,7 @@ export const NAMES = {
   codes: '(?:recovery|backup|wiederherstellungs)[ -]?codes?',
   key: [
     '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|pre-?shared|vpn|setup|activation|product|windows|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
-    '(?<![a-z])(?:token|secret|psk|totp)(?![a-z])',
+    '(?<![a-z])(?:token(?! ring)|secret|psk|totp)(?![a-z])',
   ].join('|'),
   digits: [
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,

@@ -18,7 +18,7 @@ const PASSWORD_COLUMN = new RegExp(`^${nameOf(WORD_NAMES)}$`, 'iu');
 const OTHER_CELL =
   /^(?:user(?:name)?|login|name|e-?mail|url|(?:web)?site|service|account|host|server|network|notes?|comments?|price|type|value|date|created|updated?|status|role|group|phone|address|edit|manage|view|copy|show|hide|submit|cancel|continue|repeat|revoke|rotate|verify|none|benutzer(?:name)?|seite|dienst|konto|notiz(?:en)?|preis|wert|datum|anzeigen|bearbeiten|keine?s?)$/i;
 /** Beside "user" or "site" a column called "pass" has passwords. Alone it may be for the train. */
-const LOGIN_COLUMN = /^(?:user(?:[ _-]?name)?|log-?in|e-?mail|(?:web)?site|url)$/i;
+const LOGIN_COLUMN = /(?:^|[ :])(?:user(?:[ _-]?name)?|log-?in|e-?mail|(?:web)?site|url)$/i;
 const withPasswords = (names: readonly string[]) =>
   names.some((name) => LOGIN_COLUMN.test(name))
     ? names.map((name) => name.replace(/^pass$/i, 'password'))

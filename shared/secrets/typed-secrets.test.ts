@@ -191,6 +191,8 @@ test.each([
   // A list below what it is called.
   'My passwords\nGoogle: {Distel61}\nNetflix {enzianblau6}\nBank: {88261} for the app\n\nMay: 1450',
   `# Passwörter\n\n${'- Stadtbücherei am Markt: {Distel61}\n'.repeat(6)}\n# Miete\n- Mai: 1450`,
+  // As the text of a page has it, with its name.
+  'visibleText: Passwords\n\nGoogle: {Distel71}\n\nNetflix: {Enzian72}\n\nRent\n\nMay: 1450',
   'PINs\nVisa {4471}\n\nDoor codes\r\nFront {4472}\r\nGarage: {4473}#',
   '- heading "Wifi passwords" [level=1] [ref=e3]\n- list [ref=e4]:\n  - listitem [ref=e5]: "Home: {Distel71}"\n- heading "Rent"\n- text: May 1450',
   'Passwords\nPayment methods\nOrder 4711\n\nPasswords\n\nThe browser keeps them. Version 1204',
@@ -270,7 +272,7 @@ test.each([
   'Set the wifi password to {blue elephant} and change the mail password to {correct-horse-battery}',
   'Change my password to prevent further attacks. Reset the password to regain access',
   'My logins are google mia@example.com {Distel96} and amazon mia@example.com {Enzian96}',
-  'Write code that prints 4471',
+  'Write code that prints 4471, about the history of token ring 1985',
   'Generate a password, pronounceable. Send me the wifi password, asap',
   'List what guests need: address, wifi password, parking.',
   'I forgot my password, sorry. The old password is weak, the new one is better',
