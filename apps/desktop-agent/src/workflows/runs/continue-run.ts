@@ -240,7 +240,7 @@ function gravestStop(stops: readonly StopState[]): StopState | null {
   );
 }
 
-function completedState({ stepRuns, workflowName }: WorkflowRun): Partial<WorkflowRun> {
+export function completedState({ stepRuns, workflowName }: WorkflowRun): Partial<WorkflowRun> {
   const messages = stepRuns.flatMap(({ status, message }) => (status === 'completed' && message) || []);
   const message = messages.join('\n\n') || `${workflowName} completed.`;
   return { status: 'completed', completedAt: new Date().toISOString(), pending: null, message };

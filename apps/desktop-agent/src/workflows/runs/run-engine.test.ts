@@ -309,6 +309,22 @@ test.each([
   expect(called()).toEqual(['w']);
 });
 
+test('a run that is stopped after its last step has come to its end', async () => {
+  const { start, resume, stop, executeSkill, called } = await openEngine();
+  const run = await start([step('mail', 'create')]);
+  executeSkill.mockResolvedValueOnce({
+    ok: true,
+    // It is read when the step is noted as done.
+    get message() {
+      stop(run);
+      return 'Sent.';
+    },
+  });
+  await resume(run, approval(run));
+  expect(await resume(run)).toMatchObject({ status: 'completed', message: 'Sent.' });
+  expect(called()).toEqual(['mail']);
+});
+
 test('the approval of a post shows what it says, and not the ids by which it is handed over', async () => {
   const { start, resume, executeSkill } = await openEngine();
   const ids = { documentId: 'd1', revision: 'r1', connectionRevision: 'c1' };

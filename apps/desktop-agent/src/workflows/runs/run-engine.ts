@@ -20,7 +20,13 @@ import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { withAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import { type TaskBilling, workflowBillingOptions } from '../../hosted/credits/task-billing.ts';
 import { applySchemaDefaults, boundStepIds, stepIsActive } from './bindings.ts';
-import { type Continuation, continueRun, type SkillCalls, withOtherWrites } from './continue-run.ts';
+import {
+  type Continuation,
+  completedState,
+  continueRun,
+  type SkillCalls,
+  withOtherWrites,
+} from './continue-run.ts';
 import { preparedPost } from './prepared-post.ts';
 import {
   approvedAhead,
@@ -208,7 +214,8 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
       write ??
       run.stepRuns.find(({ status }) => status === 'running') ??
       run.stepRuns.find(({ status }) => status !== 'completed' && status !== 'skipped');
-    if (!stepRun) throw error;
+    // Whatever ended the work came after the last step: all that was asked is done.
+    if (!stepRun) return settle(run, completedState(run));
     const result = failureResult(write ? unknownExecutionOutcome(error) : error);
     return settle(run, withOtherWrites(run, failedStepState(stepRun, result.message, result)));
   }
