@@ -10,16 +10,18 @@ test.each([
   [undefined, 'needs_input', 'run'],
   ['task', 'needs_input', 'another task', 'another task'],
   [undefined, 'needs_input', 'another task', 'another task'],
+  ['task', 'needs_input', 'run', undefined, true],
 ] as const)(
   'the automation of a to-do in the conversation "%s" that is %s is looked at in its %s',
-  async (taskHistoryId, status, place, takenUpIn?: string) => {
+  async (taskHistoryId, status, place, takenUpIn?: string, interrupted?: boolean) => {
     let view: ((todo: TodoRecord) => Promise<unknown>) | undefined;
     vi.stubGlobal('OrvanRenderer', {
       getFeature: () => ({ configure: (given: { view?: typeof view }) => (view ??= given.view) }),
     });
     onTestFinished(() => void vi.unstubAllGlobals());
     vi.stubGlobal('OrvanApi', {
-      json: async (path: string) => (path.endsWith('/task') ? {} : Promise.reject(new Error('gone'))),
+      json: async (path: string) =>
+        /\/(?:task|run)$/.test(path) ? { interrupted } : Promise.reject(new Error('gone')),
     });
     const opened: string[] = [];
     const page = {

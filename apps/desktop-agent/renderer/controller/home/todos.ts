@@ -29,7 +29,11 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   async function view(todo: TodoRecord): Promise<unknown> {
     const { status, workflowRunId, taskHistoryId } = todo;
     // What has been done, or waits for an answer, stands in the conversation that did it.
-    const isThere = (status === 'done' || status === 'needs_input') && (await hasConversation(taskHistoryId));
+    const isThere =
+      (status === 'done' || status === 'needs_input') &&
+      (await hasConversation(taskHistoryId)) &&
+      // The conversation sends back here for that.
+      !(await isInterrupted(workflowRunId));
     // Where an automation was taken up again, its to-do learns only at the end of that turn.
     const takenUpIn = workflowRunId ? page.workflows.taskOfRun(workflowRunId) : undefined;
     if (workflowRunId && !isThere && !takenUpIn)
@@ -46,6 +50,17 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     const entry = window.OrvanApi.json(`/api/task-history/${encodeURIComponent(taskId)}`);
     return entry.then(
       () => true,
+      () => false,
+    );
+  }
+
+  async function isInterrupted(runId: string | null | undefined): Promise<boolean> {
+    if (!runId) return false;
+    const stored = window.OrvanApi.json(`/api/workflow-runs/${encodeURIComponent(runId)}`, {
+      cache: 'no-store',
+    });
+    return stored.then(
+      ({ interrupted }) => interrupted === true,
       () => false,
     );
   }
