@@ -32,12 +32,13 @@ export function createTeachingEntry(page: PageParts): TeachingEntry {
 }
 
 /** Starts a recording of the page on screen, or goes on with the one that is under way. */
-export function recordSteps(page: PageParts, announce?: () => unknown): Promise<unknown> {
+export async function recordSteps(page: PageParts, announce?: () => unknown): Promise<void> {
   const state = page.recording.getRecordingState();
   if (state.workflowRecordingActive || state.workflowRecordingAwaitingLogin || state.pendingBrowserRecording)
-    return page.recording.toggleWorkflowRecording();
-  announce?.();
-  return page.browser.startWorkflowRecordingFromCurrentPage();
+    return void (await page.recording.toggleWorkflowRecording());
+  await page.browser.startWorkflowRecordingFromCurrentPage();
+  // Not every page can be recorded.
+  if (page.recording.getRecordingState().workflowRecordingActive) announce?.();
 }
 
 /** Has both Teach controls start a recording, or stop the one that is under way. */
@@ -45,6 +46,9 @@ export function wireTeaching(page: PageParts): void {
   const menu = feature('browserMoreMenuState');
   page.lifetime.add(menu.setRecordCurrentHandler(() => page.browser.startWorkflowRecordingFromCurrentPage()));
   page.lifetime.add(menu.setTeachHandler(() => recordSteps(page)));
-  const tellTask = () => page.conversation.appendMessage('assistant', RECORDING_STARTED);
-  page.lifetime.add(feature('taskChatRecording').setTeachHandler(() => recordSteps(page, tellTask)));
+  const recordForTask = () => {
+    const output = page.taskLifecycle.captureTaskOutput();
+    return recordSteps(page, () => output?.append('assistant', RECORDING_STARTED));
+  };
+  page.lifetime.add(feature('taskChatRecording').setTeachHandler(recordForTask));
 }

@@ -99,14 +99,21 @@ test('a recording of nothing is not saved', async () => {
 test('a failed test is tried again without asking or saving again, and only on its own page', async () => {
   const typed = { action: 'fill', selector: '#b', value: 'Groceries' };
   const { seen, press, replay, request, dialogs, redraw } = await record([click, typed]);
-  replay.mockResolvedValueOnce({ ok: false, error: 'The button is gone.' });
-  let statusWhileAsked = '';
+  const shown: unknown[] = [];
+  const look = () => shown.push([seen.status.split(':')[0], seen.card?.title]);
   dialogs.confirmOrvanAction.mockImplementationOnce(async () => {
-    statusWhileAsked = seen.status;
+    look();
     return false;
   });
+  replay.mockImplementationOnce(async () => {
+    look();
+    return { ok: false, error: 'The button is gone.' };
+  });
   await press();
-  expect(statusWhileAsked).toContain('Recording ready to verify');
+  expect(shown).toEqual([
+    ['Recording ready to verify', 'Saving automation'],
+    ['Testing recorded automation', 'Testing automation'],
+  ]);
   expect(seen.card).toMatchObject({
     title: 'Replay needs attention',
     primaryLabel: 'Retry test',

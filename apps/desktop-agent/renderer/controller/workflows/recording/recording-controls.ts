@@ -230,7 +230,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     operation: Operation,
   ): Promise<void> {
     reveal();
-    const replay = await saveAndTestPendingRecording(page, pending, owner, operation.signal);
+    const replay = await saveAndTestPendingRecording(page, pending, owner, operation.signal, renderCard);
     operation.signal.throwIfAborted();
     if (!replay) return;
     // Nothing was verified: the test can be made again once the user has signed in.

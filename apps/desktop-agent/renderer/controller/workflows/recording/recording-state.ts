@@ -53,7 +53,11 @@ export function cardWording(phase: RecordingPhase, isBusy: boolean): Wording {
   return ['ready', 'Ready to record', detail, isBusy ? 'Starting…' : 'Start recording'];
 }
 
-function testing({ savedWorkflowId, failure }: PendingRecording): Wording {
+function testing({ savedWorkflowId, failure, submitForReview }: PendingRecording): Wording {
+  if (submitForReview === undefined) {
+    const detail = 'The test begins once you have named it and said whether to share it.';
+    return ['testing', 'Saving automation', detail, 'Working…'];
+  }
   const detail = 'Replaying the captured actions against the live page and verifying the result…';
   return [
     'testing',

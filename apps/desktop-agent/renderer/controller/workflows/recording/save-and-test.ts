@@ -24,12 +24,16 @@ export async function validateRecording(
   if (!reply.ok) throw workflowRecordingRequestError(reply, fallback);
 }
 
-/** Does what is still to be done for the recording, and notes each result on it. Null when it is given no name. */
+/**
+ * Does what is still to be done for the recording, and notes each result on it. Null when it is given no name. Tells
+ * when nothing more is asked and the test begins.
+ */
 export async function saveAndTestPendingRecording(
   { dialogs }: Pick<PageParts, 'dialogs'>,
   pending: PendingRecording,
   owner: DialogOwner,
   signal: AbortSignal,
+  testBegins: () => void,
 ): Promise<ReplayReply | null> {
   if (!pending.workflowName) {
     const { confirmed, value } = await dialogs.openOrvanDialog({
@@ -56,6 +60,7 @@ export async function saveAndTestPendingRecording(
     cancelLabel: 'Keep local',
   });
   signal.throwIfAborted();
+  testBegins();
   feature('browserExecutionStatus').setText(
     'Testing recorded automation',
     'Replaying the captured steps, adapting to the live page, and verifying the result…',

@@ -5,6 +5,7 @@ import type { ResultWaits } from './result-waits.ts';
 
 /** What the field asks for while a task waits; what stands first counts. */
 const PLACEHOLDERS: readonly (readonly [keyof ResultWaits, string])[] = [
+  ['waitingForApproval', 'Reply here…'],
   ['providerConnectionNeedsAttention', 'Authorize access, then tell me when you’re done…'],
   ['hostedAccessNeedsAttention', 'Follow the recovery instructions above…'],
   ['executionFailureConversation', 'Reply to retry or take a different approach…'],

@@ -131,6 +131,16 @@ it.each<[string, TaskResult, string, string, string[]]>([
     [],
   ],
   [
+    'a review that waits',
+    waiting(
+      { presentation: 'conversation', reason: 'permission_required' },
+      { assistantMessage: 'Create the ticket?' },
+    ),
+    'Create the ticket?',
+    'Reply here…',
+    [],
+  ],
+  [
     'an agent with a question',
     waiting({ agentName: 'Scout' }, { assistantMessage: 'Which city?' }),
     'Which city?',

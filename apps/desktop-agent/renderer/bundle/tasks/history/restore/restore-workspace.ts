@@ -170,7 +170,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     const { agentBrief, jobSearchState } = result.execution ?? {};
     if (!agentBrief && !jobSearchState) registry.getFeature('agentPreferences')?.clear();
     whileRestoring(() => turns.renderResult(result));
-    if (entry.browserContext?.kind === 'task' && result.status === 'needs_input') {
+    const isAsked = result.status === 'needs_input' && !reviewToken(result.execution);
+    if (entry.browserContext?.kind === 'task' && isAsked) {
       surfaceState('taskComposer').patch('command', { placeholder: 'Ask about this website…' });
       taskView.resizeFollowupComposer();
     }
@@ -230,6 +231,13 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   const hasFollowUps = () =>
     conversation.conversationMessages().filter(({ role }) => role === 'user').length > 1;
 
+  /** Also a first request has several, when something had to be approved for it. */
+  const hasEarlierAnswers = () =>
+    conversation
+      .conversationMessages()
+      .slice(0, -1)
+      .some(({ role }) => role === 'assistant');
+
   function followTurn(entry: RestorableTask, execution: LoadedTask['execution'], agentName?: string): void {
     view.messages?.setAttribute('aria-busy', 'true');
     conversation.appendRespondingMessage(agentName);
@@ -269,7 +277,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       // Who comes back with the application, perhaps after a failure, wants to see how the task ended.
       const hasControls = Boolean(task.snapshot().currentExecution?.jobSearchState);
       const isRead = restore.answerRead !== undefined && shownAnswer() === restore.answerRead;
-      conversation.settleCompletedConversationViewport(hasFollowUps(), hasControls, isRead);
+      conversation.settleCompletedConversationViewport(hasEarlierAnswers(), hasControls, isRead);
     }
     return true;
   }

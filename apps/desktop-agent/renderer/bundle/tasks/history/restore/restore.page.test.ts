@@ -420,6 +420,18 @@ it('shows how a task ended that comes back with its page', async () => {
   expect(showEnd).toHaveBeenCalledOnce();
 });
 
+it.each([
+  ['is shown from its beginning after its only answer', [], false],
+  ['shows what came of the step that was approved', [{ role: 'assistant', text: 'Ordered' }], true],
+] as const)('a first request that comes back %s', async (_what, later, isFurtherOn) => {
+  const messages = [question, { role: 'assistant', text: 'Press "Order"?' }, ...later] as const;
+  const { restore, showEnd } = openRestore({
+    a: { ...working, messages: [...messages], result: { status: 'completed' } },
+  });
+  await restore('a');
+  expect(showEnd.mock.lastCall).toEqual([isFurtherOn, false, false]);
+});
+
 it('takes along who reads at the end of an answer until it is complete', async () => {
   const task = { ...working, result: { status: 'completed' } };
   const { restore, placeOfReader, showEnd, host } = openRestore({ a: task });
