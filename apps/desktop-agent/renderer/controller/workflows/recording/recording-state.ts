@@ -55,7 +55,7 @@ export function cardWording(phase: RecordingPhase, isBusy: boolean): Wording {
 
 function testing({ savedWorkflowId, failure, submitForReview }: PendingRecording): Wording {
   if (submitForReview === undefined) {
-    const detail = 'The test begins once you have named it and said whether to share it.';
+    const detail = 'It is checked and saved first. The test begins after the question about sharing it.';
     return ['testing', 'Saving automation', detail, 'Working…'];
   }
   const detail = 'Replaying the captured actions against the live page and verifying the result…';
