@@ -183,9 +183,9 @@ const GOES_ON = new RegExp(
   String.raw`^["'”“*\x60#).!]*(?:(?:[ \t,;/(]|(?<!\p{L})(?:and|or|not|but|then|now|maybe|it|is|was|instead|of|to|und|oder|nicht|sondern|dann|jetzt|statt|auf)(?!\p{L})|['’]s|->|→|${ANY_LOCK})+|[^\n\d]{0,30}(?<!\p{L})(?:change|make|set|ändere?|setze?) (?:it|that|es|sie|das) (?:to|auf|in|zu) )["'„“(]?$`,
   'iu',
 );
-/** A line of somebody's notes: "Gate 7719#", "PIN bank 4486" */
+/** A line of somebody's notes: "Gate 7719#", "PIN bank 4486", "PIN for my EC-Karte 4487" */
 const NOTED = new RegExp(
-  String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy|set alarm)|${NAMES.digits})(?: \p{L}+)? $`,
+  String.raw`(?:^|\n)[-*• \t]*(?:${ANY_LOCK}(?<!phone|handy|set alarm)(?: \p{L}+)?|(?:${NAMES.digits})(?: [\p{L}-]+){0,3}) $`,
   'iu',
 );
 /** "Alarm 2290, turn it off within 30 s", but not "Alarm 0630, then breakfast" */

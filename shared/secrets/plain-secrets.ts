@@ -140,6 +140,9 @@ const TOLD_LATER = new RegExp(
   ].join(''),
   'giu',
 );
+/** "The password seminar": a thing that has to do with passwords, but not in "Tell Tom the password bluewhale" */
+const BEFORE_THING =
+  /(?<!(?<!\p{L})(?:tell|text|send|give|set|try|use|enter|type|with|and|sag|schreib|schick|gib|mit|und)(?: [^\s.!?]+){0,2} )(?<!\p{L})(?:the|an?|this|das|ein) $/iu;
 /** "My password is my dog's name, Biscuit" */
 const IS_NAME_OF = new RegExp(
   String.raw`(?<=${PASSWORD}[^.!?\n]{0,40} (?:is|ist) (?:my|the|mein|der) [^.,:!?\n]{0,40}name[,:] ["'“„]?)(\p{L}{3,})${ENDS_THERE}`,
@@ -167,7 +170,8 @@ export function maskToldInPassing(text: string, mask: (secret: string) => string
     .replace(BEHIND_NAME, (whole, lead, word, at, all) => {
       // "The password Anna gave me"
       const isSomebody = /^\p{Lu}/u.test(word) && !ENDS.test(all.slice(at + whole.length));
-      return FOLLOWS.test(word) || isCode(word) || isSomebody ? whole : lead + take(word);
+      const isThing = IN_LOWER_CASE.test(word) && BEFORE_THING.test(all.slice(Math.max(0, at - 60), at));
+      return FOLLOWS.test(word) || isCode(word) || isSomebody || isThing ? whole : lead + take(word);
     });
 }
 
@@ -187,7 +191,8 @@ function plainSecret(
   if (!isTold) return '';
   const phrase = (isPhrase && PHRASE.exec(text)?.[0]) || phraseIn(text);
   if (phrase) return IN_TITLE.test(text) ? '' : phrase;
-  const [word = ''] = /^\p{L}[\p{L}-]*[!?]*(?=[.,;:)\]}'’"]*(?:\s|$))(?! \/)/u.exec(text) ?? [];
+  const [word = ''] =
+    /^\p{L}[\p{L}-]*[!?]*(?=[.,;:)\]}'’"]*(?:\s|$))(?![^\n,;:/]{0,40} \/ )/u.exec(text) ?? [];
   const isWhole = ENDS.test(text.slice(word.length));
   if (sign !== undefined && isWhole && IS_MINE.test(before)) return word;
   if (!word || isRemark(word) || isCode(word) || IN_TITLE.test(text)) return '';

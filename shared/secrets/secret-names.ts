@@ -110,7 +110,8 @@ export const IN_MESSAGE = [
 ].join('|');
 
 /** Of these a table or a heading tells how often they happen: "Forgot password". */
-const EVENT = '(?:forg[eo]t|lost|wrong|incorrect|invalid|failed|weak|reset|chang|expired|vergess|falsch)';
+export const EVENT =
+  '(?:forg[eo]t|lost|wrong|incorrect|invalid|failed|weak|reset|chang|expired|vergess|falsch)';
 /** "Wifi password", "Router-Passwort", "Password (guests)", "Door code" */
 export const nameOf = (names: string) =>
   String.raw`(?:(?!${EVENT})[^\s|,;:"]{1,30} ){0,3}(?:(?!${EVENT})[\p{L}\d]{1,20}-?)??(?:${names})(?: (?:for |f(?:ü|ue)rs? |\()[^\n\t|,;"]{1,40})?`;

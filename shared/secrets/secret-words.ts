@@ -19,7 +19,7 @@ const REMARK = whole(
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
   'hard|easy|safer|important|free|slow|fast|cheaper|upstairs|downstairs|down|under|behind|inside|where|how',
-  'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|sicher|unsicher|ungültig|gültig|jetzt|noch|auch',
+  'nicht|kein|falsch|richtig|zu|sehr|leer|weg|schwach|stark|stärker|besser|sicher|sicherer|unsicher|ungültig|gültig|jetzt|noch|auch',
   'oubliée?|perdue?|expirée?|incorrecte?|faux|faible|trop|bloquée?|changée?|refusée?|obligatoire|le|la|un|une|pas|toujours|bien|vide',
   'olvidada|caducada|débil|muy|demasiado|incorrecta|correcta|segura|errata|scaduta|dimenticata|sbagliata|troppo|debole|sicura|el|il|lo',
   'incorreta|errada|expirada|esquecida|muito|fraca|correta|vergeten|verlopen|onjuist|fout|te|niet|zwak|kwijt|verplicht|juist|het|een',
@@ -74,8 +74,22 @@ export const isCode = (word: string) => CODE.test(word) || IN_CAMEL_CASE.test(wo
  */
 export function looksSecret(word: string): boolean {
   if (word.length < 4 || isCode(word) || OTHER_THINGS.some((other) => other.test(word))) return false;
-  return /^\d+$|[a-zäöüß].*\d|\d.*[a-zäöüß]|[a-zäöüß\d][!@#$%^&*+=~§?][a-zäöüß\d]/i.test(word);
+  return /^\d+$|[a-zäöüß\p{Script=Cyrillic}\p{Script=Greek}].*\d|\d.*[a-zäöüß\p{Script=Cyrillic}\p{Script=Greek}]|[a-zäöüß\d][!@#$%^&*+=~§?][a-zäöüß\d]/iu.test(
+    word,
+  );
 }
+
+/** What is called by a word and a number: "Windows11", "page12b" */
+const NUMBERED =
+  /^(?:(?:windows|office|microsoft|iphone|ipad|i?os|mac(?:os|book)?|android|fritz(?:!?box)?|speedport|galaxy|pixel|chrome|firefox|safari|edge|playstation|xbox|python|java|node|react|angular|vue|tailwind|bootstrap|covid|web|photos?|pages?|seite|section|chapter|rooms?|raum|zimmer|seat|version|build|release|team|group|gruppe|step|level|button|field|test|item|sheet|file|admin|user|shop|studio|check|\p{L}*scout|keepass|bitwarden)[_-]?\d+\p{L}?|[\da-f]*\d[a-f]+\d[\da-f]*)$/iu;
+/** Whether it is a word joined with digits or signs, as people make up their passwords. */
+export const looksMade = (word: string): boolean =>
+  /^(?=.*\p{Ll})(?=.*\d)[^\s/,;:<>@]{6,40}$/u.test(word) &&
+  !NUMBERED.test(word) &&
+  looksSecret(word) &&
+  /^\p{L}{2,}\p{Ll}{2,}\d+\p{L}{0,3}[!#$%&*+=?§]*$|^(?=.*\p{L}{3}).*[\p{L}\d][!#$%&*+=?§][\p{L}\d]|^\p{L}+\d+\p{L}+\d[\p{L}\d]*$|^\p{L}*\p{Ll}\p{Lu}\d+\p{L}+$/u.test(
+    word,
+  );
 
 /** "Doesn't", also as people in a hurry write it. */
 export const NOT = "(?:do|does|did|is|was|are|were|wo|ca|has|have|had|could|would|should)n['’]?t";

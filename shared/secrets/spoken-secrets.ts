@@ -1,6 +1,8 @@
 // People say in countless ways what their password or code is. So wherever their own message speaks of one, whatever
-// could be it counts as it, unless it is known to be something else. A question about passwords tells none. Who names a
-// door or an alarm speaks of no secret yet: there only a number counts that is told of that very thing.
+// could be it counts as it, unless it is known to be something else. A question about passwords tells none but those that
+// look made up. Who names a door or an alarm speaks of no secret yet: there only a number counts that is told of that
+// very thing.
+import { BEFORE_PASSWORD, maskMadeInMessage, maskMadeInText } from './made-secrets.ts';
 import {
   type Candidate,
   isPhoneNumber,
@@ -96,7 +98,7 @@ const GOES_ON = new RegExp(
 );
 /** "Visa PIN 4711, Mastercard 4712", "der Türcode ist 4711 und der fürs Rad 4712" */
 const LABELLED =
-  /(?:[,;\n]|(?<!\p{L})(?:and|und|y))\s+(?:(?:the one|der|die|das|el|la)(?: \p{L}+){1,3}|\p{Lu}\p{L}+) $/u;
+  /(?:[,;\n]|(?<!\p{L})(?:and|und|y))\s+(?:(?:the one|der|die|das|el|la)(?: \p{L}+){1,4}|\p{Lu}\p{L}+) $/u;
 /** Has numbers of many kinds: its limit, what was paid with it. One of its own shows by its form what it is. */
 const CARD = '(?:credit|debit|bank) ?card|kreditkarte';
 const SECRETS = new RegExp(`(?!${CARD})(?:${IN_MESSAGE})(?![ -]${OTHER_NOUNS})`, 'iu');
@@ -104,6 +106,9 @@ const LOCKS = new RegExp(
   `${ANY_LOCK}|${OPENS}|${CARD}|(?<!\\p{L})(?:press(?= (?!20)\\d{4})|(?<=\\d )to open)`,
   'iu',
 );
+/** Whoever only signs in names other things as well: "Log in to the school and open the course Maths2" */
+const SIGN_IN =
+  /(?<!\p{L})(?:(?:log|sign)(?: \w+)?[ -]?(?:in(?:to)?|up)|(?:melde|log(?:ge)?) (?:mich|dich|uns)|accounts?)(?!\p{L})/giu;
 const isNaming = (text: string) => SECRETS.test(text) || LOCKS.test(text);
 
 /** One thing that is said. */
@@ -136,9 +141,15 @@ const maskLogins = (text: string, mask: Mask): string =>
 
 /** Masks what could be a secret in a person's own message. */
 export const maskSpoken = (text: string, mask: Mask): string =>
-  maskLines(text, mask, !CALCULATES.test(text) || maskNamed(text, () => '') !== text);
+  maskWhole(text, mask, !CALCULATES.test(text) || maskNamed(text, () => '') !== text);
 /** The same but for bare numbers that may be anything else as well. */
-export const maskSurelySpoken = (text: string, mask: Mask): string => maskLines(text, mask, false);
+export const maskSurelySpoken = (text: string, mask: Mask): string => maskWhole(text, mask, false);
+
+const maskWhole = (text: string, mask: Mask, isGuessing: boolean): string =>
+  (text.length <= LONGEST_MESSAGE ? maskMadeInMessage : maskMadeInText)(
+    maskLines(text, mask, isGuessing),
+    mask,
+  );
 
 function maskLines(message: string, mask: Mask, isGuessing: boolean): string {
   const text = maskLogins(message, mask);
@@ -160,6 +171,7 @@ function maskClauses(message: string, mask: Mask, isGuessing: boolean): string {
   if (!isNaming(message)) return maskNamed(message, mask);
   const text = maskToldInPassing(message, mask);
   const isLock = !SECRETS.test(text);
+  const isSigningIn = !isNaming(text.replace(SIGN_IN, ' '));
   let end = 0;
   let isAsking = false;
   let startsSentence = true;
@@ -183,7 +195,7 @@ function maskClauses(message: string, mask: Mask, isGuessing: boolean): string {
   });
   return maskCandidates(text, mask, (one, at) => {
     if (isTold(one) || isToldOfLock(one)) return true;
-    if (one.isNumber && !isGuessing) return false;
+    if (one.isNumber ? !isGuessing : isSigningIn && !BEFORE_PASSWORD.test(one.before)) return false;
     const clause = meant.find((its) => at < its.end);
     if (!clause?.isMeant || isOther(one, clause.isNamed)) return false;
     return (
@@ -212,7 +224,8 @@ const isToldOfLock = ({ word, before, after }: Candidate) =>
 /** "My FritzBox7590", "an Archer AX55", but a number only as in "a FritzBox 7590" */
 const BEFORE_THING =
   /(?<!\p{L})(?:[Aa]n?|[Mm]y|[Oo]ur|[Tt]his|[Ee]ine?n?|[Mm]eine?[nmrs]?|[Uu]nsere?[nmrs]?)[ \t]+(?:\p{Lu}[\p{L}-]+[ \t]+)?$/u;
-const BEFORE_ITS_NUMBER = /(?<!\p{L})(?:an?|eine?n?)[ \t]+\p{Lu}[\p{L}-]+[ \t]+$/u;
+const BEFORE_ITS_NUMBER =
+  /(?<!\p{L})(?:(?:an?|eine?n?)[ \t]+\p{Lu}[\p{L}-]+|[Ff](?:ritz|RITZ)!?[Bb](?:ox|OX))[ \t]+$/u;
 
 /** Whether it is known to be something else than a secret. */
 function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean): boolean {

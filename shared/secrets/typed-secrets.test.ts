@@ -531,6 +531,30 @@ test.each([
   'La parola giusta è verde, la clave del éxito es 2026.',
 ])('finds what is told in %j', (text) => findsTheMarked(text));
 
+test.each([
+  'Which of these passwords is the strongest?\n{Fluffy2034}\n{Melodie23}',
+  'Are these passwords ok: {Dackel2053}, {Pudel2054}?',
+  'Welches Passwort ist sicherer, {Regal2020} oder {R3gal!x}?',
+  'Netflix\tanna@mail.example\t{Fluffy2036}\nSpotify\tanna\t{Melodie25}',
+  'the account is mia / {Karpfen2043}, order 4711-22 is late',
+  'The account of the school is under lena.k and {Radiergummi5}',
+  'Wifi hotel: Seeblick / {Fischbrot45}. Wifi: Haus am See / {Fischbrot46}',
+  'пароль {Москва1981}',
+  // Who signs in speaks of other things, too.
+  'Log in to Moodle and open the course Mathe2',
+  'Log in to Dropbox and share the folder Urlaub2026 with Tom',
+  'Öffne Check24 und melde mich an',
+  'Make the password seminar a page of its own',
+])('a made-up word is a password where a message speaks of one: %j', (text) => findsTheMarked(text));
+
+test.each([
+  'Password Netflix {Huflattich20}\nPasswort Amazon {Distel77}\nLaptop login {Giraffe!6}',
+  'PIN EC-Karte {9943}\nPIN for my card {9944}\nPIN new card {9931}',
+  'Zugangsdaten\nNAS admin {Wolke#33}\nDrucker scan {Toner99}\n\nFalcon2000 is a film',
+  'Guest Wi-Fi\nName: Seeblick\n{Fischbrot45}\n\nRoom B204',
+  'Log in  My account\nOrder X7K2PQ44, item AB-4471X, Falcon2000\nForgot password?\nMarathon2027 begins at 9',
+])('the same in a file or a page, beside what names it: %j', (text) => findsTheMarked(text, secretsInText));
+
 test('in a record a secret is known by its name, whatever its form', () => {
   const record = {
     otp: 482913,

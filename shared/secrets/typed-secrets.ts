@@ -1,5 +1,6 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
+import { maskMadeInText } from './made-secrets.ts';
 import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
@@ -17,7 +18,7 @@ type FindSecrets = (text: string, mask: (secret: string) => string) => string;
  */
 export const maskMessage = (message: string): string => takeSecrets(message, maskSpoken, () => {});
 /** The same in any other text, such as an answer, a page or a file: nothing is hidden there on a guess. */
-export const maskText = (text: string): string => takeSecrets(text, maskNamed, () => {});
+export const maskText = (text: string): string => takeSecrets(text, maskInText, () => {});
 /** The same in words to search the web for. Whoever types so many has typed a task into the address box. */
 export const maskSearch = (words: string): string =>
   takeSecrets(words, words.split(/\s+/).length > 12 ? maskSpoken : maskSearched, () => {});
@@ -26,7 +27,9 @@ export const maskSearch = (words: string): string =>
 export const secretsInMessage = (message: string): string[] => listSecrets(message, maskSpoken);
 /** Those of them that are secrets in any other text, too. Few digits may be anything there, unless they were told as one. */
 export const sureSecretsInMessage = (message: string): string[] => listSecrets(message, maskSurelySpoken);
-export const secretsInText = (text: string): string[] => listSecrets(text, maskNamed);
+export const secretsInText = (text: string): string[] => listSecrets(text, maskInText);
+
+const maskInText: FindSecrets = (text, mask) => maskMadeInText(maskNamed(text, mask), mask);
 
 function listSecrets(text: string, findOthers: FindSecrets): string[] {
   const secrets: string[] = [];
