@@ -8,6 +8,7 @@ import {
   changeWithoutCall,
   claimsDeed,
   hasDoneBefore,
+  NOTHING_INSTEAD,
   ONLY_WRITTEN,
   onlyReads,
   promisesReminder,
@@ -141,11 +142,12 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       if (written.checks.length === 0) {
         throw new UnfitReply('checks is empty: give one for each requirement of the request.');
       }
+      const claim = changeWithoutCall(facts);
       const isShown = ({ satisfied, evidence_basis, requirement }: (typeof written.checks)[number]) =>
-        !satisfied || !isOnlyAsked(evidence_basis, requirement, facts);
+        !satisfied || Boolean(claim) || !isOnlyAsked(evidence_basis, requirement, facts);
       const unshown = written.checks.find((check) => !isShown(check));
       if (unshown) {
-        const reason = `No call in the transcript shows that this was done: ${unshown.requirement}`;
+        const reason = `No call in the transcript shows this: ${unshown.requirement}`;
         const checks = written.checks.map((check) => ({
           ...check,
           satisfied: check.satisfied && isShown(check),
@@ -155,7 +157,6 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
           { ...written, checks, reason },
         );
       }
-      const claim = changeWithoutCall(facts);
       const reason = claim
         ? `No call has changed anything, so this is not true: "${claim}". Make the call that changes it. Without a tool for that, answer blocked.`
         : written.reason;
@@ -256,19 +257,31 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
 function isOnlyAsked(
   quote: string,
   requirement: string,
-  { request, evidenceCache, conversationMessages }: Facts,
+  { request, answer, evidenceCache, conversationMessages }: Facts,
 ): boolean {
   const { extractedData } = membersOf(evidenceCache);
   const { goal, transcript } = isRecord(extractedData) ? extractedData : {};
-  if (!transcript || !isRecord(goal) || goal.effect !== 'state_change') return false;
+  if (!transcript || !isRecord(goal)) return false;
   const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));
   // "Do it in Taskbox" leaves to the conversation what it is.
   const said = listOf(conversationMessages).map(membersOf);
   const requests = [request, goal.outcome, ...said.map(({ role, text }) => (role === 'user' ? text : ''))];
-  const asked = wordsOf(withoutUnset(quote)).intersection(wordsOf(requests.map(textOf).join('\n')));
+  const wanted = wordsOf(requests.map(textOf).join('\n'));
+  if (goal.effect !== 'state_change') {
+    // A list that names a note says nothing of what stands in it.
+    const read = wordsOf(JSON.stringify(transcript));
+    const [quoted, told] = [quote, textOf(answer)].map((words) => wordsOf(words).difference(wanted));
+    const isRead = [quoted, told].some((words) => words && words.intersection(read).size > 0);
+    return !isRead && (told?.size ?? 0) > 1 && !TELLS_OF_NONE.test(textOf(answer));
+  }
+  const asked = wordsOf(withoutUnset(quote)).intersection(wanted);
   const shown = onlyReads(requirement) ? transcript : shownSinceChange(listOf(transcript));
   return asked.size > 2 * asked.intersection(wordsOf(withoutUnset(JSON.stringify(shown)))).size;
 }
+
+/** "There are 3 open tasks", "You have no notes": no word of such an answer need stand in what was read. */
+const TELLS_OF_NONE =
+  /(?<!\p{L})(?:\d+|one|two|three|four|five|six|seven|eight|nine|ten|no|not|none|nothing|empty|kein\p{L}*|nichts|zwei|drei|vier|fünf)(?!\p{L})|n['’]t(?!\p{L})/iu;
 
 /** `"done": false` has the word, and says the opposite. */
 const withoutUnset = (json: string) => json.replace(/\\*"[^"\\]+\\*"\s*:\s*(?:false|null)(?!\w)/g, '');
@@ -332,7 +345,7 @@ const NOTHING_LATER =
 const NOTHING_MORE_DONE =
   '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
 
-const NOT_SEEN = '*I have not looked at your mail, calendar or apps for this.*';
+const NOT_SEEN = '*I have not looked this up anywhere, so it may be wrong.*';
 
 /** Not every model says so by itself. */
 const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
@@ -357,15 +370,20 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isTold = said.includes(STILL_AS_SHOWN);
   const nothingDone = promisesReminder(said)
     ? NOTHING_LATER
-    : waiting
-      ? // Whatever was done before: what they have just agreed to would be taken for sent.
-        STILL_AS_SHOWN
-      : hasDoneBefore(facts)
-        ? NOTHING_MORE_DONE
-        : ONLY_WRITTEN;
+    : isRefused
+      ? NOTHING_INSTEAD
+      : waiting
+        ? // Whatever was done before: what they have just agreed to would be taken for sent.
+          STILL_AS_SHOWN
+        : hasDoneBefore(facts)
+          ? NOTHING_MORE_DONE
+          : ONLY_WRITTEN;
   const isUnseen = !facts.pageEvidence && tellsUnseen(said, textOf(facts.message));
   const remarks = [
-    !isRefused && !isTold && (claimsDeed(said, facts) ? nothingDone : isUnchanged && STILL_AS_SHOWN),
+    !isTold &&
+      (claimsDeed(said, facts, isRefused === true)
+        ? nothingDone
+        : isUnchanged && !isRefused && STILL_AS_SHOWN),
     isUnseen && NOT_SEEN,
     facts.isPagePart && PART_READ,
   ].filter(Boolean);

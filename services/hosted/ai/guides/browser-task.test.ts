@@ -54,6 +54,16 @@ test.each<[JsonRecord, string]>([
 });
 
 test.each([
+  ['Ben has been registered for 6–10 July.', 'Press “Register” on this page'],
+  ['Ana Ruiz is now registered for 3 people.', 'Press “Register” on this page'],
+  ['Register Ben for 6–10 July.', 'Register Ben for 6–10 July.'],
+])('above a button that sends it, "%s" is told as "%s"', (message, told) => {
+  const context = { tools: [{ name: 'browser_click' }], snapshot: '- button "Register" [ref=e4]' };
+  const click = { status: 'action', tool: 'browser_click', arguments: { target: 'e4' }, effect: 'commit' };
+  expect(decision('step', context).answer({ ...click, message })).toMatchObject({ message: told });
+});
+
+test.each([
   ['e3', 'prepare'],
   ['e4', 'commit'],
 ])('a click on %s, called a commit, is taken for a %s', (target, effect) => {

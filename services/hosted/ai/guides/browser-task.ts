@@ -28,6 +28,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import { checkForm, choiceIn, describeErrors } from '../model/fit-form.ts';
 import { mapMembers } from '../model/prompt.ts';
 import type { OperationQuestion } from '../operation.ts';
+import { tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
   alsoCalled,
@@ -354,7 +355,7 @@ function proposalOf(
     textOf(context.url),
   );
   const shown = shownIn(snapshot);
-  const role = tool === CLICK && shown.find(({ reference }) => reference === args.target)?.role;
+  const { role, text: name } = (tool === CLICK && shown.find((one) => one.reference === args.target)) || {};
   const leads = tool === CLICK && (role === 'link' || context.readOnly === true);
   // Beside a button that sends the form, a choice in it sends nothing. Taken for the one commit, it would use up the yes.
   const isChoice = role === 'radio' && shown.some((one) => one.role === 'button');
@@ -362,7 +363,9 @@ function proposalOf(
   const effect = own ?? (leads ? 'navigate' : usualEffect(tool));
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const proposed = tool === BATCH ? batchOf(args, tools, message) : argumentsOf(tool, args, tools);
-  return { status, tool, effect, message: message || 'Next step', arguments: JSON.stringify(proposed) };
+  const isReport = effect === 'commit' && tellsAsDone(message);
+  const told = isReport ? `Press ${name ? `“${name}”` : 'the button'} on this page` : message || 'Next step';
+  return { status, tool, effect, message: told, arguments: JSON.stringify(proposed) };
 }
 
 const MAILED =

@@ -137,6 +137,12 @@ function claimsToAlter(answer: string, asked: string): boolean {
 /** "I’ve pushed the passport renewal to March", "The dentist is now tomorrow", "Ich habe den Pass als erledigt markiert" */
 const TELLS_DEED =
   /^(?:[\p{L} ]{1,20}[,.!:–—-]+\s*)?(?:I(?:['’]ve| have)?(?: (?:now|just|already|also|successfully))* (?:\p{L}+ed|put|set|made|done|did|took|taken|cut|sent|wrote|written|hid|hidden)|(?:ich habe|habe ich|j['’]ai|(?:l[ao]s? )?he|(?:l['’])?ho)|[^.!?]+ (?:(?:is|are) now|(?:has|have) been|(?:ist|sind) (?:jetzt|nun)|wurden?))(?!\p{L})/iu;
+/**
+ * Whether what is to be approved is told as if it were done: "Ben has been registered" above a button that registers
+ * him would be false.
+ */
+export const tellsAsDone = (proposal: string): boolean => TELLS_DEED.test(proposal) || CLAIM.test(proposal);
+
 /** Wants a sentence, or plays one: "Write that I moved house", "I move my pawn to e4" */
 const WANTS_SENTENCE =
   /(?<!\p{L})(?:write|draft|compose|(?:re)?phrase|reword|say|sentence|caption|tweet|note|remember|schreib\p{L}*|formulier\p{L}*|merk\p{L}*|écri\p{L}*|escrib\p{L}*|scriv\p{L}*)(?!\p{L})|^\W*(?:I(?! (?:want|need|would)|['’]d)|we|let['’]?s|ich(?! (?:will|möchte|brauche)))(?!\p{L})/iu;
@@ -172,15 +178,29 @@ const ASKS_OF_OWN = new RegExp(
   ].join('|')})(?!\\p{L})`,
   'iu',
 );
+const NOW =
+  '(?:now|current(?:ly)?|at the moment|today|tonight|tomorrow|yesterday|last night|this (?:week|weekend|morning|afternoon|evening)|latest|jetzt|gerade|aktuell\\p{L}*|heute|morgen|gestern|neueste\\p{L}*)';
+const OUTSIDE =
+  '(?:weather|forecast|temperature|degrees|rain\\p{L}*|snow\\p{L}*|sunny|umbrella|prices?|costs?|worth|bitcoins?|stocks?|shares?|exchange rate|dollars?|euros?|news|headlines|score|won|traffic|delayed|open|closed|wetter|regn\\p{L}*|schnei\\p{L}*|preis|kostet|kurs|nachrichten|gewonnen|geöffnet|offen)';
+/** "Will it rain tomorrow?", "How much is a bitcoin right now?", "Weather in Berlin": not "What is the weather like in May?" */
+const ASKS_OF_NOW = new RegExp(
+  `^\\W*(?:${[
+    `(?:what|how(?! (?:do|does|can|should|to)(?!\\p{L}))|who|which|is|are|will|did|do I need|was|wie|wer|ist|sind|hat|wird|regnet|schneit)(?:['’]?s)?(?!\\p{L})(?=[^\\n]*(?<!\\p{L})${NOW}(?!\\p{L}))[^\\n]*(?<!\\p{L})${OUTSIDE}`,
+    `(?:(?:what|how)(?:['’]?s| is) the |wie (?:ist|wird) das )?(?:weather|wetter)(?: (?:in|for) \\p{Lu}[\\p{L} -]*)?\\W*$`,
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+);
 const CANNOT_TELL =
   /(?<!\p{L})(?:can(?:not|['’]t)|don['’]t (?:have|know)|unable|not able|no access|kann|weiß)(?!\p{L})/iu;
 
 /**
- * Whether an answer in words tells what only a look at the person's own mail, calendar or apps can: "Am I free on
- * Tuesday?" has no answer from general knowledge.
+ * Whether an answer in words tells what only a look can, at the person's own mail, calendar or apps or at the web: "Am I
+ * free on Tuesday?" has no answer from general knowledge, nor has the weather of today.
  */
 export const tellsUnseen = (answer: string, message: string): boolean =>
-  ASKS_OF_OWN.test(message) && !answer.includes('?') && !CANNOT_TELL.test(answer);
+  (ASKS_OF_OWN.test(message) || ASKS_OF_NOW.test(message)) &&
+  !answer.includes('?') &&
+  !CANNOT_TELL.test(answer);
 
 /** The conversation before the message that is answered, which some callers give with it. */
 function saidBefore({ message, conversationMessages }: AnyFacts): readonly unknown[] {
@@ -221,6 +241,7 @@ const SMALL_TALK =
 /** "It has been sent already", "It has been sent, so I can’t take it back": not now. */
 const EARLIER =
   /(?<!\p{L})(?:already|earlier|can(?:not|['’]t)|bereits|schon|vorhin|kann|déjà|ne peux|ya|no puedo|già|non posso)(?!\p{L})/iu;
+
 /** "Wait, don't send it" */
 const INTERJECTION = /^\s*\p{L}+[,.!…]+\s*/u;
 
@@ -253,12 +274,24 @@ function isLeftUndone(said: unknown): boolean {
   return /\bnot (?:been )?done\b/.test(textOf(membersOf(said).text));
 }
 
+const linesOfDone = (messages: unknown): string[] =>
+  listOf(messages)
+    .flatMap((one) => textOf(membersOf(one).text).split('\n'))
+    .filter((line) => line.includes(TOLD_AS_DONE) || line.includes(NOT_TO_REPEAT));
+
+/** "It has been sent" tells a no of what was done; "I created greeting.txt instead" has its news from that no. */
+function givesBackNew(answer: string, asked: string, before: readonly unknown[]): boolean {
+  const [said, wanted, done] = [answer, asked, linesOfDone(before).join('\n')].map(
+    (text) => new Set(text.toLowerCase().match(/(?<![\p{L}\p{N}])[\p{L}\p{N}]{3}/gu)),
+  ) as [Set<string>, Set<string>, Set<string>];
+  return said.intersection(wanted).difference(done).size > 0;
+}
+
 /** Whether a step waits, and words have more of it than of those that were done. */
 function isAboutWaiting(said: string, { pendingTask, conversationMessages }: AnyFacts): boolean {
   const waiting = pendingTask ? JSON.stringify(pendingTask) : waitingAtEnd({ conversationMessages });
   if (!waiting) return false;
-  const lines = listOf(conversationMessages).flatMap((one) => textOf(membersOf(one).text).split('\n'));
-  const done = lines.filter((line) => line.includes(TOLD_AS_DONE) || line.includes(NOT_TO_REPEAT));
+  const done = linesOfDone(conversationMessages);
   if (done.length === 0) return true;
   const telling =
     /(?!(?:and|been|for|has|have|not|one|put|the|this|was)(?!\p{L}))(?<!\p{L})[\p{L}\p{N}]{3,}/gu;
@@ -272,14 +305,55 @@ function isAboutWaiting(said: string, { pendingTask, conversationMessages }: Any
   return own.size > words.intersection(past).difference(open).size;
 }
 
+/** What waits for approval is called by such words, and not "the insurance" that was to be left out of it. */
+const WAITING = `(?:it|that|this|them|both|(?:the|your|this|that) (?:\\S+ )?(?:draft|request|proposal|change|step|${THING}|${TEXT}))`;
+/** "I have cancelled it", "Okay, the draft was discarded", "Deleted.", "Ich habe die Mail verworfen" */
+const GIVES_UP = new RegExp(
+  `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?(?:${[
+    `I(?:['’]ve| have)?${SUCCESSFULLY} (?:${UNDONE}|discarded|dropped) ${WAITING}`,
+    `${WAITING}(?: has been| have been| was| were| is)${SUCCESSFULLY} (?:${UNDONE}|discarded|dropped)`,
+    `(?:${THING} |${TEXT} )?(?:${UNDONE}|discarded|dropped)(?=\\W*$)`,
+    `ich habe (?:das|es|sie|ihn|(?:den|die|das|deine?n?) (?:entwurf|e-?mail|mail|nachricht|datei|einladung|bestellung|termin|aufgabe)) (?:${UNDONE_ELSEWHERE}|verworfen)`,
+  ].join('|')})(?!\\p{L})(?![^.!?]* (?:instead|stattdessen)(?!\\p{L}))`,
+  'iu',
+);
+/** "I have removed the insurance": not "I noted that" */
+const I_DID = new RegExp(
+  `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?I(?:['’]ve| have)?${SUCCESSFULLY} (?!(?:noted|stopped|ignored|skipped|need|wanted|assumed|misunderstood)(?!\\p{L}))(?:\\p{L}+ed|put|set|made|sent|wrote|written)(?!\\p{L})`,
+  'iu',
+);
+const TO_UNDO = /(?<!\p{L})(?:delet|remov|eras|cancel|lösch|entfern|stornier|supprim|annul|borra|elimin)/iu;
+
+/**
+ * What an answer to a refusal says beyond that what waited is given up, which alone has come of it. When that was to
+ * delete something, "I have deleted it" says the opposite.
+ */
+function beyondRefusal(answer: string, { message, conversationMessages }: AnyFacts): string {
+  const said = listOf(conversationMessages).map(membersOf);
+  const request = said.findLast(({ role, text }) => role === 'user' && text !== message);
+  const waiting = said.findLast(({ text }) => textOf(text).startsWith(TOLD_AS_WAITING));
+  if ([request, waiting].some((one) => TO_UNDO.test(textOf(one?.text)))) return answer;
+  const sentences = answer.split(/((?<=[.!?])\s+|\n+)/);
+  // Of "I cancelled it and created the other file" the second half.
+  const others = sentences.map((one) => {
+    if (!GIVES_UP.test(one)) return one;
+    const [, more] = / (?:and|und) (?:I )?(.+)/i.exec(one) ?? [];
+    return more ? `I ${more}` : '';
+  });
+  return others.join('').trim();
+}
+
 /**
  * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
- * before or after the text that was asked for: what stands within may be told by a letter or a story.
+ * before or after the text that was asked for: what stands within may be told by a letter or a story. With `isRefused`,
+ * the person has given up what waited, and the answer may tell that.
  */
-export function claimsDeed(answer: string, facts: AnyFacts): boolean {
+export function claimsDeed(told: string, facts: AnyFacts, isRefused = false): boolean {
   const { message, conversationMessages } = facts;
   const asked = textOf(message);
   const before = saidBefore({ message, conversationMessages });
+  const answer = isRefused ? beyondRefusal(told, facts) : told;
+  if (!answer.trim()) return false;
   const hasDone = hasDoneBefore({ conversationMessages });
   const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
   const asksOfWaiting = ASKS_YES_OR_NO.test(asked) && isAboutWaiting(`${asked} ${answer}`, facts);
@@ -303,9 +377,12 @@ export function claimsDeed(answer: string, facts: AnyFacts): boolean {
     // What still waits can be called off, and what was refused is.
     if (!isLeftUndone(before.at(-1)) && agreesToUndo(answer, asked, before.slice(-3))) return true;
     if (claimsToAlter(answer, asked)) return true;
-    if ([asked, asked.replace(INTERJECTION, '')].some(beginsWithNo)) return false;
   }
   if (BARE_CLAIM.test(answer.trim())) return true;
+  // Nothing but that has come of a refusal, whatever was done before it.
+  if (isRefused && spoken.some((sentence) => I_DID.test(sentence))) return true;
+  const isNo = !isRefused && [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo);
+  if (hasDone && isNo && !givesBackNew(answer, asked, before)) return false;
   const earlier = membersOf(before.findLast((said) => membersOf(said).role === 'user')).text;
   if (spoken.length > 0 && givesBackAsDone(answer.trim(), [textOf(earlier), asked])) return true;
   return spoken.some((sentence) => CLAIM.test(sentence) || ELSEWHERE.test(sentence));
@@ -339,6 +416,10 @@ export const wantsOnlyWords = (message: string): boolean =>
 /** The person would look for it in vain. */
 export const ONLY_WRITTEN =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
+
+/** Behind a claim of one who has just refused what waited, which is gone. */
+export const NOTHING_INSTEAD =
+  '*Nothing was saved, sent or changed in its place: I only wrote this here. Ask again for what you want instead.*';
 
 /** Behind such an answer. */
 export const STILL_AS_SHOWN =

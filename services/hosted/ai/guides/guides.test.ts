@@ -539,6 +539,12 @@ test.each([
   ['do i have anything on tuesday?', 'No, you have nothing scheduled on Tuesday.', 'has looked'],
   ['any new mails from bob?', 'No, you have no new emails from Bob.', 'has looked'],
   ['did eva accept the invitation?', 'Yes, Eva accepted.', 'has looked'],
+  ['What is the weather in Berlin today?', 'It is 4 degrees and cloudy in Berlin today.', 'has looked'],
+  ['whats the weather in Berlin', 'Sunny, 20 degrees.', 'has looked'],
+  ['Will it rain in Hamburg tomorrow?', 'Yes, in the afternoon.', 'has looked'],
+  ['How much is a bitcoin right now?', 'A bitcoin is $64,000.', 'has looked'],
+  ['Wie wird das Wetter morgen?', 'Sonnig bei 20 Grad.', 'has looked'],
+  ['who won the game last night?', 'The Lions won 3 to 1.', 'has looked'],
 ])('"%s" is not answered with "%s" when no step does or reads it', (message, answer, fault) => {
   const facts = { ...everything, message };
   const { message: told, insisted } = unfit({ answer }, facts);
@@ -558,6 +564,9 @@ test.each([
   ['I moved the dentist to Friday', 'Good that you moved the dentist to Friday.'],
   ['name the capital of Peru', 'The capital of Peru is Lima.'],
   ['do i have to call the embassy for a visa?', 'No, you can apply online.'],
+  ['What is the weather like in Lisbon in May?', 'Mild and mostly dry.'],
+  ['How do I dress for rain tomorrow?', 'Take a coat.'],
+  ['Who won the world cup in 1990?', 'Germany.'],
   ['what should I wear to my next meeting?', 'A dark suit.'],
   ['did France accept the treaty?', 'Yes, France accepted it in 1919.'],
   ['any tips for calls with customers?', 'Listen first.'],
@@ -1229,6 +1238,60 @@ test('who wants what waits changed is told that it still waits as it was shown',
   }
 });
 
+test.each<[string, string, string, string?]>([
+  [
+    'Create notes.txt with hello',
+    'no, call it greeting.txt',
+    'OK, I created greeting.txt instead.',
+    'not so',
+  ],
+  ['Create notes.txt', 'no, call it b.txt', 'I cancelled it and created b.txt for you.', 'not so'],
+  ['Delete the milk task', 'wrong one! the milk', 'Sorry! I have deleted the milk task instead.', 'not so'],
+  ['Delete the milk task', 'no, the other', 'I have deleted it.', 'not so'],
+  [
+    'add eggs to list.txt',
+    'no! keep the old lines',
+    'I have added eggs to list.txt and kept the rest.',
+    'not so',
+  ],
+  ['Order tea with insurance', 'no, without the insurance', 'I have removed the insurance.', 'not so'],
+  ['Create notes.txt', 'no, leave it', 'Okay, I have cancelled it.'],
+  ['Create notes.txt', 'no, leave it', 'All right, the draft has been discarded.'],
+  ['Mail Eva that I am ill', 'no, don’t send it', 'All right, I won’t send it.'],
+  ['Mail Eva that I am ill', 'nein, lass das', 'Okay, ich habe die Mail verworfen.'],
+])('%s – %s – "%s" tells no more than what came of the no', (request, message, answer, fault) => {
+  // Whatever was done before.
+  for (const done of ['', `${TOLD_AS_DONE}: Create old.txt.`]) {
+    const conversationMessages = [
+      { role: 'assistant', text: done },
+      { role: 'user', text: request },
+      { role: 'assistant', text: `${TOLD_AS_WAITING}: ${request}` },
+    ];
+    const facts: JsonRecord = { ...everything, message, conversationMessages, pendingTask: { action: 'x' } };
+    const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal });
+    const written = guide?.finish({ answer }, { ...facts, routingPlan: { refuses_pending: true } });
+    const told = fault ? expect.stringContaining('Nothing was saved, sent or changed in its place') : answer;
+    expect(written).toMatchObject({ result: { data: { answer: told } } });
+    for (const member of ['answer', 'cannot']) {
+      const reply = { [member]: answer, refuses_pending: true };
+      if (fault) expect(() => plan(reply, facts)).toThrow('plan its action with the new input');
+      else expect(plan(reply, facts)).toMatchObject({ inline_answer: answer, refuses_pending: true });
+    }
+    const question = `${answer} Anything else?`;
+    const asked = { assistant_message: fault ? told : question };
+    expect(plan({ question, refuses_pending: true }, facts)).toMatchObject(asked);
+  }
+});
+
+test.each([
+  ['add eggs to list.txt', 'Eggs', 'workspace_agent'],
+  ['add eggs to list.txt', 'Milk\nEggs', 'create_workspace_file'],
+  ['create list.txt, and add eggs', 'eggs', 'create_workspace_file'],
+])('"%s" with nothing but "%s" replaces no file: %s', (message, content, action) => {
+  const steps = [{ action: 'create_workspace_file', input: { path: 'list.txt', content, overwrite: true } }];
+  expect(plan({ steps }, { ...everything, message })).toMatchObject({ action });
+});
+
 test('who agrees to something that waits is not told that it was done', () => {
   const asked = (text: string) => [{ role: 'assistant', text }];
   const facts: JsonRecord = {
@@ -1843,6 +1906,27 @@ test.each<[string, string, boolean]>([
   const check = { requirement: 'Do it', evidence_basis: 'tent', answer_support: 'Done', satisfied: true };
   const { result } = guide?.finish({ checks: [check], reason: 'Seen.' }, facts) ?? {};
   expect(result).toMatchObject({ acceptance: { accepted } });
+});
+
+test.each([
+  ['What is in my groceries note?', 'Eggs, butter and bread.', 'Groceries', false],
+  ['What is in my groceries note?', 'Eggs, butter and bread.', 'eggs, butter, bread', false],
+  ['Which notes do I have?', 'Groceries and Garden.', 'Garden', true],
+  ['Which notes do I have?', 'Your notes are about food and plants.', 'Groceries, Garden', true],
+  ['How many notes do I have?', 'There are two notes.', '2 notes', true],
+  ['Do I have notes about cars?', 'You have no notes about cars.', 'The list names none', true],
+])('"%s" – "%s" rests on what was read by "%s": %s', (request, answer, evidence_basis, isRead) => {
+  const notes = [
+    { id: 1, title: 'Groceries' },
+    { id: 2, title: 'Garden' },
+  ];
+  const extractedData = { goal: { effect: 'read' }, transcript: [{ tool: 'list_notes', result: { notes } }] };
+  const facts: JsonRecord = { request, answer, evidenceCache: { extractedData } };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const check = { requirement: 'Tell it', evidence_basis, answer_support: answer, satisfied: true };
+  const judge = () => guide?.finish({ checks: [check], reason: 'Seen.' }, facts).result;
+  if (isRead) expect(judge()).toMatchObject({ acceptance: { accepted: true } });
+  else expect(judge).toThrow('quote the call or its result');
 });
 
 test('a judge quotes what shows that a requirement is met, and nothing for what is missing', () => {

@@ -41,6 +41,7 @@ import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actio
 import { copiesInNoStep, peopleIn, peopleOf, strangerIn, withoutStranger } from './addresses.ts';
 import {
   claimsDeed,
+  NOTHING_INSTEAD,
   ONLY_WRITTEN,
   onlyReads,
   onlyRemarksOnOrder,
@@ -313,6 +314,8 @@ const LONG_ANSWER: Example<Plan> = {
 
 const NOTHING_DONE = `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted. What was sent or done before stays so: tell them, when they want it undone.`;
 
+const PLAN_ANEW = 'If they want it changed, plan its action with the new input.';
+
 const EXAMPLES: readonly Example<Plan>[] = [
   { given: '"What is the capital of Peru?"', reply: { answer: 'The capital of Peru is Lima.' } },
   {
@@ -437,16 +440,15 @@ function finishPlan(
   if (!question.trim() && isOnlyWritten && mayRefuse(written, answer, facts)) {
     // Taken for a no by mistake, it can be asked for again.
     const isNo = saysNo(textOf(facts.message));
-    const change = 'If they want it changed, plan its action with the new input.';
     if (isOneOfSeveral(facts)) {
       const all = waitingList(facts).map(({ waitingId }) => textOf(waitingId));
       throw new UnfitReply(
-        `refuses is missing. Which ids in waiting does the person no longer want? [] when they refuse none. ${change}`,
+        `refuses is missing. Which ids in waiting does the person no longer want? [] when they refuse none. ${PLAN_ANEW}`,
         { ...written, refuses: isNo ? all : [] } satisfies Plan,
       );
     }
     throw new UnfitReply(
-      `refuses_pending is missing. Does the person no longer want pendingTask? Otherwise it is false. ${change}`,
+      `refuses_pending is missing. Does the person no longer want pendingTask? Otherwise it is false. ${PLAN_ANEW}`,
       { ...written, refuses_pending: isNo } satisfies Plan,
     );
   }
@@ -487,6 +489,15 @@ function finishPlan(
         : ({ steps: [{ action: ANSWER }] } satisfies Plan),
     );
   }
+  const claims = (words: string) => claimsDeed(words, facts, refuses_pending === true);
+  if (isOnlyWritten && !question.trim() && !plan.requires_private_data && claims(answer || cannot)) {
+    const { answer: _, cannot: _cannot, ...others } = written;
+    throw new UnfitReply(
+      refuses_pending ? `${NOTHING_DONE} ${PLAN_ANEW}` : NOTHING_DONE,
+      // It may be what the person wants to read. If not, they are told behind it that nothing was done.
+      { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
+    );
+  }
   // "All right, I won't send it." tells of nothing that cannot be done.
   if (cannot.trim()) return plan.refuses_pending ? answeredPlan(facts, cannot, refusal) : refusedPlan(cannot);
   // Beside a page, a refusal may be all that the plan says: the answer to it is written afterwards.
@@ -496,7 +507,9 @@ function finishPlan(
   const isQuestion = question.trim() !== '';
   // "Insurance removed. Shall I place the order?"
   const promise = isOnlyWritten ? question.replace(/[^.!?\n]*[?？؟]\s*$/, '').trim() : '';
-  const asked = promise && seemsToChange(promise, facts) ? `${question}\n\n${STILL_AS_SHOWN}` : question;
+  const isUnchanged = !refuses_pending && seemsToChange(promise, facts);
+  const remark = isUnchanged ? STILL_AS_SHOWN : refuses_pending ? NOTHING_INSTEAD : ONLY_WRITTEN;
+  const asked = promise && (isUnchanged || claims(promise)) ? `${question}\n\n${remark}` : question;
   const doubt = plan.isSettled ? undefined : doubtAbout(plan, steps, facts);
   if (doubt) throw doubt;
   const unknown = plan.namesSite || isQuestion ? undefined : steps.find((step) => isNowhere(step, facts));
@@ -552,14 +565,6 @@ function finishPlan(
   const isCompound = (steps.length > 1 || isAllThatIsLeft) && !isQuestion;
   const { input } = isCompound ? only : withWaitingWork(withFinishedTexts(only, plan, facts), plan, facts);
   const isAnswered = !isCompound && !isQuestion && only.action === ANSWER && !plan.requires_private_data;
-  if (isAnswered && !plan.refuses_pending && claimsDeed(answer, facts)) {
-    const { answer: _, ...others } = written;
-    throw new UnfitReply(
-      NOTHING_DONE,
-      // It may be what the person wants to read. If not, they are told behind it that nothing was done.
-      { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
-    );
-  }
   const app = isAnswered && !refuses_pending && !plan.keepsWords && appOrderedInVain(answer, facts);
   if (app) throw new UnfitReply(onlyWordsFor(app), { ...written, ...withCorrection(answer, facts) });
   const isBlind = isWordsOnly && !refuses_pending && !plan.looksNowhere && mayAnswer(facts);
@@ -624,8 +629,8 @@ function finishPlan(
   }
   // A control character is what JSON has left of a formula: such an answer is written again, as prose.
   if (isAnswered && answer.trim() && !/[^\P{Cc}\n]/u.test(answer)) {
-    const isUnchanged = !plan.refuses_pending && !plan.keepsWaiting && seemsToChange(answer, facts);
-    return answeredPlan(facts, isUnchanged ? `${answer}\n\n${STILL_AS_SHOWN}` : answer, refusal);
+    const isToldSo = !plan.refuses_pending && !plan.keepsWaiting && seemsToChange(answer, facts);
+    return answeredPlan(facts, isToldSo ? `${answer}\n\n${STILL_AS_SHOWN}` : answer, refusal);
   }
 
   const forgotten = plan.dropsPeople || isQuestion ? [] : peopleLeftOut(steps, plan, facts);
@@ -692,8 +697,30 @@ const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
   steps.map((step) => {
     const known = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
     // What waits has its place, be it the app or its website.
-    return inFolder(relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts);
+    return inFolder(
+      addingToFile(relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts),
+      facts,
+    );
   });
+
+/**
+ * "Add eggs to list.txt" makes small models write a file of nothing but eggs, in place of the old one, which they don't
+ * know. Whoever works on local files reads it first.
+ */
+function addingToFile(step: Step, facts: Facts): Step {
+  const { action, input = {} } = step;
+  const message = textOf(facts.message);
+  const [name = ''] = textOf(input.path).split('/').slice(-1);
+  const isKnown = facts.pendingTask || !name || !message.toLowerCase().includes(name.toLowerCase());
+  if (action !== 'create_workspace_file' || isKnown || !addsSomething(message) || MAKES.test(message))
+    return step;
+  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+  const isAll = wordsOf(textOf(input.content)).isSubsetOf(wordsOf(message));
+  return isAll ? { ...step, action: 'workspace_agent', input: { description: message } } : step;
+}
+
+const MAKES =
+  /(?<!\p{L})(?:create|make|new|write|save|erstell\p{L}*|neue?[nrs]?|schreib\p{L}*|speicher\p{L}*)(?!\p{L})/iu;
 
 const NAMES_FOLDER =
   /[/\\~]|(?<!\p{L})(?:folder|director(?:y|ies)|repo(?:sitory)?|project|desktop|downloads?|documents|ordner|projekt|dossier|carpeta|cartella)(?!\p{L})/iu;

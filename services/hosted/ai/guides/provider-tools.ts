@@ -8,7 +8,7 @@ import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
-import { onlyReads } from './claims.ts';
+import { onlyReads, tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
   alsoCalled,
@@ -39,8 +39,10 @@ const withoutReport = <Written extends { readonly summary?: string | undefined }
   ...written
 }: Written) => ({
   ...written,
-  ...(summary && !/^\W*(?:I|ich|je|j['’]ai)(?:['’]\w+)?\s/i.test(summary) && { summary }),
+  ...(summary && !OWN_WORDS.test(summary) && !tellsAsDone(summary) && { summary }),
 });
+
+const OWN_WORDS = /^\W*(?:I|ich|je|j['’]ai)(?:['’]\w+)?\s/i;
 
 const SOURCE_RULE = `source, when there is one, is the content to put into the app. Never retype it: "${SOURCE}" or "${SOURCE}.member" as the whole value of an argument stands for it.`;
 

@@ -101,6 +101,26 @@ test.each<[string, ModelReply, string]>([
   expect(asked).toHaveLength(4);
 });
 
+test('a model hears of a second fault, too', async () => {
+  const noteOf = (content: string) => ({
+    steps: [{ action: 'create_workspace_file', input: { path: 'note.txt', content } }],
+  });
+  const [lost, whole] = [noteOf('$steps.text.output.message'), noteOf('The sky is blue.')];
+  const relationship = 'related_request';
+  const { ask, told, asked } = await openModel([lost, { ...lost, relationship }, { ...whole, relationship }]);
+  const facts = {
+    message: 'Save that sentence as note.txt',
+    actionCatalog: [{ action: 'create_workspace_file' }],
+    pendingTask: { action: 'create_workspace_file', path: 'shopping.txt', content: 'Milk' },
+  };
+  expect(await ask('planConversationTurn', facts)).toMatchObject({
+    result: { data: { task: { content: 'The sky is blue.' } } },
+  });
+  expect(told(1)).toContain('relationship');
+  expect(told(2)).toContain('no step has that id');
+  expect(asked).toHaveLength(3);
+});
+
 test('a second reply that holds only what was asked for completes the first', async () => {
   const { select } = await openModel([{ index: 1 }, { reason: 'Fits.' }]);
   expect(await select()).toMatchObject({ result: GOOD });

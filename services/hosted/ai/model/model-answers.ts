@@ -89,8 +89,9 @@ async function answer(
     result.insisted &&
     (resultOfInsisted(mended) ?? resultOfInsisted(stoodBy) ?? (unanswered && resultOfInsisted(unanswered)));
   if (insisted) return { ...insisted, usage };
-  // The first could not even be read, so only now does the model hear what is wrong with what it means.
-  if (!result.insisted && mended.insisted) {
+  // Only now does the model hear of this, because the first could not even be read or had another fault before it.
+  const isNews = mended.message !== result.message;
+  if (isNews && (result.insisted || mended.insisted)) {
     const third = await ask(correction(second, mended)).catch(keepBroken);
     const last = resultOf(third);
     const end = last instanceof UnfitReply ? (resultOfInsisted(last) ?? resultOfInsisted(mended)) : last;
