@@ -1,3 +1,4 @@
+import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ReportedIssue } from '#shared/ai/replies/forms.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type {
@@ -25,12 +26,42 @@ import {
   told,
 } from './form.ts';
 import { asData, asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { addsSomething } from './same-thing.ts';
 import { withKnownNames } from './step-inputs.ts';
 
 const reportedIssue = recordWith<ReportedIssue>();
 const request = membersNamed<ProgramRequest>('method', 'path', 'query', 'body');
 const answer = membersNamed<ProgramAnswer>;
 const upload = membersNamed<DocumentUpload>;
+
+interface FileStep {
+  readonly status: 'tool_call' | 'needs_input' | 'blocked' | 'completed';
+  readonly tool?: string | undefined;
+  readonly arguments?: JsonRecord | undefined;
+}
+
+/** "Add eggs" makes small models write only that, in place of a whole list that they may not even have read. */
+function addingToFile<Written extends FileStep>(step: Written, { transcript, tools }: AnyFacts): Written {
+  const { path, content } = membersOf(step.arguments);
+  const name = textOf(path).replace(/^\.\//, '');
+  const isOffered = (tool: string) => listOf(tools).some((one) => membersOf(one).name === tool);
+  const isAbout = ({ tool, result, ...call }: Readonly<Record<string, unknown>>) => {
+    const { ok, path: found } = membersOf(result);
+    const paths = [membersOf(call.arguments).path, found].map((one) => `/${textOf(one)}`);
+    return paths.some((one) => one.endsWith(`/${name}`)) && (tool === 'read_file' || ok === true);
+  };
+  const last = listOf(transcript).map(membersOf).findLast(isAbout);
+  if (!last) return isOffered('read_file') ? { ...step, tool: 'read_file', arguments: { path } } : step;
+  const { ok, text } = membersOf(last.result);
+  const lines = textOf(text).trimEnd().split('\n');
+  const isKept = lines.some((line) => line.trim() && textOf(content).includes(line.trim()));
+  const isNew = last.tool !== 'read_file' || ok !== true || !textOf(text).trim();
+  if (isNew || isKept || !isOffered('apply_patch')) return step;
+  // One line alone may stand there twice.
+  const expected = lines.slice(-20).join('\n');
+  const replacement = `${expected}\n${textOf(content).trimEnd()}`;
+  return { ...step, tool: 'apply_patch', arguments: { path, expected, replacement } };
+}
 
 /** Work with the APIs of apps, and with local files. */
 export const appGuides = {
@@ -80,7 +111,8 @@ you change something. What writes a file can't delete, move or rename one: say i
       // Its arguments have the names that a step of a plan has, and models call them as there.
       const isFile = tool === 'write_file' && args;
       const known = isFile ? withKnownNames({ action: 'create_workspace_file', input: args }).input : args;
-      return asFields({ ...written, ...(known && { arguments: known as JsonRecord }) });
+      const step = { ...written, ...(known && { arguments: known as JsonRecord }) };
+      return asFields(isFile && addsSomething(textOf(facts.goal)) ? addingToFile(step, facts) : step);
     },
   }),
   planDynamicApiCode: guide({

@@ -1634,6 +1634,26 @@ test.each<[string, string, object[], boolean]>([
   else expect(end).toThrow('no step that did it');
 });
 
+test('what is added to a local file takes the place of nothing in it', () => {
+  const tools = ['read_file', 'write_file', 'apply_patch'].map((name) => ({ name }));
+  const facts = { goal: 'add eggs to list.txt', transcript: [], tools };
+  const guide = guideFor({ operation: 'planWorkspaceToolStepWithAI', facts, signal });
+  const write = (content: string, result?: JsonRecord) => {
+    const told = result && { tool: 'read_file', arguments: { path: 'list.txt' }, result };
+    const call = { tool: 'write_file', arguments: { path: './list.txt', content, overwrite: true } };
+    return guide?.finish({ status: 'tool_call', ...call }, { ...facts, transcript: told ? [told] : [] })
+      .result;
+  };
+  expect(write('Eggs')).toMatchObject({ tool: 'read_file' });
+  const read = { ok: true, path: '/home/ada/list.txt', text: 'Milk\nBread\n' };
+  const patch = { expected: 'Milk\nBread', replacement: 'Milk\nBread\nEggs' };
+  expect(write('Eggs', read)).toMatchObject({ tool: 'apply_patch', arguments: patch });
+  expect(write('Milk\nBread\nEggs', read)).toMatchObject({ tool: 'write_file' });
+  expect(write('Eggs', { ok: false, path: null, text: 'There is no such file.' })).toMatchObject({
+    tool: 'write_file',
+  });
+});
+
 test('what a local file says is told only once something was read', () => {
   const facts = { goal: 'What does eggs.txt say?', transcript: [], tools: [] };
   const guide = guideFor({ operation: 'planWorkspaceToolStepWithAI', facts, signal });
