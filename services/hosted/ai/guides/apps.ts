@@ -51,12 +51,30 @@ function addingToFile<Written extends FileStep>(step: Written, { transcript, too
     return paths.some((one) => one.endsWith(`/${name}`)) && (tool === 'read_file' || ok === true);
   };
   const last = listOf(transcript).map(membersOf).findLast(isAbout);
-  if (!last) return isOffered('read_file') ? { ...step, tool: 'read_file', arguments: { path } } : step;
+  // What was changed since then is read anew.
+  if (last?.tool !== 'read_file')
+    return isOffered('read_file') ? { ...step, tool: 'read_file', arguments: { path } } : step;
   const { ok, text } = membersOf(last.result);
   const lines = textOf(text).trimEnd().split('\n');
-  const isKept = lines.some((line) => line.trim() && textOf(content).includes(line.trim()));
-  const isNew = last.tool !== 'read_file' || ok !== true || !textOf(text).trim();
-  if (isNew || isKept || !isOffered('apply_patch')) return step;
+  const added = textOf(content).trim().split('\n');
+  const [before, now] = [text, content].map(
+    (one) =>
+      new Set(
+        textOf(one)
+          .toLowerCase()
+          .match(/[\p{L}\p{N}]+/gu),
+      ),
+  ) as [Set<string>, Set<string>];
+  const isWhole = now.intersection(before).size * 2 > before.size;
+  if (ok !== true || before.size === 0 || isWhole || !isOffered('apply_patch')) return step;
+  if (added.every((line) => lines.includes(line)))
+    throw new UnfitReply(
+      `${name} says that already, and has other lines, which must stay. End with completed.`,
+      {
+        status: 'completed',
+        assistant_message: `${name} says that now.`,
+      },
+    );
   // One line alone may stand there twice.
   const expected = lines.slice(-20).join('\n');
   const replacement = `${expected}\n${textOf(content).trimEnd()}`;

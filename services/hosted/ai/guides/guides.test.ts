@@ -1649,6 +1649,9 @@ test('what is added to a local file takes the place of nothing in it', () => {
   const patch = { expected: 'Milk\nBread', replacement: 'Milk\nBread\nEggs' };
   expect(write('Eggs', read)).toMatchObject({ tool: 'apply_patch', arguments: patch });
   expect(write('Milk\nBread\nEggs', read)).toMatchObject({ tool: 'write_file' });
+  expect(() => write('Eggs', { ...read, text: 'Milk\nBread\nEggs' })).toThrow('says that already');
+  const sentence = { ...read, text: 'I like tea.' };
+  expect(write('I like tea and eggs.', sentence)).toMatchObject({ tool: 'write_file' });
   expect(write('Eggs', { ok: false, path: null, text: 'There is no such file.' })).toMatchObject({
     tool: 'write_file',
   });
