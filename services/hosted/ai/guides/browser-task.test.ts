@@ -56,6 +56,7 @@ test.each<[JsonRecord, string]>([
 test.each([
   ['Ben has been registered for 6–10 July.', 'Press “Register” on this page'],
   ['Ana Ruiz is now registered for 3 people.', 'Press “Register” on this page'],
+  ['Booked a table for Ada.', 'Press “Register” on this page'],
   ['Register Ben for 6–10 July.', 'Register Ben for 6–10 July.'],
 ])('above a button that sends it, "%s" is told as "%s"', (message, told) => {
   const context = { tools: [{ name: 'browser_click' }], snapshot: '- button "Register" [ref=e4]' };

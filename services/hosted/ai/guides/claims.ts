@@ -141,7 +141,9 @@ const TELLS_DEED =
  * Whether what is to be approved is told as if it were done: "Ben has been registered" above a button that registers
  * him would be false.
  */
-export const tellsAsDone = (proposal: string): boolean => TELLS_DEED.test(proposal) || CLAIM.test(proposal);
+export const tellsAsDone = (proposal: string): boolean =>
+  BEGINS_DONE.test(proposal) || TELLS_DEED.test(proposal) || CLAIM.test(proposal);
+const BEGINS_DONE = new RegExp(`^(?:${DONE}|registered|${CHANGED})\\b`, 'i');
 
 /** Wants a sentence, or plays one: "Write that I moved house", "I move my pawn to e4" */
 const WANTS_SENTENCE =

@@ -1406,6 +1406,11 @@ test.each<[string, object, object, JsonRecord?]>([
     { answer: 'I’ve written a line for you: The first e-mail was sent in 1971.' },
     { status: 'ready', inline_answer: expect.stringContaining('1971') },
   ],
+  [
+    'a step that is only named is one',
+    { steps: ['direct_answer'] },
+    { status: 'ready', action: 'direct_answer' },
+  ],
   ['"No." may be the answer', { answer: 'No.', steps: [] }, { inline_answer: 'No.' }],
   [
     'who answers without having seen the page is asked again with it',

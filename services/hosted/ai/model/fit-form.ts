@@ -168,10 +168,14 @@ function asJson(value: unknown): unknown {
   return parsed ?? value;
 }
 
+/** The member of which a bare word is one of the choices: "direct_answer" for a whole step. */
+const chooses = ({ properties = {} }: Form, written: string): string | undefined =>
+  Object.keys(properties).find((name) => properties[name]?.enum?.includes(written));
+
 function fitMember(form: Form, value: unknown): unknown {
   if (form.items) return fitItems(form.items, asJson(value));
   if (form.type === 'object') {
-    const name = typeof value === 'string' && marked(form, 'reference');
+    const name = typeof value === 'string' && (marked(form, 'reference') ?? chooses(form, value));
     const record = name ? { [name]: value } : asJson(value);
     return isRecord(record) ? fitRecord(form, record) : value;
   }

@@ -92,7 +92,7 @@ const LEFT_FORM = 'The form has not been sent yet.';
 const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
 
 const SAYS_SENT =
-  /(?<!(?:n['’]t|(?<!\p{L})(?:not|never|nothing|nichts?))(?!\p{L})[^.!?\n]*)(?<!\p{L})(?:sent|submitted|(?:ab)?ge(?:schickt|sendet))(?!\p{L})/iu;
+  /(?<!(?:n['’]t|(?<!\p{L})(?:not|never|nothing|nichts?))(?!\p{L})[^.!?\n]*)(?<!\p{L})(?:sent|submitted|registered|signed up|booked|ordered|reserved|(?:ab)?ge(?:schickt|sendet|bucht)|angemeldet|bestellt)(?!\p{L})/iu;
 
 /** The AI may well say that it was sent. Then the person has to know which of the two holds. */
 function withWhatIsLeft(message: string, left: string | false): string {

@@ -232,19 +232,20 @@ test('a switch whose saving was held is not told as saved, though the page shows
   expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('has not been sent');
 });
 
-test.each<[string, Partial<BrowserTaskOptions>, number]>([
-  ['is sent after all where nobody has said that it is not to be', {}, 3],
-  ['is told as not sent', { requiresCommit: false }, 2],
-])('a filled form that the AI takes for a sent one %s', async (_, options, steps) => {
+test.each<[string, Partial<BrowserTaskOptions>, number, string]>([
+  ['is sent after all where nobody has said that it is not to be', {}, 3, 'It was sent.'],
+  ['is told as not sent', { requiresCommit: false }, 2, 'It was sent.'],
+  ['is told as not sent, whatever that brings', { requiresCommit: false }, 2, 'Ada is now registered.'],
+])('a filled form that the AI takes for a sent one %s', async (_, options, steps, message) => {
   const html = `<form onsubmit="return false">${FORM}</form>`;
   const press: Move = (ref, context) =>
     context.completionFeedback
       ? click('commit', 'Send')(ref, context)
-      : { ...done('Name')(ref, context), message: 'It was sent.' };
+      : { ...done('Name')(ref, context), message };
   await using task = await openTask(html, [type('Name', 'Ada'), press]);
   const ended = await task.run(options);
   expect(ended.reason ?? ended.message).toEqual(
-    steps === 3 ? 'permission_required' : 'It was sent.\n\nIn fact the form has not been sent yet.',
+    steps === 3 ? 'permission_required' : `${message}\n\nIn fact the form has not been sent yet.`,
   );
   expect(task.steps).toHaveLength(steps);
 });
