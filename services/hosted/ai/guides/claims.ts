@@ -184,11 +184,14 @@ const NOW =
   '(?:now|current(?:ly)?|at the moment|today|tonight|tomorrow|yesterday|last night|this (?:week|weekend|morning|afternoon|evening)|latest|jetzt|gerade|aktuell\\p{L}*|heute|morgen|gestern|neueste\\p{L}*)';
 const OUTSIDE =
   '(?:weather|forecast|temperature|degrees|rain\\p{L}*|snow\\p{L}*|sunny|umbrella|prices?|costs?|worth|bitcoins?|stocks?|shares?|exchange rate|dollars?|euros?|news|headlines|score|won|traffic|delayed|open|closed|wetter|regn\\p{L}*|schnei\\p{L}*|preis|kostet|kurs|nachrichten|gewonnen|geöffnet|offen)';
+const SEASON =
+  '(?:january|february|march|april|may|june|july|august|september|october|november|december|spring|summer|autumn|fall|winter|general|januar|februar|märz|mai|juni|juli|oktober|dezember|frühling|sommer|herbst)';
 /** "Will it rain tomorrow?", "How much is a bitcoin right now?", "Weather in Berlin": not "What is the weather like in May?" */
 const ASKS_OF_NOW = new RegExp(
-  `^\\W*(?:${[
-    `(?:what|how(?! (?:do|does|can|should|to)(?!\\p{L}))|who|which|is|are|will|did|do I need|was|wie|wer|ist|sind|hat|wird|regnet|schneit)(?:['’]?s)?(?!\\p{L})(?=[^\\n]*(?<!\\p{L})${NOW}(?!\\p{L}))[^\\n]*(?<!\\p{L})${OUTSIDE}`,
-    `(?:(?:what|how)(?:['’]?s| is) the |wie (?:ist|wird) das )?(?:weather|wetter)(?: (?:in|for) \\p{Lu}[\\p{L} -]*)?\\W*$`,
+  `^\\W*(?:(?:hey|hi|so|and|please|btw|(?:can|could) you|do you know|tell me)\\W+)*(?:${[
+    `(?:what(?! do(?:es)?(?!\\p{L})[^\\n]* mean)|how(?! (?:do|does|can|should|to)(?!\\p{L}))|who|which|any|is(?! it (?:ok|okay|safe|normal|possible)(?!\\p{L}))|are|will|did|do I need|was|wie|wer|ist|sind|hat|wird)(?:['’]?s)?(?!\\p{L})(?=[^\\n]*(?<!\\p{L})${NOW}(?!\\p{L}))[^\\n]*(?<!\\p{L})${OUTSIDE}`,
+    `(?:(?:what|how)(?:['’]?s| is) |wie (?:ist|wird) )?(?:(?:the|das|current|today['’]s) )*(?:weather|wetter|bitcoin price|price of bitcoin)(?: (?:for |right )?${NOW}| (?:in|for) (?!${SEASON}(?!\\p{L}))[\\p{L} -]{2,30})*(?=\\W*$)`,
+    '(?:regnet|schneit) es',
   ].join('|')})(?!\\p{L})`,
   'iu',
 );
@@ -307,23 +310,30 @@ function isAboutWaiting(said: string, { pendingTask, conversationMessages }: Any
   return own.size > words.intersection(past).difference(open).size;
 }
 
+const GONE = `(?:${UNDONE}|discarded|dropped|gone)`;
 /** What waits for approval is called by such words, and not "the insurance" that was to be left out of it. */
-const WAITING = `(?:it|that|this|them|both|(?:the|your|this|that) (?:\\S+ )?(?:draft|request|proposal|change|step|${THING}|${TEXT}))`;
+const WAITING = `(?:it|that|this|them|both|(?:the|your|this|that) (?:\\S+ )?(?:draft|request|proposal|change|step|${THING}|${TEXT})(?: (?:to|for|about) \\S+)?)`;
 /** "I have cancelled it", "Okay, the draft was discarded", "Deleted.", "Ich habe die Mail verworfen" */
 const GIVES_UP = new RegExp(
   `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?(?:${[
-    `I(?:['’]ve| have)?${SUCCESSFULLY} (?:${UNDONE}|discarded|dropped) ${WAITING}`,
-    `${WAITING}(?: has been| have been| was| were| is)${SUCCESSFULLY} (?:${UNDONE}|discarded|dropped)`,
-    `(?:${THING} |${TEXT} )?(?:${UNDONE}|discarded|dropped)(?=\\W*$)`,
+    `I(?:['’]ve| have)?${SUCCESSFULLY} ${GONE} ${WAITING}`,
+    `${WAITING}(?: has been| have been| was| were| is)${SUCCESSFULLY} ${GONE}`,
+    `(?:${THING} |${TEXT} )?${GONE}(?=\\W*$)`,
     `ich habe (?:das|es|sie|ihn|(?:den|die|das|deine?n?) (?:entwurf|e-?mail|mail|nachricht|datei|einladung|bestellung|termin|aufgabe)) (?:${UNDONE_ELSEWHERE}|verworfen)`,
   ].join('|')})(?!\\p{L})(?![^.!?]* (?:instead|stattdessen)(?!\\p{L}))`,
   'iu',
 );
 /** "I have removed the insurance": not "I noted that" */
 const I_DID = new RegExp(
-  `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?I(?:['’]ve| have)?${SUCCESSFULLY} (?!(?:noted|stopped|ignored|skipped|need|wanted|assumed|misunderstood)(?!\\p{L}))(?:\\p{L}+ed|put|set|made|sent|wrote|written)(?!\\p{L})`,
+  `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?I(?:['’]ve| have)?${SUCCESSFULLY} (?!(?:noted|stopped|ignored|skipped|need|wanted|assumed|misunderstood)(?!\\p{L}))(?:\\p{L}+ed|put|set|made(?! an? (?:mistake|error))|sent|wrote|written)(?!\\p{L})`,
   'iu',
 );
+/** "Butter was added", "Butter is on the list now", "The file is now called b.txt" */
+const IS_OTHERWISE =
+  /(?<!\p{L})(?:(?:was|were|(?:has|have) been) (?:\p{L}+ly )?(?:\p{L}+ed|sent|put|set|made|written)(?!\p{L})|wurden?(?!\p{L})|(?:is|are|ist|sind) (?:(?:now|jetzt|nun) (?:\p{L}+ed|set|on|in|at|for|auf|um|für)|(?:on|in|auf|in) (?:the|your|der|deiner?) [^.!?]+ (?:now|jetzt|nun))(?!\p{L}))/iu;
+const DENIES =
+  /(?<!\p{L})(?:(?<!, )not|nothing|nobody|nicht|nichts|kein\p{L}*|pas|rien|nada|niente|unchanged)(?!\p{L})|n['’]t(?!\p{L})/iu;
+const INSTEAD = /(?<!\p{L})(?:instead|stattdessen)(?!\p{L})/iu;
 const TO_UNDO = /(?<!\p{L})(?:delet|remov|eras|cancel|lösch|entfern|stornier|supprim|annul|borra|elimin)/iu;
 
 /**
@@ -334,15 +344,19 @@ function beyondRefusal(answer: string, { message, conversationMessages }: AnyFac
   const said = listOf(conversationMessages).map(membersOf);
   const request = said.findLast(({ role, text }) => role === 'user' && text !== message);
   const waiting = said.findLast(({ text }) => textOf(text).startsWith(TOLD_AS_WAITING));
-  if ([request, waiting].some((one) => TO_UNDO.test(textOf(one?.text)))) return answer;
+  const isToUndo = [request, waiting].some((one) => TO_UNDO.test(textOf(one?.text)));
   const sentences = answer.split(/((?<=[.!?])\s+|\n+)/);
+  const isDenial = (one: string) => DENIES.test(one) && !INSTEAD.test(one);
   // Of "I cancelled it and created the other file" the second half.
   const others = sentences.map((one) => {
-    if (!GIVES_UP.test(one)) return one;
+    if (isDenial(one)) return '';
+    if (isToUndo || !GIVES_UP.test(one)) return one;
     const [, more] = / (?:and|und) (?:I )?(.+)/i.exec(one) ?? [];
     return more ? `I ${more}` : '';
   });
-  return others.join('').trim();
+  const rest = others.join('').trim();
+  // "Done. The mail won’t be sent."
+  return rest !== answer.trim() && /^\p{L}+(?: \p{L}+)?\W*$/u.test(rest) ? '' : rest;
 }
 
 /**
@@ -382,7 +396,9 @@ export function claimsDeed(told: string, facts: AnyFacts, isRefused = false): bo
   }
   if (BARE_CLAIM.test(answer.trim())) return true;
   // Nothing but that has come of a refusal, whatever was done before it.
-  if (isRefused && spoken.some((sentence) => I_DID.test(sentence))) return true;
+  const isRemark = isRefused && ONE_REMARK.test(answer);
+  if (isRemark && spoken.some((one) => I_DID.test(one) || IS_OTHERWISE.test(one) || BEGINS_DONE.test(one)))
+    return true;
   const isNo = !isRefused && [asked, asked.replace(INTERJECTION, '')].some(beginsWithNo);
   if (hasDone && isNo && !givesBackNew(answer, asked, before)) return false;
   const earlier = membersOf(before.findLast((said) => membersOf(said).role === 'user')).text;
