@@ -347,6 +347,18 @@ const NOTHING_MORE_DONE =
 
 const NOT_SEEN = '*I have not looked this up anywhere, so it may be wrong.*';
 
+const NOT_ON_PAGE =
+  '*The open page does not seem to say this, and I have not looked it up elsewhere, so it may be wrong.*';
+
+/** The weather of today is not told by a page that has no word of the answer. */
+function mayStandIn({ pageEvidence, message }: Facts, answer: string): boolean {
+  const [told, asked, page] = [answer, textOf(message), JSON.stringify(pageEvidence)].map(
+    (text) => new Set(text.toLowerCase().match(/\p{L}{5,}|\p{N}{2,}/gu)),
+  ) as [Set<string>, Set<string>, Set<string>];
+  const own = told.difference(asked);
+  return own.size < 2 || own.intersection(page).size > 0;
+}
+
 /** Not every model says so by itself. */
 const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
 
@@ -378,13 +390,14 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
         : hasDoneBefore(facts)
           ? NOTHING_MORE_DONE
           : ONLY_WRITTEN;
-  const isUnseen = !facts.pageEvidence && tellsUnseen(said, textOf(facts.message));
+  const isFromPage = Boolean(facts.pageEvidence) && (sources.length > 0 || mayStandIn(facts, said));
+  const isUnseen = !isFromPage && tellsUnseen(said, textOf(facts.message));
   const remarks = [
     !isTold &&
       (claimsDeed(said, facts, isRefused === true)
         ? nothingDone
         : isUnchanged && !isRefused && STILL_AS_SHOWN),
-    isUnseen && NOT_SEEN,
+    isUnseen && (facts.pageEvidence ? NOT_ON_PAGE : NOT_SEEN),
     facts.isPagePart && PART_READ,
   ].filter(Boolean);
   const answer = isAlone ? [said, ...remarks].join('\n\n') : said;

@@ -556,6 +556,19 @@ test.each([
 });
 
 test.each([
+  ['What is the weather in Berlin today?', 'It is 4 degrees and cloudy in Berlin today.', true],
+  ['Is the museum open today?', 'Yes, until 17:00.', false],
+  ['Is the museum open today?', 'Yes.', false],
+])(
+  'beside a page of a museum, "%s" is answered by "%s", which it does not say: %s',
+  (message, answer, isTold) => {
+    const facts: JsonRecord = { message, pageEvidence: { visibleText: 'Museum. Open from 9:00 to 17:00.' } };
+    const guide = guideFor({ operation: 'answerAskPageWithAI', facts, signal });
+    expect(JSON.stringify(guide?.finish({ answer }, facts)).includes('does not seem to say')).toBe(isTold);
+  },
+);
+
+test.each([
   ['pick a number', 'I picked 7.'],
   ['count the words of that line', 'I counted nine words in that line.'],
   ['choose a name for my dog', 'I’ve chosen Rex for your dog.'],
