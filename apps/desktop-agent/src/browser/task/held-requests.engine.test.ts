@@ -5,6 +5,7 @@ import { WebSocketServer } from 'ws';
 
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withApprovedRun } from '../../turns/approvals/approved-run.ts';
+import { noteTypedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { act, click, done, FORM, type Move, openScriptedTask, type } from '../testing/scripted-task.ts';
 import { refuseApproval } from './approvals.ts';
@@ -654,4 +655,10 @@ test('a task that only reads may look things up by request, and opens no address
   await using misled = await openTask(html, [leak]);
   expect(await misled.run({ readOnly: true })).toMatchObject({ reason: 'browser_invalid_action' });
   expect(misled.steps[1]?.completionFeedback?.reason).toContain('by a link of the page');
+
+  noteTypedSecrets('My shop password is Rosengarten5. What do kettles cost?', 'shop');
+  const search = '<input aria-label="Search">';
+  await using told = await openTask(search, [type('Search', 'Rosengarten5'), cannot]);
+  await told.run({ readOnly: true });
+  expect(await told.page.getByLabel('Search').inputValue()).toBe('');
 });

@@ -4,6 +4,7 @@ import { referencesOf, type ToolArguments } from '#shared/browser/tool-arguments
 import { membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { tellsOtherSecret } from '../../turns/redaction/noted-secrets.ts';
 import { resolveCanvasInput } from '../canvas/canvas-input.ts';
 import { validateBrowserCalculation } from '../evidence/calculation.ts';
 import { collectedResultRequest } from '../evidence/collected-results.ts';
@@ -91,6 +92,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
   try {
     const args: unknown = JSON.parse(proposal.arguments);
     if (TYPING_TOOLS.has(tool) && /\[redacted\b/.test(proposal.arguments)) throw new StepRefusal(NOT_KEPT);
+    if (TYPING_TOOLS.has(tool) && givesAwaySecret(run, args as ToolArguments)) throw new StepRefusal(UNASKED);
     if (tool === 'browser_canvas_input') return withCanvasEntries(run, step, args);
     if (tool === 'browser_set_fields') {
       validateBrowserFormPlan(args);
@@ -127,6 +129,24 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
 }
 
 const NOT_KEPT = '[redacted] stands for a secret that is no longer known. Ask the person for it.';
+
+const UNASKED =
+  'A task that only reads types a secret of the person into no field that shows it, unless goal itself has that secret.';
+
+/** A search takes what is typed to the site at once, and the page may have talked the planner into it. */
+function givesAwaySecret({ readOnly, goal, observation }: BrowserRun, args: ToolArguments): boolean {
+  const { target = '', text = '', fields = [] } = args;
+  const shown = [{ target, value: text }, ...fields].filter(
+    (typed) => !observation.fieldState.some((field) => field.target === typed.target && field.secret),
+  );
+  return (
+    readOnly &&
+    tellsOtherSecret(
+      shown.map(({ value }) => value),
+      goal,
+    )
+  );
+}
 
 const THEIR_WORDS =
   'The person has changed this field themselves meanwhile. Leave it as it is. Only a text may be added to, by one that holds all that stands there now.';
