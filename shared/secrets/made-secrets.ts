@@ -30,10 +30,14 @@ export const BEFORE_PASSWORD = new RegExp(
   'iu',
 );
 
-/** "Username: ada42", "my account at Shop24", "my FritzBox7590", "book Haus2026" */
-const BEFORE_NAME =
-  /(?<!\p{L})(?:(?:user(?:[ _-]?name)?|benutzer(?:name)?|name|e-?mail|ssid)["'*]*(?: \[[^\]\n]{1,40}\])*(?:[ \t]*[:=,]|[ \t]+(?:is|ist))?|(?:(?:(?:log|sign)[ -]?(?:in|on|up)?[ -]?to|at|in|on|bei|an?|my|our|this|eine?n?|meine?[nmrs]?|unsere?[nmrs]?)(?:[ \t]+(?:the|my))?|book|open|buy|play|install|join|visit|öffne|buche?|kaufe?))[ \t]+["'„“(]*$/iu;
-const isMade = ({ word, before }: Candidate) => looksMade(word) && !BEFORE_NAME.test(before);
+/** "Username: ada42", "my password for Shop24", "my FritzBox7590", "book Haus2026", "the folder Photos2026" */
+export const BEFORE_NAME =
+  /(?<!\p{L})(?:(?:user(?:[ _-]?name)?|benutzer(?:name)?|name|e-?mail|ssid)["'*]*(?: \[[^\]\n]{1,40}\])*(?:[ \t]*[:=,]|[ \t]+(?:is|ist))?|(?:(?:(?:log|sign)[ -]?(?:in|on|up)?[ -]?to|at|in|on|for|of|about|bei|f(?:ü|ue)r|an?|my|our|this|eine?n?|meine?[nmrs]?|unsere?[nmrs]?)(?:[ \t]+(?:the|my|das|den|die))?|does|file|folder|note|class|course|datei|ordner|notiz|klasse|kurs|book|open|buy|play|install|join|visit|öffne|buche?|kaufe?))[ \t]+["'„“(]*$/iu;
+/** "The Motel6 app" */
+const isThing = (before: string, after: string) =>
+  /(?<!\p{L})the $/iu.test(before) && /^ (?!pass|pin|login|still)\p{Ll}{3}/u.test(after);
+const isMade = ({ word, before, after }: Candidate) =>
+  looksMade(word) && !BEFORE_NAME.test(before) && !isThing(before, after);
 const isAtPlace = (one: Candidate) =>
   isMade(one) && (/[!#$%&*+=?§]/.test(one.word) || BEFORE_PASSWORD.test(one.before));
 

@@ -2,7 +2,7 @@
 // could be it counts as it, unless it is known to be something else. A question about passwords tells none but those that
 // look made up. Who names a door or an alarm speaks of no secret yet: there only a number counts that is told of that
 // very thing.
-import { BEFORE_PASSWORD, maskMadeInMessage, maskMadeInText } from './made-secrets.ts';
+import { BEFORE_NAME, BEFORE_PASSWORD, maskMadeInMessage, maskMadeInText } from './made-secrets.ts';
 import {
   type Candidate,
   isPhoneNumber,
@@ -232,6 +232,7 @@ function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean)
   return (
     NAMED.test(before) ||
     (isNumber ? BEFORE_ITS_NUMBER : BEFORE_THING).test(before) ||
+    (!isNumber && BEFORE_NAME.test(before)) ||
     IS_NAME.test(word) ||
     IS_PLACE.test(word) ||
     MODEL.test(word) ||

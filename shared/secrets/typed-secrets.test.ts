@@ -544,6 +544,7 @@ test.each([
   'Log in to Moodle and open the course Mathe2',
   'Log in to Dropbox and share the folder Urlaub2026 with Tom',
   'Öffne Check24 und melde mich an',
+  'Reset my password for Forever21. Which PIN does the Motel6 app want? See the folder Urlaub2026.',
   'Make the password seminar a page of its own',
 ])('a made-up word is a password where a message speaks of one: %j', (text) => findsTheMarked(text));
 
