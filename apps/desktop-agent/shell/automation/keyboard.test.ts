@@ -51,6 +51,30 @@ test('a key that came before the keyboard had reached its page is pressed once m
   expect([press.mock.calls.length, giveBack.mock.calls.length]).toEqual([3, 1]);
 });
 
+test('a pressed button is let go before the keyboard goes back, and all else comes after that', async () => {
+  const done: string[] = [];
+  const giveBack = async () => {
+    await sleep(20);
+    return done.push('keyboard back') > 0;
+  };
+  const { keyboard, view } = shareWindow(async () => ({ hasMissed: async () => false, giveBack }));
+  const note = (what: string) => async () => void done.push(what);
+  await Promise.all([
+    keyboard.lend(view, note('press')),
+    keyboard.inOrder(note('release')),
+    keyboard.lend(view, note('second press')),
+    keyboard.inOrder(note('second release')),
+  ]);
+  expect(done).toEqual([
+    'press',
+    'release',
+    'keyboard back',
+    'second press',
+    'second release',
+    'keyboard back',
+  ]);
+});
+
 test("a key that waits long in a window that the person has left doesn't make automation's view theirs", async () => {
   const window = {};
   let holder: PageView;

@@ -14,7 +14,10 @@ import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-pag
 export interface Keyboard {
   /** Does the work while the view has the keyboard, and gives it back. `key` is the one that the work presses. */
   lend<Result>(view: PageView, work: () => Promise<Result>, key?: string): Promise<Result>;
-  /** Does the work when everything before it has been done: clients send a whole click at once. */
+  /**
+   * Does the work when everything before it has been done: clients send a whole click at once. The keyboard may still be
+   * on its way back: a press of the person's that came between a button's press and its release would undo the click.
+   */
   inOrder<Result>(work: () => Promise<Result>): Promise<Result>;
   /** Puts text where the page's caret is, without the keyboard where that is possible. */
   insert(view: PageView, text: string, work: () => Promise<unknown>): Promise<unknown>;
@@ -41,18 +44,41 @@ export function createKeyboard(
   sessions: Pick<PageSessions, 'catchStrayKeys' | 'heir' | 'leaveKeyboardTo' | 'leftView' | 'untilTyped'>,
 ): Keyboard {
   const inTurn = createSequence();
+  /** Settles when all that has come so far is done. */
+  let done: Promise<unknown> = Promise.resolve();
   let owner: PageView | undefined;
   let returnedAt = Number.NEGATIVE_INFINITY;
   /** By window that the person is not in: who had its keyboard before automation came. */
   const unnoticed = new Map<ShellWindow, { readonly heir: PageView; timer?: NodeJS.Timeout }>();
 
   /** A step keeps the next one waiting until it has begun its work and that had its time; the work may take longer. */
-  async function queue<Result>(step: () => Promise<Begun<Result>>): Promise<Result> {
-    return (await inTurn(step)).result;
+  async function queue<Result>(step: (noteDone: () => void) => Promise<Begun<Result>>): Promise<Result> {
+    const before = done;
+    const { promise, resolve: noteDone } = Promise.withResolvers<void>();
+    done = promise;
+    const begun = inTurn(async () => {
+      await before;
+      return step(noteDone);
+    });
+    return (await begun.finally(noteDone)).result;
   }
 
-  const inOrder: Keyboard['inOrder'] = (work) => queue(() => begin(work));
-  const lend: Keyboard['lend'] = (view, work, key) => queue(() => borrow(view, work, key));
+  async function inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
+    const begun = done.then(() => begin(work));
+    done = begun.catch(() => {});
+    return (await begun).result;
+  }
+
+  const lend: Keyboard['lend'] = (view, work, key) =>
+    queue((noteDone) => {
+      function press(): ReturnType<typeof work> {
+        const result = work();
+        // The engine keeps the order of what it is sent. Only a key may have to be pressed once more.
+        if (!key) noteDone();
+        return result;
+      }
+      return borrow(view, press, key);
+    });
 
   async function borrow<Result>(
     view: PageView,

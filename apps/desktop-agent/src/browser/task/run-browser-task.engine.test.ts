@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Dialog } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
@@ -850,8 +851,11 @@ test('what the page asks after an approved press is left to the person, and the 
   const html = '<button onclick="if (confirm(`Sure?`)) this.textContent = `Gone`">Delete</button>';
   await using task = await openTask(html, [click('commit', 'Delete'), done('Gone')]);
   const paused = await task.run({ requiresCommit: true });
-  task.page.once('dialog', (dialog) => void setTimeout(() => dialog.accept(), 1000));
-  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  const question = new Promise<Dialog>((resolve) => task.page.once('dialog', resolve));
+  // In this stage nobody's time runs out.
+  const onProgress: BrowserTaskOptions['onProgress'] = ({ browserProgress }) =>
+    browserProgress?.stage === 'waiting' && void question.then((dialog) => dialog.accept());
+  expect(await task.run({ approvedPlan: paused.sandboxPlan?.data, onProgress })).toMatchObject({ ok: true });
   expect(task.steps).toHaveLength(2);
 });
 

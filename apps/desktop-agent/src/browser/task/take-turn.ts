@@ -96,10 +96,11 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   return 'fault' in valid ? refuseAction(run, step, valid) : reviewAndAct(run, valid);
 }
 
-/** What the page asks after an approved press was on no card, and stands before the person. */
+/** What the page asks after an approved press was on no card, and stands before the person, who may take long over it. */
 async function leaveQuestionToPerson(run: BrowserRun): Promise<void> {
   const { session } = run.hold;
   if (!run.committed || !session.dialogState || session.dialogState.type === 'alert') return;
+  run.progress.report('waiting');
   while (session.dialogOpen) await raceRequestCancellation(run.signal, () => sleep(200));
   await observe(run);
 }
