@@ -54,12 +54,17 @@ export async function activateTask(
   return isShown;
 }
 
-function uncover(page: PageParts, { viewportScrollTop: place = AT_END }: TaskTabRecord) {
-  const { conversation, navigation, taskView } = page;
-  const wasCovered = navigation.hasFullPageWorkspaceSurface();
-  navigation.closeFullPageWorkspaceSurfaces();
-  // What was hidden could not be scrolled.
-  if (!wasCovered) return;
+function uncover(page: PageParts, tab: TaskTabRecord): void {
+  const wasCovered = page.navigation.hasFullPageWorkspaceSurface();
+  page.navigation.closeFullPageWorkspaceSurfaces();
+  if (wasCovered) takeToPlace(page, tab);
+}
+
+/** What was hidden could not be scrolled. */
+function takeToPlace(
+  { conversation, taskView }: PageParts,
+  { viewportScrollTop: place = AT_END }: TaskTabRecord,
+): void {
   if (place === AT_END) conversation.settleCompletedConversationViewport(true);
   else taskView.taskViewportScroller()?.scrollTo({ top: place });
 }
@@ -157,8 +162,13 @@ async function restoreTask(
     restored.restoreFailed = false;
     page.browser.renderOpenBrowserPages();
     // Without a page of its own, the restore has put the task on screen itself.
-    if (ownPage && transition)
-      return await showOwnPage(page, transition, restored.nativeId ?? ownPage.id, options);
+    if (ownPage && transition) {
+      // In a new window nothing is on screen before the page is.
+      const wasHidden = !page.taskView.taskViewportScroller()?.clientHeight;
+      const isShown = await showOwnPage(page, transition, restored.nativeId ?? ownPage.id, options);
+      if (isShown && wasHidden) takeToPlace(page, restored);
+      return isShown;
+    }
     if (isWanted() && isLatest() && !page.stores.workspace.snapshot().historyTaskChromeOpen)
       await page.taskView.showHistoryTaskChrome(titleOnScreen(page));
     return true;

@@ -87,6 +87,19 @@ test('each question that failed can be asked again, until it was', () => {
   expect(restoredActions(failed('One'), { status: 'needs_input', execution })).toEqual([[], actions('One')]);
 });
 
+test('what came of a recording does not take over what the answer before it offers', () => {
+  const shown = [
+    { role: 'user', text: 'Order tea' },
+    { role: 'assistant', text: 'It failed.' },
+    { role: 'assistant', text: 'Saved “Tea” to Automations.' },
+  ];
+  const nextActions = [{ label: 'Order the rest', command: 'Order the rest', risk: 'draft' }];
+  const execution = { ok: false, reason: 'gmail_rate_limited', nextActions };
+  const result = { status: 'blocked', assistantMessage: 'It failed.', execution };
+  const [, failed, saved] = restoredActions(shown, result);
+  expect([failed, saved]).toEqual([expect.arrayContaining(nextActions), []]);
+});
+
 test('a request goes on offering its connection, until it has gone on with it', () => {
   const card = { label: 'Connect WordPress', action: 'connect_service', command: 'Publish it' };
   const shown = [
@@ -119,7 +132,10 @@ const restoredActions = (shown: readonly object[], result: object) =>
 
 function restored(shown: readonly object[], result: object) {
   const saved = savedConversation(shown as ConversationMessage[]);
-  const texts = { redactSensitiveTaskText: String, resultConversationMessage: () => '' };
+  const texts = {
+    redactSensitiveTaskText: String,
+    resultConversationMessage: ({ assistantMessage }: TaskResult) => assistantMessage ?? '',
+  };
   const messages = normalizeRestoredConversationHistory(saved, '', result as TaskResult, null, texts);
   const page = {
     conversation: {

@@ -65,7 +65,8 @@ export function buildRestoredConversationMessages(
 ): ConversationMessage[] {
   const { conversation, resultFormat } = page;
   const { execution } = result;
-  const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
+  const said = conversation.redactSensitiveTaskText(conversation.resultConversationMessage(result)).trim();
+  const lastAnswer = answerOfResult(messages, said);
   const laidOut = (text: string) => resultFormat.formatMovieResponseForDisplay(execution, text);
   // All answers of an agent's own conversation are the agent's.
   const speaker = execution?.presentation === 'conversation' && { agentName: execution.agentName };
@@ -118,6 +119,13 @@ export function buildRestoredConversationMessages(
       },
     );
   });
+}
+
+/** What came of a recording is told behind the last answer, and has nothing to do with the task's result. */
+function answerOfResult(messages: readonly RestoredMessage[], said: string): number {
+  const own = messages.findLastIndex(({ role, text }) => role === 'assistant' && text.trim() === said);
+  const isLastAnswered = own > messages.findLastIndex(({ role }) => role === 'user');
+  return isLastAnswered ? own : messages.findLastIndex(({ role }) => role === 'assistant');
 }
 
 /** An earlier question that failed can be asked again until it was. */
