@@ -98,7 +98,14 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.fill('#browser-address', `${site.origin}/?another`);
   await page.press('#browser-address', 'Enter');
   await page.getByRole('tab', { name: 'Shop' }).waitFor(PATIENT);
-  expect(await surface.evaluate((element) => element.scrollTop)).toBe(200);
+  const place = () => surface.evaluate((element) => element.scrollTop);
+  expect(await place()).toBe(200);
+  // Also when they come back from Home.
+  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.locator('#start-command:focus').waitFor();
+  await page.getByRole('tab', { name: 'Shop' }).click();
+  await page.locator('.main-surface > .start-screen[hidden]').waitFor({ state: 'attached' });
+  await expect.poll(place, PATIENT).toBe(200);
 });
 
 test('a task waits while the person signs in, and goes on by itself, once', async ({
