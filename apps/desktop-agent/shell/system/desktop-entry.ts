@@ -24,11 +24,12 @@ export function launchCommand(): string[] {
   return [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
 }
 
-/**
- * A word between quotes, only where it needs them: the simplest of the desktops' openers takes them for part of the
- * word.
- */
+/** Whether a word needs no quotes. The simplest of the desktops' openers takes them for part of the word. */
+export function isPlainWord(word: string): boolean {
+  return /^[\w/.,:=@+-]+$/.test(word);
+}
+
 function quote(word: string): string {
-  if (/^[\w/.,:=@+-]+$/.test(word)) return word;
+  if (isPlainWord(word)) return word;
   return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;
 }

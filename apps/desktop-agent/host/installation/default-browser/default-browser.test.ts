@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { appendFile, chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { runProgram } from '#shell/system/run-program.ts';
 import {
   createDefaultBrowserController,
@@ -195,18 +195,24 @@ test('Windows opens links in the program whose command stands in the registry', 
   }
 });
 
+/** A person on a desktop that has no openers of its own. */
+function plainDesktop(): NodeJS.ProcessEnv {
+  const { BROWSER: _, ...inherited } = process.env;
+  return {
+    ...inherited,
+    HOME: folder,
+    XDG_CONFIG_HOME: join(folder, 'config'),
+    XDG_DATA_HOME: join(folder, 'data'),
+    XDG_DATA_DIRS: join(folder, 'shared'),
+    XDG_CURRENT_DESKTOP: 'X-Generic',
+    DISPLAY: ':none',
+  };
+}
+
 test.runIf(existsSync('/usr/bin/xdg-settings'))(
   'the desktop’s own tool and this agree on the default',
   async () => {
-    const { BROWSER: _, ...inherited } = process.env;
-    const env = {
-      ...inherited,
-      HOME: folder,
-      XDG_CONFIG_HOME: join(folder, 'config'),
-      XDG_DATA_HOME: join(folder, 'data'),
-      XDG_DATA_DIRS: join(folder, 'shared'),
-      XDG_CURRENT_DESKTOP: 'X-Generic',
-    };
+    const env = plainDesktop();
     const applications = join(folder, 'shared/applications');
     await mkdir(applications, { recursive: true });
     await writeFile(
@@ -243,6 +249,29 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
     expect(await browser.makeDefault()).toMatchObject({ ok: true, isDefault: true });
     expect((await settings('check', 'default-web-browser', 'orvanta-dev.desktop')).output).toBe('yes\n');
     expect(existsSync(hiding)).toBe(false);
+  },
+  120_000,
+);
+
+test.runIf(existsSync('/usr/bin/xdg-open'))(
+  'the simplest opener of links finds a copy whose folder has a blank',
+  async () => {
+    const env = plainDesktop();
+    const programs = join(folder, "Ann's programs, $5 & 100%");
+    const application = join(programs, 'application.cjs');
+    await mkdir(programs);
+    await writeFile(application, `require('fs').writeFileSync(__dirname + '/opened', process.argv[2])`);
+    const { argv } = process;
+    onTestFinished(() => {
+      process.argv = argv;
+    });
+    process.argv = [process.execPath, application];
+
+    const linux = createLinuxDefaultBrowser({ applicationName: 'Orvanta', iconFile: '/icon.png', env });
+    expect(await open({ linux }).makeDefault()).toMatchObject({ ok: true, isDefault: true });
+    const link = 'http://one.example/?a=1&b=2';
+    expect(await runProgram('xdg-open', [link], { env })).toMatchObject({ exitCode: 0 });
+    expect(await readFile(join(programs, 'opened'), 'utf8')).toBe(link);
   },
   120_000,
 );

@@ -3,7 +3,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { desktopEntry, desktopEntryName } from '#shell/system/desktop-entry.ts';
+import { desktopEntry, desktopEntryName, isPlainWord, launchCommand } from '#shell/system/desktop-entry.ts';
 import { runProgram } from '#shell/system/run-program.ts';
 import type { DefaultBrowserParts, WebProtocol } from './default-browser.ts';
 
@@ -30,6 +30,9 @@ export function createLinuxDefaultBrowser({
   const [ownFolder = '', ...sharedFolders] = places.data.map((folder) => join(folder, 'applications'));
   // Under the package's name it would hide the package from the desktop's menu, for ever.
   const ownEntry = desktopEntryName(`${applicationName} unpacked`);
+  /** Starts an application whose own path would need quotes, which not every opener of links understands. */
+  const starter = join(ownFolder, `${ownEntry}.sh`);
+  const needsStarter = isPlainWord(starter) && !launchCommand().every(isPlainWord);
   const entry = desktopEntry(
     applicationName,
     {
@@ -37,6 +40,7 @@ export function createLinuxDefaultBrowser({
       StartupWMClass: applicationName,
       Categories: 'Network;WebBrowser;',
       MimeType: OWN_TYPES,
+      ...(needsStarter && { Exec: `sh ${starter} %U` }),
     },
     '%U',
   );
@@ -72,6 +76,7 @@ export function createLinuxDefaultBrowser({
     const isPackaged = (await findEntry(packageEntry)) !== undefined;
     if (!isPackaged) {
       await mkdir(ownFolder, { recursive: true });
+      if (needsStarter) await writeFile(starter, `exec ${launchCommand().map(shellWord).join(' ')} "$@"\n`);
       await writeFile(join(ownFolder, ownEntry), entry);
     }
     const entryName = isPackaged ? packageEntry : ownEntry;
@@ -114,9 +119,12 @@ function isOwn(entry: string): boolean {
   return entry.split('\n').includes(`MimeType=${OWN_TYPES}`);
 }
 
+/** With the program that is looked for first: a starter has the same name for each copy. */
 function commandOf(entry: string): string | undefined {
-  return /^Exec=.*$/m.exec(entry)?.[0];
+  return entry.match(/^(?:Try)?Exec=.*$/gm)?.join('\n');
 }
+
+const shellWord = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
 function readText(file: string): Promise<string | undefined> {
   return readFile(file, 'utf8').catch(() => undefined);
