@@ -43,6 +43,10 @@ const shellOptions: ShellOptions = Object.freeze({
   headless: runsWithoutDisplay(),
 });
 export const instance = await onlyInstance();
+const { ORVAN_HEADLESS }: EnvironmentVariables = process.env;
+// A launch that only hands over its addresses knows nothing of the window that shows them.
+if (shellOptions.headless && ORVAN_HEADLESS !== '1')
+  hostLog.info('There is no display here, so the window cannot be seen.');
 
 export const engine = createEngine(shellOptions);
 configureNativeBrowserFeatures(engine.commandLine, lastEngineVersion(shellOptions.folder));

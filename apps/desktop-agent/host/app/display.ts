@@ -1,5 +1,4 @@
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import { hostLog } from './host-log.ts';
 
 /** Whether the application runs unseen: without a display to draw on, or when asked to. */
 export function runsWithoutDisplay(
@@ -7,7 +6,5 @@ export function runsWithoutDisplay(
   platform = process.platform,
 ): boolean {
   if (env.ORVAN_HEADLESS === '1') return true;
-  if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return false;
-  hostLog.info('There is no display here, so the window cannot be seen.');
-  return true;
+  return platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY;
 }

@@ -18,8 +18,14 @@ export function currentLaunch(installation: Installation): Launch {
  * Not every desktop gives the full path itself.
  */
 export function commandLine(args: readonly string[] = process.argv): string[] {
-  return args.map((argument) => (isPath(argument) ? resolve(argument) : argument));
+  return args.map((argument) => {
+    if (OWN_SERVER.test(argument) && !existsSync(argument)) return `http://${argument}`;
+    return isPath(argument) ? resolve(argument) : argument;
+  });
 }
+
+/** "localhost:3000", "127.0.0.1:8080/a.html": servers write their address like this, too. */
+const OWN_SERVER = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:[/?#]|$)/i;
 
 /** Also of a file that isn't there: its tab says so. */
 const isPath = (argument: string) =>

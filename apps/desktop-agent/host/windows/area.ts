@@ -34,7 +34,6 @@ export function create(host: Host): HostArea<AppWindows> {
     readyWindow,
     events: bridge.events,
     delivered: (window) => lostWindows.staysInFront(window),
-    packaged: installation.packaged,
   });
   const showInDock = () => ensureMacOSDockVisibility(shell.application.dock, platform);
   const windows = createShellWindows({

@@ -1,3 +1,5 @@
+import { basename } from 'node:path';
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import {
   isHomeDeepLink,
@@ -21,14 +23,14 @@ export interface LaunchQueue {
   queueWorkflowDeepLink(value: string): boolean;
   queueAgentDeepLink(value: string): boolean;
   queueReferralDeepLink(value: string): boolean;
-  /** Whatever a launch's whole command line names, the program first. */
+  /** Whatever a launch's whole command line names behind the program and its folder. Tells the person what doesn't open. */
   queueCommandLine(args: readonly string[]): void;
   /** Delivers what waits, if that is possible now. */
   flushStartupNavigations(): void;
 }
 
 /** In the order of their delivery. */
-const KINDS = ['address', 'home', 'workflow', 'agent', 'referral'] as const;
+const KINDS = ['address', 'home', 'workflow', 'agent', 'referral', 'refusal'] as const;
 
 type Kind = (typeof KINDS)[number];
 type Delivery = (window: ShellWindow) => void;
@@ -38,11 +40,9 @@ export function createLaunchQueue(parts: {
   readonly readyWindow: () => ShellWindow | undefined;
   readonly events: Pick<HostEvents, 'pushToWindow'>;
   readonly delivered: (window: ShellWindow) => void;
-  /** In a source checkout the second argument is the application itself. */
-  readonly packaged: boolean;
 }): LaunchQueue {
   const { pushToWindow } = parts.events;
-  const waiting: Record<Kind, Delivery[]> = { address: [], home: [], workflow: [], agent: [], referral: [] };
+  const waiting = Object.fromEntries(KINDS.map((kind) => [kind, []])) as unknown as Record<Kind, Delivery[]>;
 
   function flushStartupNavigations(): void {
     const window = parts.readyWindow();
@@ -82,17 +82,37 @@ export function createLaunchQueue(parts: {
     pushToWindow(window, 'orvan-referral:deep-link', link),
   );
 
+  const queueRefusal = queueOf('refusal', String, (window, names) =>
+    pushToWindow(
+      window,
+      'orvan-window:notice',
+      `${BRAND_NAME} opens web addresses, and HTML and PDF files. It can’t open ${names}.`,
+    ),
+  );
+
   function queueHomeDeepLink(): void {
     waiting.home = [(window) => pushToWindow(window, 'orvan-browser:open-home')];
     flushStartupNavigations();
   }
 
+  function queueHomeLink(value: string): boolean {
+    if (!isHomeDeepLink(value)) return false;
+    queueHomeDeepLink();
+    return true;
+  }
+
   function queueCommandLine(args: readonly string[]): void {
-    for (const value of args) queueExternalUrl(value);
-    for (const value of args.slice(parts.packaged ? 1 : 2)) queueExternalFile(value);
-    if (args.some(isHomeDeepLink)) queueHomeDeepLink();
-    for (const queue of [queueWorkflowDeepLink, queueAgentDeepLink, queueReferralDeepLink])
-      for (const value of args) queue(value);
+    let named = args.slice(2).filter((value) => value !== '' && !value.startsWith('-'));
+    for (const queue of [
+      queueExternalUrl,
+      queueExternalFile,
+      queueHomeLink,
+      queueWorkflowDeepLink,
+      queueAgentDeepLink,
+      queueReferralDeepLink,
+    ])
+      named = named.filter((value) => !queue(value));
+    if (named.length > 0) queueRefusal(named.map((value) => `“${basename(value) || value}”`).join(', '));
   }
 
   return Object.freeze({

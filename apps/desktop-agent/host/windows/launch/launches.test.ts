@@ -15,7 +15,6 @@ function open(commandLine: readonly string[] = []) {
     readyWindow: () => (page.ready ? ({} as ShellWindow) : undefined),
     events: { pushToWindow: (_window, ...message) => void sent.push(message) },
     delivered() {},
-    packaged: false,
   });
   const system = createEmitter<ApplicationEvents>();
   const start = Promise.withResolvers<void>();
@@ -68,7 +67,7 @@ function open(commandLine: readonly string[] = []) {
 test('what launches name during the start waits for the page, and comes once, kind by kind', async () => {
   const first = ['node', '/app/start.html', 'orvanta://agents/orvanta.a', '/a b.PDF', 'https://one.example'];
   const { sent, launch, becomeReady, start, reopenOrvanWindow } = open([...first, 'orvanta://home']);
-  const refused = ['notes.pdf', '/notes.txt', 'file://server/a.pdf', 'javascript:1', '--flag'];
+  const refused = ['/my/notes.txt', 'file://server/a.pdf', 'mailto:ann@one.example', '--flag', ''];
   launch(['node', 'app', 'orvanta://referral/abc', 'orvanta://workflows/w', 'orvanta://home', ...refused]);
   expect(sent).toEqual([]);
 
@@ -81,6 +80,10 @@ test('what launches name during the start waits for the page, and comes once, ki
     ['orvan-workflow:deep-link', { slug: 'w', url: 'orvanta://workflows/w' }],
     ['orvan-agent:deep-link', { id: 'orvanta.a', url: 'orvanta://agents/orvanta.a' }],
     ['orvan-referral:deep-link', { code: 'abc' }],
+    [
+      'orvan-window:notice',
+      expect.stringMatching(/HTML and PDF files.* “notes.txt”, “a.pdf”, “mailto:ann@one.example”\.$/),
+    ],
   ]);
 
   // A second window would open beside the one that the start is making.
