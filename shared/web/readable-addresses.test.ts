@@ -2,7 +2,7 @@ import { domainToASCII } from 'node:url';
 import { expect, test } from 'vitest';
 
 import { hasEveryWord } from '../text/every-word.ts';
-import { readableAddresses } from './readable-addresses.ts';
+import { readableAddresses, writtenAddress } from './readable-addresses.ts';
 
 test.each([
   'münchen.de',
@@ -26,4 +26,13 @@ test('a page is found by the words of its address in any writing', () => {
   for (const search of ['münch', 'munchen', 'strasse 東京', 'xn--mnchen', '%e6%9d'])
     expect(hasEveryWord(address, search), search).toBe(true);
   expect(hasEveryWord(address, 'berlin')).toBe(false);
+});
+
+test.each([
+  ['file:///home/J%C3%B6rg%20M/100%25.html', 'file:///home/Jörg%20M/100%25.html'],
+  ['https://xn--mnchen-3ya.de/%E6%9D%B1?q=%F6', 'https://xn--mnchen-3ya.de/東?q=%F6'],
+  ['https://a.example/%C3%B6%E2%80%AE%C2%A0', 'https://a.example/ö%E2%80%AE%C2%A0'],
+])('%s is shown as %s, which leads there, too', (url, written) => {
+  expect(writtenAddress(url)).toBe(written);
+  expect(new URL(written).href).toBe(url);
 });

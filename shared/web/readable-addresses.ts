@@ -7,14 +7,26 @@ const ENCODED_LABEL = /(?<![a-z\d-])xn--([a-z\d-]+)/gi;
  */
 export function readableAddresses(text: string): string {
   return text
-    .replace(ENCODED_LETTERS, (letters) => {
-      try {
-        return decodeURIComponent(letters);
-      } catch {
-        return letters;
-      }
-    })
+    .replace(ENCODED_LETTERS, decodeLetters)
     .replace(ENCODED_LABEL, (label, encoded: string) => decodeLabel(encoded.toLowerCase()) ?? label);
+}
+
+/**
+ * An address to show, with "straße" as it is written. It still leads to the same place, and its host stays. So does what
+ * nobody would see or what turns the text around.
+ */
+export function writtenAddress(url: string): string {
+  return url.replace(ENCODED_LETTERS, (letters) =>
+    decodeLetters(letters).replace(/[\p{C}\p{Z}]/gu, encodeURIComponent),
+  );
+}
+
+function decodeLetters(letters: string): string {
+  try {
+    return decodeURIComponent(letters);
+  } catch {
+    return letters;
+  }
 }
 
 /** Punycode, as RFC 3492 defines it. Undefined for what is none. */

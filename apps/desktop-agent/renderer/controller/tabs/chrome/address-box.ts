@@ -1,6 +1,7 @@
 import { createEpoch } from '#shared/epoch.ts';
 import { BLANK_URL, isInternalUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
+import { writtenAddress } from '#shared/web/readable-addresses.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
@@ -159,7 +160,7 @@ export function createAddressBox(page: PageParts) {
 
   function showCurrentAddress(): void {
     const url = shownUrl();
-    box.value = url === BLANK_URL ? '' : url;
+    box.value = url === BLANK_URL ? '' : writtenAddress(url);
   }
 
   /** Whether the tab shows an address already. To open that is to load it anew. */
@@ -244,7 +245,7 @@ export function createAddressBox(page: PageParts) {
     const isUntouched = refreshes.begin();
     const taskId = tabs.taskId(text);
     if (!text) return;
-    const isUnchanged = !isInternalUrl(text) && text === shownUrl();
+    const isUnchanged = !isInternalUrl(text) && text === writtenAddress(shownUrl());
     if (!inNewTab && (isUnchanged || isShown(typedBrowserUrl(text)))) return reload();
     if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
     if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
@@ -328,6 +329,15 @@ export function createAddressBox(page: PageParts) {
     chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
   }
 
+  /** Elsewhere a link may end before a letter that only the box shows as it is written. */
+  function copyAddress(event: ClipboardEvent): void {
+    const url = shownUrl();
+    const isWhole = box.selectionStart === 0 && box.selectionEnd === box.value.length;
+    if (!isWhole || box.value !== writtenAddress(url)) return;
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', url);
+  }
+
   /**
    * The line breaks of an address that was too long for its line are none of its blanks. What stands below a whole one is no
    * part of it.
@@ -400,6 +410,7 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'contextmenu', ({ timeStamp }) => {
     menuAskedAt = timeStamp;
   });
+  listen(box, 'copy', copyAddress);
   listen(box, 'paste', pasteAddress);
   listen(box, 'drop', takeDropped);
   listen(box, 'mousedown', (event) => {

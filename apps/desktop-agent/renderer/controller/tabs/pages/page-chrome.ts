@@ -1,4 +1,5 @@
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
+import { writtenAddress } from '#shared/web/readable-addresses.ts';
 import type { PageChrome } from '../../../contracts/tabs/pages/operations.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import { browserDisplayDomain } from '../../../page/utilities/url-utils.ts';
@@ -188,7 +189,8 @@ function createAddressBox(page: PageParts): (address: string) => void {
   const { typedAddresses } = browser.resources;
   let last = { address: '', tabId: '' };
 
-  return (address) => {
+  return (url) => {
+    const address = writtenAddress(url);
     const box = view.browserAddress;
     if (!box) return;
     // A document on its way has a tab of its own: what was typed in the tab that is left stays there.

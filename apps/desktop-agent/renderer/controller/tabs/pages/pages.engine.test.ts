@@ -265,8 +265,8 @@ test('news of a page leaves alone what is being typed into the address box', asy
   await push(page, 'state', { url: `${SITE}redirected` });
   expect(await box.inputValue()).toBe('half a wor');
   await box.blur();
-  await push(page, 'state', { url: `${SITE}further` });
-  expect(await box.inputValue()).toBe(`${SITE}further`);
+  await push(page, 'state', { url: `${SITE}stra%C3%9Fe` });
+  expect(await box.inputValue()).toBe(`${SITE}straße`);
 });
 
 test('what is half typed into the address box stays with its tab', async () => {
