@@ -123,7 +123,8 @@ export function LaunchAtLoginSetting() {
       category="System"
       title="Launch at login"
       text={`Open ${BRAND_NAME} automatically when you sign in to your computer.`}
-      status={{ text: status ? (status.message ?? '') : 'Checking…' }}
+      // A blank line keeps its place, or all that is below would move under the pointer.
+      status={{ text: status ? status.message || '\u00A0' : 'Checking…' }}
     >
       {(status?.error || status?.pending || status?.ok === false) && (
         <Button onClick={() => show(read())}>Try again</Button>
