@@ -26,7 +26,7 @@ export function launchCommand(): string[] {
 
 /** Whether a word needs no quotes. The simplest of the desktops' openers takes them for part of the word. */
 export function isPlainWord(word: string): boolean {
-  return /^[\w/.,:=@+-]+$/.test(word);
+  return /^[\p{L}\p{M}\p{N}_/.,:=@+-]+$/u.test(word);
 }
 
 function quote(word: string): string {

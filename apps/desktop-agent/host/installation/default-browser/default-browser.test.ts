@@ -21,7 +21,7 @@ import {
 
 let folder: string;
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'orvanta-default-browser-'));
+  folder = await mkdtemp(join(tmpdir(), 'orvanta-of-jörg-'));
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
