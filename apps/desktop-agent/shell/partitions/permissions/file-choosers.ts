@@ -1,3 +1,5 @@
+import { shownPageUrl } from '#shared/web/page-context-url.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import type { EngineSession, Payload } from '../../engine/connection.ts';
 import type { Dialogs, FileChooserRequest, Frame, PageView } from '../../types/index.ts';
 import type { Post } from '../../views/questions.ts';
@@ -28,9 +30,18 @@ export async function chooseFiles(opened: OpenedChooser): Promise<void> {
 
   const askPerson = async () => {
     const { window } = view;
+    // A link from elsewhere may bring another page to the front meanwhile. The application's own pages are on this machine.
+    const site = webHost(shownPageUrl(view.state.url));
+    const titled = (what: string) =>
+      site && site !== '127.0.0.1' ? { title: `Choose ${what} for ${site}` } : {};
     if (!attributes.has('webkitdirectory'))
-      return dialogs.openFiles({ window, multiple, filters: filtersOf(accept) });
-    const folder = await dialogs.openFolder({ window });
+      return dialogs.openFiles({
+        window,
+        multiple,
+        filters: filtersOf(accept),
+        ...titled(multiple ? 'files' : 'a file'),
+      });
+    const folder = await dialogs.openFolder({ window, ...titled('a folder') });
     return folder === undefined ? [] : [folder];
   };
   const files = answer?.filled ? await answer.ask({ view, frame, multiple, accept }) : await askPerson();
