@@ -43,6 +43,8 @@ const site = await startTestSite({
   '/broken': (request) => void request.socket.destroy(),
   '/never': () => {},
   '/silent': () => {},
+  // Of the application's own pages the server has none.
+  '/': (_, response) => void response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found'),
   '/missing': (_, response) => void response.writeHead(404).end('Nothing here'),
 });
 const stage = await openTestTabs({ uiOrigin: site.otherOrigin });
@@ -309,6 +311,10 @@ describe('opening', () => {
   ])('refuses %s and makes no tab for it', async (url, message) => {
     await expect(host.open({ url })).rejects.toThrow(message);
     expect(tabs.inWindow(window).filter((tab) => tab.userVisible)).toEqual([]);
+  });
+
+  it('says of an own page that is gone why it opens no more', async () => {
+    await expect(host.open({ url: 'orvanta://history' })).rejects.toThrow('updated or removed');
   });
 
   it('keeps for a local page what it has stored, and lets it read none of what it shows', async () => {

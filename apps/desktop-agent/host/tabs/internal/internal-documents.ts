@@ -1,6 +1,7 @@
 // How the application's own pages are loaded into tabs.
 import { setTimeout as sleep } from 'node:timers/promises';
 
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import {
   agentBuilderDocument,
   type InternalAddress,
@@ -19,6 +20,7 @@ import { isSafeToShow } from './safe-to-show.in-page.ts';
 
 const PRESENTATION_LIMIT_MS = 10_000;
 const POLL_MS = 40;
+const MISSING = `This page is missing. If ${BRAND_NAME} was updated or removed, close it and start it again.`;
 
 /** One of the application's own pages in a tab. */
 export interface InternalDocument extends InternalAddress {
@@ -113,6 +115,7 @@ async function waitForInternalDocumentPresentation(
       .evaluate(`(${isSafeToShow})(${JSON.stringify(loadUrl)})`, { timeoutMs: PRESENTATION_LIMIT_MS })
       .catch(() => false);
     if (isReady === true) return true;
+    if (isReady === 'missing') throw new Error(MISSING);
     await sleep(POLL_MS);
   } while (Date.now() < deadline);
   return false;
