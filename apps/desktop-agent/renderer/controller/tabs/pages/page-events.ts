@@ -77,7 +77,8 @@ function createLinkedPages(page: PageParts) {
     // A sign-in leads back to the page that it was begun beside, or to Preferences.
     const { activeBrowserViewId: openerId } = browser.snapshot();
     const { selectedTabDocumentKind: kind } = page.stores.workspace.snapshot();
-    const leadsBack = kind === 'internal' || (kind === 'web' && linked.authentication && !linked.openerId);
+    const isBesidePage = kind === 'web' || (kind === 'task' && browser.isBrowserPanelVisible());
+    const leadsBack = kind === 'internal' || (isBesidePage && linked.authentication && !linked.openerId);
     if (leadsBack && openerId && openerId !== id) browser.resources.browserLinkReturnPages.set(id, openerId);
     const request = surfaceOfPage(page, linked);
     page.keyboard.leaveForTab({ isChosen: false });
