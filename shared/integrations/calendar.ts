@@ -73,3 +73,22 @@ export function localDateKey(now: number, dayOffset = 0): string {
   const utc = Date.UTC(day.getFullYear(), day.getMonth(), day.getDate() + dayOffset);
   return new Date(utc).toISOString().slice(0, 10);
 }
+
+/** The days of a busy time that lasts from midnight to midnight, such as a holiday. Empty for any other. */
+export function wholeDaysInWords(
+  { startsAt, endsAt }: { readonly startsAt?: unknown; readonly endsAt?: unknown },
+  timeZone: string,
+  locale?: string,
+): string {
+  try {
+    const [start = Number.NaN, end = Number.NaN] = [startsAt, endsAt].map((time) => Date.parse(textOf(time)));
+    // Swedish clocks begin the day with 00:00.
+    const clock = new Intl.DateTimeFormat('sv', { timeZone, timeStyle: 'short' });
+    if (clock.format(start) !== '00:00' || clock.format(end) !== '00:00') return '';
+    const days = new Intl.DateTimeFormat(locale, { timeZone, dateStyle: 'medium' });
+    return `${days.formatRange(start, end - 1)}, all day`;
+  } catch {
+    // No such time or zone.
+    return '';
+  }
+}

@@ -2,6 +2,7 @@
 
 import { wordsWithin } from '#shared/ai/told-words.ts';
 import { isOneOf, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { wholeDaysInWords } from '#shared/integrations/calendar.ts';
 import type { InvitationReview } from '#shared/integrations/contract.ts';
 import type { ReviewRow, WorkflowDefinition } from '#shared/workflows/contract.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
@@ -88,9 +89,9 @@ function reviewRows(invitation: InvitationReview): ReviewRow[] {
     { label: 'Calendar', value: 'Primary calendar' },
     ...(description ? [{ label: 'Description', value: description }] : []),
     { label: 'Google Meet', value: invitation.addGoogleMeet ? 'Add a meeting link' : 'No meeting link' },
-    ...conflicts.map(({ startsAt, endsAt }) => ({
+    ...conflicts.map((busy) => ({
       label: 'Overlapping meeting',
-      value: times(startsAt, endsAt),
+      value: wholeDaysInWords(busy, timeZone, 'en') || times(busy.startsAt, busy.endsAt),
     })),
   ];
 }

@@ -1,6 +1,7 @@
 import { CalendarCheck, CalendarClock } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { isNumberWithin, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { wholeDaysInWords } from '#shared/integrations/calendar.ts';
 import type { InvitationDetails } from '../../../../page/utilities/invitation-fields.ts';
 import { calendarEventStart, formatMoment } from './calendar-event-start.ts';
 
@@ -70,10 +71,12 @@ export function CalendarInvitationCard(props: CalendarInvitationCardProps) {
             'Calendar overlap',
             <>
               {lines(
-                conflicts.map(({ startsAt, endsAt }) =>
-                  [startsAt, endsAt]
-                    .map((moment) => formatMoment(moment, zone) ?? 'Time unavailable')
-                    .join(' – '),
+                conflicts.map(
+                  (busy) =>
+                    wholeDaysInWords(busy, zone) ||
+                    [busy.startsAt, busy.endsAt]
+                      .map((moment) => formatMoment(moment, zone) ?? 'Time unavailable')
+                      .join(' – '),
                 ),
               )}
               <p>Approve only if you want to schedule this overlapping meeting anyway.</p>
