@@ -29,11 +29,19 @@ export function connectGoogleAction(
   return { label, action: 'connect_google', googlePermissions, primary: true };
 }
 
-/** The buttons beside a step that was approved and that Google did not let happen: it waits as it is. */
+/**
+ * The buttons beside a step that was approved and that Google did not let happen: it waits as it is, and to approve it
+ * stays the main thing to do.
+ */
 export function reconnectGoogleActions(execution: TaskResult['execution']): readonly MessageAction[] {
   const missing = execution?.reason === 'permission_required' ? missingGooglePermissions(execution) : [];
   return missing.length > 0
-    ? [connectGoogleAction(`Reconnect ${execution?.loginService || 'Google'}`, missing)]
+    ? [
+        {
+          ...connectGoogleAction(`Reconnect ${execution?.loginService || 'Google'}`, missing),
+          primary: false,
+        },
+      ]
     : [];
 }
 
