@@ -3,8 +3,10 @@ import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { ExecutionError, TaskFailureResult } from './types.ts';
 
-const OUTCOME_UNKNOWN =
-  'The action may have completed, but its result could not be confirmed. Check the provider or page before starting another attempt. This action was not repeated automatically.';
+/** What is said of a write that was begun. `where`, if known, is the place to look whether it happened. */
+export const unknownOutcomeNote = (where = '') =>
+  `The action may have completed, but its result could not be confirmed. Check the provider or page${where && ` (${where})`} before starting another attempt. This action was not repeated automatically.`;
+const OUTCOME_UNKNOWN = unknownOutcomeNote();
 const STALLED =
   'This request stopped making progress, so I stopped waiting. Please try again. If the page is unresponsive, reload it before retrying.';
 

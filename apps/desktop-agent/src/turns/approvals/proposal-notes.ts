@@ -1,5 +1,5 @@
 import { DONE_BY_PERSON, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
-import { executionFailure, unknownExecutionOutcome } from '../../execution/failure.ts';
+import { unknownOutcomeNote } from '../../execution/failure.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import type { PageAfterRefusal } from './void-approvals.ts';
@@ -8,6 +8,8 @@ const LONGEST_DETAIL = 80;
 
 type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & {
   readonly step: ProposedStep | null;
+  /** The app, page or folder in which it is done. */
+  readonly where?: string;
   /** What became of the page on which it was asked. */
   readonly page?: PageAfterRefusal | 'pressed' | null;
   /** What was to follow on a step that is under way, and so is gone from here. */
@@ -35,8 +37,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
     page === 'pressed'
       ? DONE_BY_PERSON
       : `This review has expired. Retry the request to review a fresh proposal.${page === 'has_noted' ? ` ${PAGE_HAS_NOTED}` : ''}`,
-  unknown: ({ rest }) =>
-    [executionFailure(unknownExecutionOutcome()).assistantMessage, rest].filter(Boolean).join('\n\n'),
+  unknown: ({ where, rest }) => [unknownOutcomeNote(where), rest].filter(Boolean).join('\n\n'),
 };
 
 const PAGE_HAS_NOTED =

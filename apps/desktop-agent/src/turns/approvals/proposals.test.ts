@@ -76,7 +76,9 @@ test('a step under way when the process ended has perhaps happened, and is never
   expect(settled).toMatchObject([
     {
       ...{ approvalToken, state: 'unknown' },
-      note: expect.stringMatching(/may have completed.+not done: Create local file “a\.txt”/s),
+      note: expect.stringMatching(
+        /may have completed.+\(mail\.test\).+not done: Create local file “a\.txt”/s,
+      ),
     },
   ]);
   expect(await proposals.readPendingTask('thread-1')).toBeNull();

@@ -406,9 +406,9 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const { standing, step } = proposal;
     if (standing.state !== COMES_AFTER[state]) return false;
     const settledAt = state === 'runs' ? null : timestamp();
-    const { hasEarlierSteps } = standing;
+    const { hasEarlierSteps, subject } = standing;
     const told = { step, hasEarlierSteps, isOneOfSeveral: isOneOfSeveral(proposal) };
-    const note = proposalNote(state, { ...told, rest: proposal.rest });
+    const note = proposalNote(state, { ...told, where: subject.where, rest: proposal.rest });
     const isBrokenOff = state === 'done' && proposal.confirmed;
     proposal.standing = { ...standing, state, settledAt, note: isBrokenOff || note };
     proposal.step = null;
