@@ -24,6 +24,9 @@ export const TOLD_AS_DONE = 'The person approved this, and it was done';
 /** How it is told of one that was done, perhaps, or by the person themselves. */
 export const NOT_TO_REPEAT = 'it must not be repeated unasked';
 
+/** In the place of what a step has made, when the app has answered with an error but has not called it one. */
+export const ANSWERED_WITH_ERROR = 'an error';
+
 /** How it is told of one that still waits. */
 export const TOLD_AS_WAITING = 'This was put before the person, and has not been done';
 
@@ -130,7 +133,7 @@ export interface ProposalStanding {
   readonly subject: ProposalSubject;
   /** The beginning of what is sent. It tells the step from another that does the same in the same place. */
   readonly about?: string;
-  /** By what the app knows that which the step has made there, such as "id: 7". Never words of the app's. */
+  /** By what the app knows that which the step has made there, such as "id: 7", or `ANSWERED_WITH_ERROR`. Never words of the app's. */
   readonly given?: string;
   /** Steps of the same task that were approved before it have run, so "nothing was changed" would be wrong. */
   readonly hasEarlierSteps: boolean;

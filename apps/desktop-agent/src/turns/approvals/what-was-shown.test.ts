@@ -353,6 +353,8 @@ test('what a task has asked is remembered over a restart, whatever the page has 
   });
 });
 
+const NO_NOTE = 'Error: note #17 not found';
+
 test.each<[string, unknown, RegExp]>([
   [
     'data',
@@ -373,29 +375,33 @@ test.each<[string, unknown, RegExp]>([
     /: Tea\)\. It gave customer id: 5, reservation number: 17, ticket: 88\.$/,
   ],
   ['words', 'Order 5531 placed as #17. The wifi: guest / summer2026', /: Tea\)\. It gave Order 5531, #17\.$/],
-])(
-  'what a change has made can be changed again: it is known by what the app gave in %s',
-  async (_, answer, told) => {
-    const { providers, internet, service, approve, turn } = await openTestGoogle();
-    const server = serveMcp(internet, {
-      tools: { add_note: { run: () => answer }, delete_note: { run: () => '' } },
-    });
-    await providers.sites.connectDirect(server.endpoint);
-    let known: unknown;
-    service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
-    service.reply('selectProviderToolStepWithAI', ({ facts }) => {
-      const { transcript, context } = membersOf(facts);
-      known = membersOf(context).conversationMessages;
-      const isMade = listOf(transcript).length > 0;
-      return { result: { ok: true, ...(isMade ? done() : call('add_note', { text: 'Tea' })) } };
-    });
-    const task = { url_or_query: 'https://mcp.example.com/' };
-    const plan = { action: 'sandboxed_browser_steps', service: 'mcp.example.com', task } as const;
-    await approve(await turn(plan));
-    await turn(plan);
-    expect(listOf(known)).toContainEqual({ role: 'assistant', text: expect.stringMatching(told) });
-  },
-);
+  [
+    'words that tell an error',
+    // Many servers give their words as data, too.
+    { content: [{ type: 'text', text: NO_NOTE }], structuredContent: { result: NO_NOTE } },
+    /an error, so it was probably not done: .*Tea\)\.$/,
+  ],
+  ['data that tells an error', { ok: false, id: 17 }, /an error, so it was probably not done: .*Tea\)\.$/],
+])('later requests know a change by what the app gave for it in %s', async (_, answer, told) => {
+  const { providers, internet, service, approve, turn } = await openTestGoogle();
+  const server = serveMcp(internet, {
+    tools: { add_note: { run: () => answer }, delete_note: { run: () => '' } },
+  });
+  await providers.sites.connectDirect(server.endpoint);
+  let known: unknown;
+  service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
+  service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+    const { transcript, context } = membersOf(facts);
+    known = membersOf(context).conversationMessages;
+    const isMade = listOf(transcript).length > 0;
+    return { result: { ok: true, ...(isMade ? done() : call('add_note', { text: 'Tea' })) } };
+  });
+  const task = { url_or_query: 'https://mcp.example.com/' };
+  const plan = { action: 'sandboxed_browser_steps', service: 'mcp.example.com', task } as const;
+  await approve(await turn(plan));
+  await turn(plan);
+  expect(listOf(known)).toContainEqual({ role: 'assistant', text: expect.stringMatching(told) });
+});
 
 test('a step that was approved and could not be done is not told as done', async () => {
   const { post, rootDir, service } = await openTestGoogle();

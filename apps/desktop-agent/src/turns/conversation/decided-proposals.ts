@@ -3,7 +3,13 @@ import { isDeepStrictEqual } from 'node:util';
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
-import { DONE_BY_PERSON, NOT_TO_REPEAT, type ProposalState, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import {
+  ANSWERED_WITH_ERROR,
+  DONE_BY_PERSON,
+  NOT_TO_REPEAT,
+  type ProposalState,
+  TOLD_AS_DONE,
+} from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
 /** Of the latest decisions so many are told, and before them of what was done, or perhaps, and of what was refused. */
@@ -23,8 +29,12 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
 
 const TOLD_AS_DONE_BY_PERSON = `The person has pressed this on the page themselves, perhaps with other values than these, so ${NOT_TO_REPEAT}`;
 
+const TOLD_AS_ANSWERED_WITH_ERROR =
+  'The person approved this and it was sent, but the app answered with an error, so it was probably not done';
+
 const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
-const isDone = (step: DecidedStep) => step.state === 'done' || isDoneByPerson(step);
+const hasMetError = ({ given }: DecidedStep) => given === ANSWERED_WITH_ERROR;
+const isDone = (step: DecidedStep) => (step.state === 'done' && !hasMetError(step)) || isDoneByPerson(step);
 
 /** Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. */
 export function questionNumber(conversation: readonly unknown[]): number {
@@ -94,6 +104,7 @@ function withDecisions(
   const told = Map.groupBy(decided, placeOf);
   const tell = (at: number): SaidMessage[] => {
     const lines = told.get(at)?.map((step) => {
+      if (hasMetError(step)) return `${TOLD_AS_ANSWERED_WITH_ERROR}: ${nameOf(step)}.`;
       const outcome = isDoneByPerson(step) ? TOLD_AS_DONE_BY_PERSON : TOLD[step.state];
       return `${outcome}: ${nameOf(step)}.${step.given ? ` It gave ${step.given}.` : ''}`;
     });

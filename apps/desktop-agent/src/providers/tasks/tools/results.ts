@@ -7,6 +7,7 @@ import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { ANSWERED_WITH_ERROR } from '#shared/turns/proposal.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
@@ -98,6 +99,16 @@ const ID_IN_WORDS = new RegExp(
 /** A member's name comes from the app: a few plain words say which number it is, and nothing else. */
 const FEW_WORDS = /^(?:[a-z]{1,20} ){0,3}[a-z]{1,20}$/;
 
+/** "Error: no such note", "Note 7 not found". */
+const ERROR_IN_WORDS =
+  /^\W*(?:error(?: \d+)?\s*:|(?:failed|unable) to\b|(?:cannot|can['’]t|could not|couldn['’]t)\b)|^[^:"“]*\bnot found[.!]?$/i;
+
+/** Many servers answer a call that they refuse like any other, without calling it an error. */
+function readsLikeError(text: string, data: unknown): boolean {
+  const { error, ok, success } = membersOf(data);
+  return Boolean(error) || ok === false || success === false || ERROR_IN_WORDS.test(text.trim());
+}
+
 /**
  * The number and the address that a change gave and was not sent: by them, what it made can be changed again. Later
  * requests tell them outside of what counts as data, so no words of the app's are among them, and no address that may
@@ -106,6 +117,7 @@ const FEW_WORDS = /^(?:[a-z]{1,20} ){0,3}[a-z]{1,20}$/;
 export function idsGiven(result: McpToolResult, sent: unknown): string {
   const text = providerResultText(result);
   const data = result.structuredContent ?? parseJsonExactly(text);
+  if (readsLikeError(text, data)) return ANSWERED_WITH_ERROR;
   const isData = typeof data === 'object' && data !== null;
   const ids = isData
     ? valuesIn(data).flatMap(([name, value]) => {
