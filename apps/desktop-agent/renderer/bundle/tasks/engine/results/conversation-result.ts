@@ -4,6 +4,7 @@ import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/tas
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { normalizedAnswerSources } from '../../../../page/results/result-policy.ts';
+import { isPageSignIn } from '../../../../page/workspace/sign-in-pages.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { resultActions } from './result-actions.ts';
@@ -34,9 +35,10 @@ export function createConversationResult(
     const recovery = status === 'needs_input' ? taskRecoveryForExecution(execution, currentCommand) : null;
     const said = conversation.resultConversationMessage(result).trim();
     const isConnectionInput = execution?.action === 'mcp_connection_input';
+    const text = resultText(result, said, waits, recovery);
     conversation.appendMessage(
       'assistant',
-      resultText(result, said, waits, recovery),
+      recovery && isAskedAgain(text, execution) ? `${recovery.service} isn’t authorized yet. ${text}` : text,
       resultActions(result, waits, recovery, { ...page, currentCommand }),
       {
         execution,
@@ -50,6 +52,13 @@ export function createConversationResult(
       },
     );
     return true;
+  }
+
+  /** Whoever comes back from an app's sign-in without having allowed it would only read the same request once more. */
+  function isAskedAgain(text: string, execution: TaskResult['execution']): boolean {
+    if (taskSessionState.snapshot().restoringTaskHistory || isPageSignIn(execution)) return false;
+    const earlier = conversation.conversationMessages().findLast(({ role }) => role === 'assistant');
+    return earlier?.text.endsWith(text) === true;
   }
 
   function takeUpView(execution: TaskResult['execution'], result: TaskResult): void {

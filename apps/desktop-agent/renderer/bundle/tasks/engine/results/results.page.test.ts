@@ -163,6 +163,19 @@ it('keeps the question with which an app’s connection begins', () => {
   expect(page.conversation.currentConversationSnapshot()).toMatchObject([{ text: 'Choose a way.' }]);
 });
 
+it('says that an app is not authorized yet to whoever comes back without having allowed it', () => {
+  const { engine, shown } = openTestEngine(() => null);
+  const result = waiting({
+    reason: 'provider_authentication_required',
+    needsLogin: true,
+    loginService: 'Notes',
+    url: 'https://a.example/login',
+  });
+  for (let time = 0; time < 3; time += 1) engine.renderResult(result);
+  const again = /^Notes isn’t authorized yet\. Connect Notes to continue/;
+  expect(shown.map(({ text }) => again.test(text))).toEqual([false, true, true]);
+});
+
 it('opens a sign-in page once', async () => {
   const { engine, page } = openTestEngine(() => null);
   const result = waiting({ needsLogin: true, url: 'https://a.example/login' });
