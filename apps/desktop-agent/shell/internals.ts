@@ -118,6 +118,8 @@ export interface FramePage {
   receiveTyping(): Promise<() => Promise<void>>;
   /** Before a dialog opens that comes by itself: waits while somebody is in the middle of a word. */
   whenNobodyWrites(signal?: AbortSignal): Promise<void>;
+  /** The view that the person is being brought to, or has been since then: it may not get the keyboard before. */
+  receiver(since?: number): PageView | undefined;
   /** The keys that lead from the pages on screen to another. */
   leadingKeys(): readonly KeyRule[];
   /** Calls a self-contained function in the document, as a user gesture. Its value must be plain JSON. */

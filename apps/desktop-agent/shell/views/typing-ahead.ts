@@ -61,6 +61,7 @@ export type StrayPlace = 'view' | 'frame-page' | 'missed';
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
 /** Where the last of it went. */
 const lastReceivers = new WeakMap<OwnWindow, LiveView>();
+const receivedAt = new WeakMap<OwnWindow, number>();
 /** Which view of the window told last that it has the keyboard. */
 const holders = new WeakMap<OwnWindow, LiveView>();
 
@@ -185,6 +186,12 @@ export async function untilTyped({ own }: LiveView, limitMs: number): Promise<vo
     await sleep(LOOK_AGAIN_MS);
 }
 
+/** Who is just being given the keyboard for the person, or has been since then. Behind a dialog nobody gets it. */
+export function receiverOf(own: OwnWindow, since = Number.POSITIVE_INFINITY): LiveView | undefined {
+  const isSince = (receivedAt.get(own) ?? Number.NEGATIVE_INFINITY) >= since;
+  return underWay.get(own)?.receiver ?? (isSince ? lastReceivers.get(own) : undefined);
+}
+
 /** What a page still keeps for another would go with it. */
 export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.keepers.has(live) === true;
 
@@ -226,6 +233,7 @@ export async function receiveTyping(
   const isLatest = typing.receivers.begin();
   typing.receiver = live;
   lastReceivers.set(live.own, live);
+  receivedAt.set(live.own, performance.now());
   typing.keepers.add(live);
   // A page that gets ready is at work. Without an answer it keeps no keys yet, and would have the latest ones first.
   const patience = ready && KEYBOARD_LIMIT_MS.within;

@@ -1,7 +1,7 @@
 import { shellError } from '../engine/errors.ts';
 import type { FramePage, FramePages } from '../internals.ts';
 import type { ShellWindow } from '../types/index.ts';
-import { receiveInDialog } from '../views/typing-ahead.ts';
+import { receiveInDialog, receiverOf } from '../views/typing-ahead.ts';
 import type { OwnViews } from '../views/views.ts';
 import { whenNobodyWrites } from '../views/writing.ts';
 import type { OwnWindows } from './windows.ts';
@@ -20,6 +20,7 @@ export function createFramePages(
       session,
       call,
       receiveTyping: () => receiveInDialog(own),
+      receiver: (since?: number) => receiverOf(own, since)?.view,
       whenNobodyWrites: (signal?: AbortSignal) => whenNobodyWrites(window, signal),
       leadingKeys: () =>
         views.live

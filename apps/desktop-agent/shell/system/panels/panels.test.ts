@@ -20,6 +20,7 @@ test('a question that is closed is answered before its page has the keyboard aga
     call: async (script: unknown) => void (script === showMessageBox && order.push('question')),
     whenNobodyWrites: async () => {},
     leadingKeys: () => [],
+    receiver: () => undefined,
   };
   const panels = createPanels({
     framePages: { any: () => page } as unknown as FramePages,
@@ -32,4 +33,32 @@ test('a question that is closed is answered before its page has the keyboard aga
   expect(button).toBe(1);
   await dialogs.message({ message: 'Really?', buttons: ['OK'] });
   expect(order).toEqual(['question', 'answer', 'keyboard', 'question']);
+});
+
+test('whoever is given the keyboard behind a question has it once that is answered', async () => {
+  const focused: string[] = [];
+  const view = (name: string, isFocused: boolean) => ({
+    state: { focused: isFocused },
+    focus: async () => void focused.push(name),
+  });
+  const [left, next] = [view('left', true), view('next', false)];
+  let receiver: typeof next | undefined;
+  const page = {
+    window: { views: [left, next] },
+    async call(script: unknown) {
+      if (script !== showMessageBox) return undefined;
+      receiver = next;
+      return { button: 0, checked: false };
+    },
+    whenNobodyWrites: async () => {},
+    leadingKeys: () => [],
+    receiver: () => receiver,
+  };
+  const panels = createPanels({
+    framePages: { any: () => page } as unknown as FramePages,
+    windows: { focused: {}, all: [] } as unknown as Windows,
+    appearance: { dark: false } as Appearance,
+  });
+  await createDialogs(panels).message({ message: 'Sure?', buttons: ['OK'] });
+  expect(focused).toEqual(['next']);
 });

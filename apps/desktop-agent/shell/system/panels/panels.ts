@@ -73,7 +73,8 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     await returns.get(page.window);
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
-    const typedIn = page.window.views.find(({ state }) => state.focused);
+    const openedAt = performance.now();
+    const typedIn = page.receiver() ?? page.window.views.find(({ state }) => state.focused);
     let answer: Answer | undefined;
     signal?.addEventListener('abort', close);
     try {
@@ -91,8 +92,9 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       signal?.removeEventListener('abort', close);
       if (own) await own.destroy();
       else if (answer === undefined || !leadsAway?.(answer)) {
-        const hasKeyboard =
-          answer === undefined ? goOnTyping(page, typedIn) : typedIn?.focus().catch(ignoreGone);
+        // It may have come while the person was already on the way to another view.
+        const next = page.receiver(openedAt) ?? typedIn;
+        const hasKeyboard = answer === undefined ? goOnTyping(page, next) : next?.focus().catch(ignoreGone);
         returns.set(page.window, hasKeyboard);
         if (waitsForKeyboard) await hasKeyboard;
       }
