@@ -299,11 +299,15 @@ test.each([
   expect(await told(page, 'asked')).toMatchObject(sent.map((message) => ({ message })));
 });
 
-test("what is typed right after a click on Home's tab is in its composer", async () => {
+test.each([
+  ["Home's tab", '[role=tab]:has-text("New tab")'],
+  ['Home in the sidebar', '#sidebar-brand-home'],
+  ['Home above a task', '.task-header button:has-text("Home")'],
+])('what is typed right after a click on %s is in its composer', async (_, home) => {
   const page = await openHome(slowHost);
   await type(page, 'first');
   await page.locator('#command:focus').waitFor();
-  await page.getByRole('tab', { name: 'New tab' }).click();
+  await page.locator(home).click();
   await page.keyboard.type('why tides');
   await page.evaluate(() => Reflect.get(window, 'changeView')());
   const composer = page.locator('#start-command:focus');

@@ -1,4 +1,6 @@
 import type { HomeEntryOptions } from '../../contracts/core/operations.ts';
+import { keepTypingUntilShown } from '../../page/start/early-typing.ts';
+import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import { PAGE_CLASSES } from './home-screen.ts';
 import type { TaskExits } from './task-exits.ts';
@@ -16,7 +18,10 @@ export function createHomeNavigation(
   const { task, browser, workspace, view } = page.stores;
   const assistantPanel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
 
-  async function handleHomeNavigation(): Promise<boolean> {
+  /** Whoever goes on typing at once types for Home, however they went there. */
+  const handleHomeNavigation = () => keepTypingUntilShown(HOME_TAB_ID, leaveForHome());
+
+  async function leaveForHome(): Promise<boolean> {
     const isCollapsedForAssistant = page.sidebar.hasAutoCollapseReason('browser-assistant');
     clearTheWay();
     if (page.sidebar.isCollapsed() && !isCollapsedForAssistant) page.sidebar.keepCollapsed();
@@ -74,7 +79,7 @@ export function createHomeNavigation(
       if (id) return void page.documents.openNativeAgentBuilderDocument({ id, profile: { name } });
       const target = page.browserNavigation.headerBack();
       if (target === 'page') void page.browserNavigation.navigateBrowserPage('back');
-      else void exits.returnTaskToHome();
+      else void keepTypingUntilShown(HOME_TAB_ID, exits.returnTaskToHome());
     },
   });
 }

@@ -38,8 +38,7 @@ export function createTabActivation(
           field.closest('.task-chat') !== null && task.snapshot().currentTaskId === taskId;
         return await keepTypingUntilShown(pendingTabId, activateTask(page, taskId, options), isOfTask);
       }
-      if (tabId === HOME_TAB_ID)
-        return await keepTypingUntilShown(tabId, page.navigation.handleHomeNavigation());
+      if (tabId === HOME_TAB_ID) return await page.navigation.handleHomeNavigation();
       if (!entry) return false;
       const takesKeyboard = options.focusPage !== false && !page.keyboard.fieldBeside(entry.id);
       if (!takesKeyboard || browser.isBlank(entry.id)) return await activatePage(entry, options);
