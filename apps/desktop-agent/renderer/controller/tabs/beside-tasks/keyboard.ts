@@ -2,6 +2,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import type { WindowStateMessage } from '#shared/windows/contract.ts';
 import type { Keyboard } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { isFocusLost } from '../../../page/utilities/is-focus-lost.ts';
+import { pasteNothing } from '../../../page/utilities/paste-nothing.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { whileGivingKeyboard } from '../pages/page-steps.ts';
@@ -119,7 +120,9 @@ export function createKeyboard(page: PageParts): Keyboard {
     // The middle button closes a tab wherever it is pressed.
     const closers = event.button === 1 ? '.browser-tab' : TAB_BUTTONS;
     const isOnTab = event.target instanceof Element && event.target.closest(closers);
-    if (isOnTab && !isWithWebPage() && !isAtRest()) event.preventDefault();
+    if (!isOnTab || isWithWebPage() || isAtRest()) return;
+    event.preventDefault();
+    if (event.button === 1) pasteNothing();
   }
 
   function watchForField(): () => boolean {
