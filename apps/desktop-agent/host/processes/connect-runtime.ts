@@ -32,7 +32,7 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[], isBack: 
   const restart = createRuntimeRestart({
     runtime,
     fill: draggedOut.fill,
-    currentWindow: () => workspace.current,
+    windows: () => workspace.registry.windows,
     isBack,
     showError: host.showError,
     quitting: host.quitting,

@@ -5,10 +5,11 @@ import type { LocalRuntime } from './local-runtime.ts';
 import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
 import type { RuntimeLink } from './runtime-link.ts';
 
-const window = { state: { closed: false } } as ShellWindow;
+const [front, behind] = [{ state: { closed: false } }, { state: { closed: false } }] as ShellWindow[];
 let done: string[];
 let crash: () => void;
 let restart: RuntimeRestart;
+let open: readonly ShellWindow[];
 let quitting: boolean;
 /** Stands for whatever happens while the step of that name is under way. */
 let during: Record<string, () => unknown>;
@@ -16,6 +17,7 @@ let during: Record<string, () => unknown>;
 beforeEach(() => {
   done = [];
   quitting = false;
+  open = [front!];
   during = {};
   const step = (name: string) => async () => {
     done.push(name);
@@ -34,7 +36,7 @@ beforeEach(() => {
   restart = createRuntimeRestart({
     runtime: runtime as LocalRuntime,
     fill: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
-    currentWindow: () => window,
+    windows: () => open,
     isBack: () => void done.push('back'),
     showError: async (title, message) => void done.push(`${title}: ${message}`),
     quitting: () => quitting,
@@ -81,7 +83,8 @@ test('a failure is told, and who tries again gets the UI back, also when its pag
   expect(done).toEqual(whole);
 });
 
-test('one that goes on dying is left to the person, who may try again', async () => {
+test('one that goes on dying is left to the person, who may try again in any window and gets all of them back', async () => {
+  open = [front!, behind!];
   for (let death = 0; death < 3; death++) {
     done = [];
     crash();
@@ -92,10 +95,10 @@ test('one that goes on dying is left to the person, who may try again', async ()
   crash();
   await restart.absence;
   expect(restart.failure).toContain('again and again');
-  expect(done).toEqual([expect.stringContaining('could not recover'), tryAgain]);
+  expect(done).toEqual([expect.stringContaining('could not recover'), tryAgain, tryAgain]);
   done = [];
   await restart.restartLocalServer();
-  expect(done).toEqual(['start', 'ready', 'UI', 'welcome', 'back']);
+  expect(done).toEqual(['start', 'ready', 'UI', 'UI', 'welcome', 'back']);
 });
 
 test('whoever quits meanwhile is told nothing', async () => {

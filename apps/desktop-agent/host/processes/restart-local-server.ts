@@ -23,16 +23,14 @@ export function createRuntimeRestart(options: {
   readonly runtime: LocalRuntime;
   /** Loads the UI into a window again, as that window needs it. */
   readonly fill: (window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>) => Promise<void>;
-  readonly currentWindow: () => ShellWindow | undefined;
+  readonly windows: () => readonly ShellWindow[];
   readonly isBack: () => void;
   readonly showError: Dialogs['error'];
   readonly quitting: () => boolean;
 }): RuntimeRestart {
-  const { runtime, fill, currentWindow, showError, quitting } = options;
+  const { runtime, fill, windows, showError, quitting } = options;
   let restarting: Promise<void> | undefined;
   let failure: string | undefined;
-  /** Shows no more than that the runtime is missing, and lets the person try again. */
-  let waitingWindow: ShellWindow | undefined;
   /** The new runtime may die at the moment when it is ready. */
   let diedAgain = false;
   const goesOnDying = createCrashLimit();
@@ -52,6 +50,7 @@ export function createRuntimeRestart(options: {
   }
 
   async function restart(): Promise<void> {
+    const wasGivenUp = failure !== undefined;
     failure = undefined;
     try {
       do {
@@ -63,9 +62,8 @@ export function createRuntimeRestart(options: {
       if (!quitting()) tellFailure(failure);
       return;
     }
-    // It asks for the runtime, too, so nobody may wait for it here.
-    if (waitingWindow) void showAgain(waitingWindow);
-    waitingWindow = undefined;
+    // They ask for the runtime, too, so nobody may wait for them here.
+    if (wasGivenUp) for (const window of windows()) void showAgain(window);
     runtime.link.send({ type: 'orvan-runtime:renderer-ready' });
     options.isBack();
   }
@@ -78,9 +76,9 @@ export function createRuntimeRestart(options: {
 
   function tellFailure(message: string): void {
     void showError(`${BRAND_NAME} could not recover`, message);
-    waitingWindow = currentWindow();
-    // Whatever ends this load, the one onto the next runtime follows.
-    if (waitingWindow) fill(waitingWindow, { passive: true }).catch(() => {});
+    // Each shows no more than that the runtime is missing, and lets the person try again. Whatever ends this load, the
+    // one onto the next runtime follows.
+    for (const window of windows()) fill(window, { passive: true }).catch(() => {});
   }
 
   /**
