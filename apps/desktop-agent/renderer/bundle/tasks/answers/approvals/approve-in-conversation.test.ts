@@ -93,6 +93,30 @@ test.each([
   expect(button).toMatchObject({ disabled: true, textContent: 'Result unconfirmed' });
 });
 
+test.each([
+  ['done', 'Done: Create rain.txt.', [['Done: Create rain.txt.']]],
+  ['unknown', 'It may have completed.', [['It may have completed.']]],
+  ['waits', null, []],
+])('when the runtime ends over a step, the next one tells that it is %s', async (state, note, told) => {
+  const step = { approvalToken: state, threadId: 'thread', turnId: 'turn', privateSession: false };
+  proposals.hear({ ...step, state: 'runs', note: null });
+  const { press, answer, task, apiRequest } = createConversation(200, {
+    proposals: [{ ...step, state, note }],
+  });
+  apiRequest.mockResolvedValueOnce({
+    ok: false,
+    status: 0,
+    json: async () => ({ ok: false }),
+  } as ApiResponse);
+  answer();
+  const permission = encodeURIComponent(JSON.stringify({ approvalToken: state }));
+  const { button, done } = press({ permission, command: 'write it' });
+  await done;
+  expect(task.tell.mock.calls).toEqual(told);
+  expect(task.commit).not.toHaveBeenCalled();
+  expect(button.disabled).toBe(state !== 'waits');
+});
+
 test('a button that cannot be read asks for nothing', async () => {
   const { press, task, apiRequest } = createConversation(200, { ok: true });
   await press({ permission: '%7Bbroken', command: 'write it' }).done;

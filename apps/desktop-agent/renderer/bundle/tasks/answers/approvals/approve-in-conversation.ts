@@ -59,7 +59,8 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       button.textContent = label;
     };
 
-    const granted = await grantPendingApproval(apiRequest, token).finally(task.beginStep(token));
+    const { threadId } = proposals.get(token) ?? {};
+    const granted = await grantPendingApproval(apiRequest, token, threadId).finally(task.beginStep(token));
     if ('busy' in granted) return restore();
     if (!task.isAlive()) return;
     if (granted.ok) {

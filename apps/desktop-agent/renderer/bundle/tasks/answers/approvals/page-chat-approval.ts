@@ -49,7 +49,8 @@ export function createPageChatApproval(): PageChatApprovalFeature {
     return withReview(entry, async (token, chat) => {
       const endStep = chat.beginStep(entry);
       try {
-        const granted = await grantPendingApproval(chat.apiRequest, token);
+        const { threadId } = proposals.get(token) ?? {};
+        const granted = await grantPendingApproval(chat.apiRequest, token, threadId);
         if ('busy' in granted || !chat.isCurrent(entry)) return undefined;
         if (!granted.ok) {
           return await fail(

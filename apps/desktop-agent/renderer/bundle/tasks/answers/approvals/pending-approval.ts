@@ -1,4 +1,4 @@
-import { isFilledText, isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
@@ -35,10 +35,25 @@ export type ApprovalOutcome =
 const inFlight = new Set<string>();
 
 /** Spends a one-use approval. What cannot be confirmed is never reported as done, nor as refused. */
-export async function grantPendingApproval(apiRequest: ApiRequest, token: unknown): Promise<ApprovalOutcome> {
+export async function grantPendingApproval(
+  apiRequest: ApiRequest,
+  token: unknown,
+  threadId = '',
+): Promise<ApprovalOutcome> {
   if (!isFilledText(token)) return refusal(EXPIRED, 'This review is no longer valid.');
   if (inFlight.has(token)) return { busy: true };
   inFlight.add(token);
+  try {
+    const outcome = await grant(apiRequest, token);
+    const isUnconfirmed = 'reason' in outcome && outcome.reason === UNCONFIRMED;
+    const known = isUnconfirmed && threadId ? await knownOutcome(apiRequest, token, threadId) : null;
+    return known ?? outcome;
+  } finally {
+    inFlight.delete(token);
+  }
+}
+
+async function grant(apiRequest: ApiRequest, token: string): Promise<ApprovalOutcome> {
   try {
     const response = await apiRequest('/api/permissions/grant', {
       method: 'POST',
@@ -48,8 +63,26 @@ export async function grantPendingApproval(apiRequest: ApiRequest, token: unknow
     return outcomeOf(response.status, response.ok, membersOf(await response.json()));
   } catch {
     return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
-  } finally {
-    inFlight.delete(token);
+  }
+}
+
+/**
+ * How far a step had come when the runtime ended over it. The one that takes its place knows, and says the same in the
+ * saved task.
+ */
+async function knownOutcome(
+  apiRequest: ApiRequest,
+  token: string,
+  threadId: string,
+): Promise<ApprovalOutcome | null> {
+  try {
+    const response = await apiRequest(`/api/proposals?threadId=${encodeURIComponent(threadId)}`);
+    const standings = listOf(membersOf(await response.json()).proposals).map(membersOf);
+    const proposal = standings.find(({ approvalToken }) => approvalToken === token);
+    const isUnknown = !proposal || proposal.state === 'runs' || proposal.state === 'failed';
+    return isUnknown ? null : outcomeOf(response.status, false, { reason: EXPIRED, proposal });
+  } catch {
+    return null;
   }
 }
 
