@@ -36,6 +36,32 @@ test('a failed load keeps the list, and a failed add gives back what was typed',
   ]);
 });
 
+test.each([
+  [true, ''],
+  [false, 'That task was not added. It is in the field again.Milk'],
+])('a task whose saving is cut off is in the list (%s) or in the field again', async (isSaved, told) => {
+  const rows: object[] = [];
+  vi.stubGlobal('OrvanApi', {
+    async json(_path: string, request?: { readonly body: object }) {
+      if (!request) return { todos: rows, activity: [] };
+      const row = { ...request.body, id: 'new', status: 'pending', createdAt: new Date().toISOString() };
+      if (isSaved) rows.push(row);
+      throw Object.assign(new Error('The local runtime restarted.'), { status: 0 });
+    },
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  todos.configure({ finishDictation: () => true } as unknown as TodoHandlers);
+  render(<TasksPage />, document.body);
+  const title = document.querySelector('input')!;
+  title.value = 'Milk';
+  document.querySelector('form')?.requestSubmit();
+  const shown = () => `${document.querySelector('[role=alert]')?.textContent ?? ''}${title.value}`;
+  await expect
+    .poll(() => document.querySelector('#todo-summary')?.textContent)
+    .toBe(`${isSaved ? 1 : 0} open · 0 done`);
+  await expect.poll(shown).toBe(told);
+});
+
 test('a to-do that another window has done or deleted can no longer be run here', async () => {
   const list = (...titles: string[]) => ({
     todos: titles.map((title) => ({ id: title, title, status: 'pending' })),

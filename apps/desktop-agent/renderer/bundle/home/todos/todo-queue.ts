@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import type { ReportedTodoStatus, TodoActivityEntry, TodoRecord } from '#shared/home/contract.ts';
+import type { ApiError } from '../../../contracts/globals/api.ts';
 import type { TodoHandlers, TodosFeature } from '../../../contracts/home/todos.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
 
@@ -67,12 +68,21 @@ export function addTodo(todo: NewTodo): Promise<boolean> {
 }
 
 async function save(todo: NewTodo): Promise<boolean> {
+  const since = new Date().toISOString();
   try {
     await window.OrvanApi.json('/api/todos', { method: 'POST', body: todo });
     await refresh();
     return true;
   } catch (failure) {
-    todoQueue.patch({ error: errorMessage(failure) || 'Could not add that task.' });
+    // Without an answer, as when the runtime has ended, only the list tells whether it was added.
+    const isAnswered = Boolean((failure as Partial<ApiError>).status);
+    if (!isAnswered) await refresh();
+    const { todos, isStale } = todoQueue.snapshot();
+    const name = todo.title.replace(/\s+/g, ' ');
+    const isAdded = todos.some(({ title, createdAt }) => title === name && createdAt >= since);
+    if (!isAnswered && isAdded) return true;
+    const reason = isAnswered || isStale ? errorMessage(failure) : '';
+    todoQueue.patch({ error: reason || 'That task was not added. It is in the field again.' });
     return false;
   } finally {
     todoQueue.patch({ adding: todoQueue.snapshot().adding.filter((other) => other !== todo) });
