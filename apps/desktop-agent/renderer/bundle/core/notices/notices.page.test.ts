@@ -27,14 +27,20 @@ test('a toast stays six seconds from when it was last shown', () => {
   expect(root.childElementCount).toBe(0);
 });
 
-test('a long message is cut, and Dismiss ends it', () => {
+test('a long message is cut, and a press anywhere on it ends it', () => {
   const root = document.createElement('div');
   const toast = createToast(root);
   toast.show('a'.repeat(240));
   expect(root.textContent).toBe('a'.repeat(240));
   toast.show('a'.repeat(241));
   expect(root.textContent).toBe(`${'a'.repeat(239)}…`);
-  root.querySelector<HTMLElement>('[aria-label="Dismiss"]')?.click();
+  for (const pressed of ['[aria-label="Dismiss"]', '.app-toast-text']) {
+    toast.show('Saved');
+    toast.showLater('Restarted');
+    root.querySelector<HTMLElement>(pressed)?.click();
+    expect(root.textContent).toBe('Restarted');
+    toast.dismiss();
+  }
   expect(root.childElementCount).toBe(0);
 });
 

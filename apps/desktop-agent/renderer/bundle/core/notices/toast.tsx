@@ -7,9 +7,11 @@ import './toast.css';
 /** One short notice at a time, drawn into the page's place for it. */
 export function createToast(root: Element | null): ToastFeature {
   const draw = ({ message, id }: ToastState) => {
-    if (root) render(<ToastView key={id} message={message} onDismiss={dismiss} />, root);
+    if (root) render(<ToastView key={id} message={message} />, root);
   };
   const { show, showLater, dismiss, snapshot } = createToastStore({ onChange: draw });
+  // It may lie over tabs: whoever presses it wants to get at them.
+  root?.addEventListener('click', dismiss);
   draw(snapshot());
   return { show, showLater, dismiss };
 }
