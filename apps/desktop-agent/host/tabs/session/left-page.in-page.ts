@@ -534,8 +534,11 @@ export function tellWhatIsLeft(
   /** What was written last, too, is known before the next document comes. */
   function leaving({ isTrusted }: Event): void {
     if (!isTrusted) return;
-    for (const { field, time, isChange } of uses)
-      if (isChange && isChoice(field) && Date.now() < time + LEAVES_WITHIN_MS) choiceWasSent(field);
+    for (const { field, time, isChange } of uses) {
+      // Whoever has pressed something since, such as a link, leaves by that.
+      const isLast = pressedAt <= time && Date.now() < time + LEAVES_WITHIN_MS;
+      if (isChange && isChoice(field) && isLast) choiceWasSent(field);
+    }
     tell();
   }
 

@@ -254,6 +254,23 @@ test.each([
 );
 
 const TELLS = `oninput="draft = this.value; fetch('/typing', { method: 'POST' })"`;
+test('a tick that somebody makes just before they follow a link is there again when the page is loaded anew', async () => {
+  const here = '<!doctype html><title>Here</title><input type="checkbox"><a href="/there">There</a>';
+  await using site = await startTestSite({ '/here': here, '/there': '<!doctype html><title>There</title>' });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const { view } = await stage.open(`${site.origin}/here`);
+  await view.focus();
+  await view.evaluate('document.querySelector("input").focus()');
+  for (const key of [' ', 'Tab', 'Enter']) await view.press({ key });
+  await stage.loaded(`${site.origin}/there`);
+
+  await view.continueHistory(view.state.history);
+  await view.goToEntry(0);
+  await stage.loaded(`${site.origin}/here`);
+  await expect.poll(() => view.evaluate('document.querySelector("input").checked')).toBe(true);
+});
+
 const LEARNS_LATE = 'onchange="draft = this.value"';
 
 test.each([
