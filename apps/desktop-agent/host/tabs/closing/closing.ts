@@ -134,16 +134,25 @@ export function createTabClosing(parts: {
       const silent = tabs.filter((tab) => tab.typedInto && parts.navigation.awaitsDocument(tab));
       await Promise.all(silent.map(({ view }) => view.stop().catch(() => {})));
       const [objecting, typed] = await Promise.all([
-        Promise.all(tabs.map(({ view }) => view.objectsToLeaving({ toPerson: true }))),
+        // A page that an agent opened for itself holds nothing of the person's.
+        Promise.all(
+          tabs.map(({ view, userVisible }) => userVisible && view.objectsToLeaving({ toPerson: true })),
+        ),
         Promise.all(tabs.map((tab) => holdsTypedText(tab, endOf(tab, closing)))),
         parts.leftPages.noteStorages(tabs),
       ]);
-      if (typed.some((isTyped, index) => isTyped && !objecting[index])) {
+      const isTyped = typed.some((isTyped, index) => isTyped && !objecting[index]);
+      // "Leave this page?" says nothing of the application that ends with it.
+      if (isTyped || (closing === 'application' && objecting.includes(true))) {
         // One question for all. Those that object may be playing, or sending something.
         const losing = tabs.filter((_, index) => typed[index] || objecting[index]);
         // They may have ended the application in a window that covers those with the tabs.
         const [inFront] = closing === 'application' ? parts.workspace.workspaceWindows : [];
-        return await confirmClosing(losing, closing, { window: inFront, dialogs: parts.dialogs });
+        return await confirmClosing(losing, closing, {
+          window: inFront,
+          dialogs: parts.dialogs,
+          ...(!isTyped && { detail: (titles) => `Playback or unsaved changes in ${titles} may be lost.` }),
+        });
       }
       for (const [index, { view }] of tabs.entries())
         if (objecting[index] && !(await view.askToLeave())) return false;

@@ -16,27 +16,37 @@ test('a tab that stays gets the keyboard back, unless a key has put the question
   expect([await ask(false), focus.mock.calls.length]).toEqual([false, 1]);
 });
 
-test('whoever ends the application is asked in the window in front, and stays there', async () => {
-  const [front, behind] = [{}, {}] as ShellWindow[];
-  const focus = vi.fn(async () => {});
-  const view = {
-    state: { title: 'Letter', visible: true },
-    window: behind,
-    frames: [{ call: async () => true }],
-    objectsToLeaving: async () => false,
-    focus,
-  };
-  const message = vi.fn(async () => ({ button: 1, checked: false }));
-  const { askToLeave } = createTabClosing({
-    leftPages: { noteStorages: async () => {} },
-    workspace: { workspaceWindows: [front, behind] },
-    dialogs: { message },
-  } as unknown as Parameters<typeof createTabClosing>[0]);
-  const letter = { view, userVisible: true } as unknown as Tab;
+test.each([
+  ['holds a text', false],
+  ['objects to being left', true],
+])(
+  'whoever ends the application while a page %s is asked so in the window in front, and stays there',
+  async (_, objects) => {
+    const [front, behind] = [{}, {}] as ShellWindow[];
+    const focus = vi.fn(async () => {});
+    const view = {
+      state: { title: 'Letter', visible: true },
+      window: behind,
+      frames: [{ call: async () => !objects }],
+      objectsToLeaving: async () => objects,
+      askToLeave: async () => false,
+      focus,
+    };
+    const message = vi.fn(async () => ({ button: 1, checked: false }));
+    const { askToLeave } = createTabClosing({
+      leftPages: { noteStorages: async () => {} },
+      workspace: { workspaceWindows: [front, behind] },
+      dialogs: { message },
+    } as unknown as Parameters<typeof createTabClosing>[0]);
+    const letter = { view, userVisible: true } as unknown as Tab;
 
-  expect(await askToLeave([letter], 'application')).toBe(false);
-  expect(focus).not.toHaveBeenCalled();
-  await askToLeave([letter], 'tab');
-  const asked = message.mock.calls as unknown as [{ window: ShellWindow }][];
-  expect(asked.map(([{ window }]) => window === front)).toEqual([true, false]);
-});
+    expect(await askToLeave([letter], 'application')).toBe(false);
+    expect(focus).not.toHaveBeenCalled();
+    expect(message).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ window: front, message: 'Quit Orvanta?' }),
+    );
+    if (objects) return;
+    await askToLeave([letter], 'tab');
+    expect(message).toHaveBeenLastCalledWith(expect.objectContaining({ window: behind }));
+  },
+);
