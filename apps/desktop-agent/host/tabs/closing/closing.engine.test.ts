@@ -85,8 +85,8 @@ test('the person is asked before a page that objects is closed, once, and no oth
     '/plain': 'Plain',
   });
   await using stage = await openTestTabs();
-  const { host, tabs } = stage;
-  const window = await stage.openWindow();
+  const { host } = stage;
+  await stage.openWindow();
   const open = async (path: string) => {
     await host.create({ url: `${site.origin}${path}` });
     return stage.loaded(`${site.origin}${path}`);
@@ -108,10 +108,8 @@ test('the person is asked before a page that objects is closed, once, and no oth
   expect(await host.askToLeavePages([letter.id])).toEqual({ ok: false });
   answer.resolve('stay');
   expect([await asking, asked.length]).toEqual([{ ok: false }, 1]);
-  // So does the close of their window.
-  expect([await tabs.askToLeave(tabs.inWindow(window), 'window'), asked.length]).toEqual([false, 2]);
 
   void letter.view.evaluate('while (true);').catch(() => {});
   expect(await host.askToLeavePages([letter.id])).toEqual({ ok: true });
-  expect(asked).toHaveLength(2);
+  expect(asked).toHaveLength(1);
 });

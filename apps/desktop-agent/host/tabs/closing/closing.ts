@@ -142,8 +142,8 @@ export function createTabClosing(parts: {
         parts.leftPages.noteStorages(tabs),
       ]);
       const isTyped = typed.some((isTyped, index) => isTyped && !objecting[index]);
-      // "Leave this page?" says nothing of the application that ends with it.
-      if (isTyped || (closing === 'application' && objecting.includes(true))) {
+      // "Leave this page?" says nothing of all that ends with it.
+      if (isTyped || (closing !== 'tab' && objecting.includes(true))) {
         // One question for all. Those that object may be playing, or sending something.
         const losing = tabs.filter((_, index) => typed[index] || objecting[index]);
         // They may have ended the application in a window that covers those with the tabs.

@@ -29,7 +29,6 @@ test.each([
       window: behind,
       frames: [{ call: async () => !objects }],
       objectsToLeaving: async () => objects,
-      askToLeave: async () => false,
       focus,
     };
     const message = vi.fn(async () => ({ button: 1, checked: false }));
@@ -45,8 +44,9 @@ test.each([
     expect(message).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining({ window: front, message: 'Quit Orvanta?' }),
     );
-    if (objects) return;
-    await askToLeave([letter], 'tab');
-    expect(message).toHaveBeenLastCalledWith(expect.objectContaining({ window: behind }));
+    await askToLeave([letter], 'tabs');
+    expect(message).toHaveBeenLastCalledWith(
+      expect.objectContaining({ window: behind, message: 'Close these tabs?' }),
+    );
   },
 );
