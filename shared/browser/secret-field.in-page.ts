@@ -4,7 +4,8 @@
 export function isSecretName(name: string, secrets: string): boolean {
   const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^\p{L}\d]+/gu, ' ');
   // In India that is the postal code. Where it is a secret, the site shows dots.
-  return new RegExp(secrets, 'i').test(words.replace(/\bpin ?code\b/gi, ' '));
+  const others = /\b(?:pin ?code|pin title|token name|secret santa)\b/gi;
+  return new RegExp(secrets, 'i').test(words.replace(others, ' '));
 }
 
 /** `fields` is the selector of those that are marked as secret, `names` the pattern for `isName`. */

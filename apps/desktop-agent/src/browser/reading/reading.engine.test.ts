@@ -90,6 +90,7 @@ test('a password stays secret when the site shows it, and a PIN or a key is no p
     <input title="PIN" value="4711"><label>API key <input value="k3y-one"></label><div id="part"></div>
     <input name="loginPin" value="4712"><label>Kontonummer <input value="471300"></label><label>Geheimzahl<input value="4714"></label>
     <label>Recovery phrase <textarea>k3y two</textarea></label><input style="-webkit-text-security: disc" value="k3y-three">
+    <label>Pre-shared key <input value="k3y-five"></label><label>Pin title <input value="Sunset"></label>
     <label>PIN code <input value="560001"></label><table><tr><td>Admin password<td><input value="k3y-four"></table>
     <p>Step 8 of 9</p>${'<input maxlength="1" value="8">'.repeat(6)}</form><script>
     part.attachShadow({ mode: 'open' }).innerHTML = '<input type="password">'</script>`);
@@ -100,6 +101,7 @@ test('a password stays secret when the site shows it, and a PIN or a key is no p
   for (const told of [content, snapshot]) {
     expect(told).toContain('12B');
     expect(told).toContain('560001');
+    expect(told).toContain('Sunset');
     expect(told).toContain('Step 8 of 9');
     expect(told).not.toMatch(/hunter|471|k3y|"8"/);
   }
