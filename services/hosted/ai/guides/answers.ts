@@ -297,13 +297,13 @@ function shownSinceChange(transcript: readonly unknown[]): readonly unknown[] {
   return [...calls.slice(first), ...partsAbout(ids, read)];
 }
 
-function valuesIn(data: unknown): string[] {
+export function valuesIn(data: unknown): string[] {
   if (typeof data === 'object' && data) return Object.values(data).flatMap(valuesIn);
   return typeof data === 'string' || typeof data === 'number' ? [String(data)] : [];
 }
 
 /** The records, or the lines of a text, that have one of the ids. */
-function partsAbout(ids: ReadonlySet<string>, read: unknown): unknown[] {
+export function partsAbout(ids: ReadonlySet<string>, read: unknown): unknown[] {
   if (typeof read === 'string') {
     const data = parseJson(read);
     if (typeof data === 'object' && data) return partsAbout(ids, data);

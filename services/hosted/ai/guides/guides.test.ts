@@ -431,6 +431,30 @@ test.each([
   expect(JSON.stringify(within).includes('Rain\\n\\n$steps.step1.output.message\\n')).toBe(!isText);
 });
 
+test.each<[string, string, boolean]>([
+  ['save the room prices from this page in a file', 'prices.txt', true],
+  ['save the room prices in prices.csv', 'prices.csv', true],
+  ['save the whole text of this page', 'page.txt', false],
+])('"%s" puts only a part of the page into %s: %s', (message, path, isPart) => {
+  const steps = [
+    { id: 'page', action: 'read_page_content' },
+    { action: 'create_workspace_file', input: { path, content: '$steps.page.output.message' } },
+  ];
+  const writer = isPart ? [{ capability: 'direct_answer' }] : [];
+  const used = [{ capability: 'read_page_content' }, ...writer, { capability: 'create_workspace_file' }];
+  expect(plan({ steps }, { ...everything, message })).toMatchObject({ task_plan: { steps: used } });
+});
+
+test('what is not to be sent yet is only filled in, whatever the model says', () => {
+  const steps = [{ action: 'sandboxed_browser_steps', input: { description: 'Fill in', sends: true } }];
+  const planned = (message: string) => plan({ steps }, { ...everything, message });
+  expect(planned("fill in the form, but don't send it yet")).toMatchObject({
+    task: { sends: false },
+    goal: { effect: 'state_change' },
+  });
+  expect(planned('fill in the form and send it')).toMatchObject({ task: { sends: true } });
+});
+
 test('a file that lacks its text gets that of the step which it needs', () => {
   const input = { path: 'a.txt', content: '$steps.step1.output.message' };
   const step = { action: 'create_workspace_file', filename: 'a.txt', needs: ['poem'] };
@@ -1803,7 +1827,12 @@ test.each<[string, JsonRecord, string]>([
     'list_tasks',
   ],
   ['read it', { transcript: [{ tool: 'list_tasks', result: [{ id: 21 }] }] }, 'complete_task'],
-  ['was given it', { request: 'Tick off no. 21' }, 'complete_task'],
+  ['was given it', { request: 'Tick off no. 21' }, 'list_tasks'],
+  [
+    'was given it and has looked',
+    { request: 'Tick off no. 21', transcript: [{ tool: 'list_tasks', result: [] }] },
+    'complete_task',
+  ],
   ['only reads it', { context: { conversationMessages: [{ text: 'id: 21' }] } }, 'get_task'],
 ])('an id is looked up by who %s: %j', (_, told, called) => {
   const tools = [
@@ -1818,6 +1847,61 @@ test.each<[string, JsonRecord, string]>([
   const call = { status: 'tool_call', tool, arguments: { id: 21 } };
   expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: called } });
 });
+
+test.each<[string, JsonRecord, string]>([
+  ['delete_note', { number: 1 }, 'list_notes'],
+  ['deleteNote', { noteNr: '1' }, 'list_notes'],
+  ['update_note', { slug: 'the-dentist', text: 'Done' }, 'list_notes'],
+  ['add_note_comment', { note_key: 'NOTES-1', text: 'Done' }, 'list_notes'],
+  // None of these is there already.
+  ['add_note', { number: 1 }, ''],
+  ['create_note', { note_number: 1 }, ''],
+  ['update_note', { id: 'a-long-one', number: 1, phone_number: 1 }, ''],
+])('%s with %j picks a record, whatever that calls its id', (name, args, list) => {
+  const tools = [{ name: 'list_notes' }, { name }];
+  const facts = { request: 'That about the dentist at 1', tools };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const next = (told: object) =>
+    guide?.finish({ status: 'tool_call', tool: name, arguments: args }, { ...facts, ...told }).result;
+  expect(next({})).toMatchObject({ tool: { name: list || name } });
+  const transcript = [{ tool: 'list_notes', result: [args] }];
+  expect(next({ transcript })).toMatchObject({ tool: { name }, arguments: args });
+});
+
+test.each<[string, JsonRecord, string, string, string]>([
+  [
+    'add two notes: eggs, and flour (500 g)',
+    { text: 'eggs' },
+    'I added both notes: eggs and flour.',
+    'flour',
+    'eggs',
+  ],
+  ['add two notes: eggs, and flour (500 g)', { text: 'eggs' }, 'I added both notes.', 'flour', 'eggs'],
+  ['delete the milk note', { number: 3 }, 'The note "Buy milk" was deleted.', 'milk', 'Water the plants'],
+  ['delete the note about the plants', { number: 3 }, 'The note about the plants is gone.', '', ''],
+  ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', '', ''],
+  ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', '', ''],
+])(
+  'after "%s" and a call with %j, "%s" is held against what was done',
+  (request, args, message, word, done) => {
+    const notes = [
+      { number: 1, text: 'Buy milk' },
+      { number: 3, text: 'Water the plants' },
+    ];
+    const call = { tool: 'number' in args ? 'delete_note' : 'add_note', arguments: args, result: 'ok' };
+    const transcript = [
+      { tool: 'list_notes', result: { notes } },
+      { ...call, approval: { status: 'approved' } },
+    ];
+    const facts = { request, transcript, tools: [] };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    const answer = { status: 'completed', message };
+    if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);
+    const told = guide?.finish(word ? { ...answer, isSure: true } : answer, facts).result;
+    const truth = `\n\n*This was changed, and nothing else: ${call.tool.replace('_', ' ')} (${done}).*`;
+    expect(told).toMatchObject({ message: word ? message + truth : message });
+  },
+);
 
 const PLAN = '# Beds\n| 1 | Carrots | March |\n| 2 | Beans | May |\n| 3 | Kale | July |\n| 4 | Leek | June |';
 const GARLIC = PLAN.replace('Kale', 'Garlic');

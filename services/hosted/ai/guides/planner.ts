@@ -430,8 +430,11 @@ function finishPlan(
   );
   const plan = inPlaceOfCorrected(told, facts);
   const { answer, question, cannot } = wordsOf(plan);
-  const steps = asOneVisit(
-    stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
+  const steps = withPartOfPage(
+    asOneVisit(
+      stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
+      facts,
+    ),
     facts,
   );
   const { refuses_pending, refuses } = plan;
@@ -695,13 +698,23 @@ function finishPlan(
 /** The steps as the application calls what is in them. */
 const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
   steps.map((step) => {
-    const known = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
+    const named = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
+    const known = heldBack(named, facts);
     // What waits has its place, be it the app or its website.
     return inFolder(
       addingToFile(relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts),
       facts,
     );
   });
+
+/** "Don't send it yet" is more than a model's word that the step sends something. */
+function heldBack(step: Step, { message }: Facts): Step {
+  const isHeld = step.action === BROWSE && step.input?.sends && NOT_YET.test(textOf(message));
+  return isHeld ? { ...step, changes: true, input: { ...step.input, sends: false } } : step;
+}
+
+const NOT_YET =
+  /(?:n['’]?t|(?<!\p{L})not) (?:send|submit|book|order|post|publish|press)(?!\p{L})[^.,;:!?\n]{0,20} yet(?!\p{L})|(?<!\p{L})noch nicht (?:ab)?(?:schick|send|buch|bestell)/iu;
 
 /**
  * "Add eggs to list.txt" makes small models write a file of nothing but eggs, in place of the old one, which they don't
@@ -879,6 +892,32 @@ function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
     ];
   });
 }
+
+/**
+ * The steps with what the person wants of a page written out of it. "Save the prices from this page in prices.csv" makes
+ * small models put the whole page there.
+ */
+function withPartOfPage(steps: readonly Step[], { message }: Facts): readonly Step[] {
+  const file = steps.at(-1);
+  const { path, content } = file?.input ?? {};
+  const words = textOf(message);
+  const isPart = /\.[ct]sv$/i.test(textOf(path)) || (PART_OF_PAGE.test(words) && !WHOLE_PAGE.test(words));
+  if (file?.action !== 'create_workspace_file' || !isPart) return steps;
+  const page = pagesAmong(steps).find(([id, at]) => {
+    const names = [RegExp.escape(id), stepId(at), String(at + 1)].join('|');
+    return new RegExp(`^\\W*(?:steps?\\.)?(?:${names})(?:\\.output\\b[\\w.]*)?\\W*$`).test(textOf(content));
+  });
+  if (!page) return steps;
+  const description = `Write what ${textOf(path)} is to hold, and nothing else. The person said: ${words}`;
+  const writer: Step = { id: 'part', action: ANSWER, input: { description }, needs: [page[0]] };
+  const input = { ...file.input, content: '$steps.part.output.message' };
+  return [...steps.slice(0, -1), writer, { ...file, input, needs: ['part'] }];
+}
+
+const PART_OF_PAGE =
+  /(?<!\p{L})(?:from|on|off|of|von|aus|auf) (?:this|the|that|dies\p{L}*|der) (?:web ?)?(?:page|site|seite)(?!\p{L})/iu;
+const WHOLE_PAGE =
+  /(?<!\p{L})(?:all|complete|contents?|copy|entire|everything|full|text|whole|alles|ganze[ns]?|inhalt|kopie)(?!\p{L})/iu;
 
 /**
  * A plan that answers from a page. Nothing else works with what this one reads, so it is read to answer: of a long one,

@@ -2,12 +2,14 @@ import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
+import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
+import { partsAbout, valuesIn } from './answers.ts';
 import { onlyReads, tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
@@ -175,7 +177,7 @@ export const providerToolGuides = {
       // "I have added it" beside a call would be shown for approval as what the call does.
       if (step.status === 'tool_call') {
         const call = callOf({ ...step, tool }, facts);
-        const unknown = isSure ? undefined : madeUpId(call, facts);
+        const unknown = isSure ? undefined : unreadId(call, facts);
         const list = unknown && !unknown.isWithin && listFor(unknown.id, call, facts);
         // The model may well guess again, and a review can only name what the app has told.
         if (list) return asFields({ status: 'tool_call' as const, tool: { name: list }, arguments: {} });
@@ -211,8 +213,16 @@ export const providerToolGuides = {
           { ...step, message, isSure: true } satisfies Step,
         );
       }
+      const undone = step.status === 'completed' ? toldButNotDone(message, facts) : [];
+      if (undone.length > 0 && !isSure) {
+        throw new UnfitReply(
+          `No call that changed something has ${undone.map((word) => `"${word}"`).join(', ')}. If a part of the request is still to be done, make its call now. Otherwise answer the same again.`,
+          { ...step, message, isSure: true } satisfies Step,
+        );
+      }
       const misses = step.status === 'blocked' && lacksWriters(facts);
-      return asFields({ ...step, message: misses ? `${message}\n\n${ONLY_READ}` : message });
+      const truth = misses ? ONLY_READ : undone.length > 0 && changesIn(facts);
+      return asFields({ ...step, message: truth ? `${message}\n\n${truth}` : message });
     },
   }),
 } satisfies OperationGuides;
@@ -226,6 +236,58 @@ function nameWithoutResult({ transcript }: AnyFacts): string {
     );
   const names = Object.values(membersOf(calls.at(-1)?.arguments)).filter((one) => typeof one === 'string');
   return calls.every(isEmpty) ? (names[0] ?? '') : '';
+}
+
+const approvedIn = ({ transcript }: AnyFacts) =>
+  listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>)
+    .map(membersOf)
+    .filter(({ approval }) => approval);
+
+/** What an approved call was about: the records that it names by an id, as they were read before, and what it gave. */
+function aboutChange(call: ReturnType<typeof approvedIn>[number], { transcript }: AnyFacts): unknown[] {
+  const calls = listOf(transcript).map(membersOf);
+  const read = calls.filter(({ approval }) => !approval).map(({ result }) => result);
+  const ids = Object.entries(membersOf(call.arguments)).flatMap(([name, value]) =>
+    idsIn(value, name, pickedBy(textOf(call.tool), membersOf(call.arguments))).map(([, id]) => id),
+  );
+  return [call.arguments, partsAbout(new Set(ids), read), call.result];
+}
+
+/**
+ * The words of the request that an answer tells after a change, and that no change has. Small models add one note of two
+ * and say that they added both, or delete another one than they tell.
+ */
+function toldButNotDone(answer: string, facts: AnyFacts): string[] {
+  const changes = approvedIn(facts);
+  if (changes.length === 0) return [];
+  const { request, goal, context } = facts;
+  const { outcome } = membersOf(goal as Unread<PlannedGoal>);
+  const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
+  const asked = tellingWords([request, outcome, membersOf(context).userRequest].map(textOf).join('\n'));
+  const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
+  const done = JSON.stringify(changes.map((call) => [call.tool, ...aboutChange(call, facts)])).toLowerCase();
+  // "notes" is in add_note.
+  return [...said].filter((word) => !done.includes(word.slice(0, Math.max(4, word.length - 2))));
+}
+
+const tellingWords = (text: string) =>
+  new Set((text.toLowerCase().match(/\p{L}{4,}/gu) ?? []).filter((word) => !COMMON.test(word)));
+
+const TELLS_NOT =
+  /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon)(?!\p{L})|n['’]t(?!\p{L})/iu;
+const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|fünf)(?!\p{L})/iu;
+/** Words that an app says otherwise, such as a day, or not at all. To ask once more for them would only take time. */
+const COMMON =
+  /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|also|done|from|have|into|just|lists?|make|more|need|notes?|only|please|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|heute|meine[mnrs]?|morgen|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
+
+/** The changes as they were made, for whoever is told something else. */
+function changesIn(facts: AnyFacts): string {
+  const changes = approvedIn(facts).map((call) => {
+    const values = aboutChange(call, facts).map((data) => valuesIn(data).filter((one) => /\p{L}/u.test(one)));
+    const told = [...new Set(values.find((texts) => texts.length > 0))].join(', ');
+    return `${wordsOf(textOf(call.tool)).join(' ')}${told && ` (${cutWords(told, 200)})`}`;
+  });
+  return `*This was changed, and nothing else: ${changes.join('; ')}.*`;
 }
 
 /** Behind "The app has no tool for that": it may well have one. */
@@ -301,40 +363,34 @@ const missingIn = (now: JsonRecord, before: JsonRecord): string[] =>
 const FINDS = /^(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$)/;
 
 /**
- * A number that nobody has named and no call gave may be that of any record, and a review can't tell the person which.
- * Nor can it of "c1", or of one that only the conversation has. Other ids are long, or words that the app explains.
- * Records within the arguments may be new ones, such as the questions of a form.
+ * The record that a call picks, when no call has read it. A review can only name what the app has told, and whatever
+ * the request or the conversation has may stand for another one by now, or for none: "the lunch at 3" is not number 3.
+ * Without `isTold` nobody has named it at all. Other ids are long, or words that the app explains. Records within the
+ * arguments may be new ones, such as the questions of a form.
  */
-function madeUpId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
+function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
   const calls = listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
   const onlyFinds = FINDS.test(tool.name);
   if (calls.length > 0 && onlyFinds) return undefined;
-  const { localNow: _, plannerFeedback: _given, conversationMessages, ...rest } = membersOf(context);
+  const { localNow: _, plannerFeedback: _given, ...rest } = membersOf(context);
   const given = calls.map((call) => (call.approval ? call : call.result));
   const { inputSchema } =
     listOf(tools)
       .map(membersOf)
       .find(({ name }) => name === tool.name) ?? {};
   const { properties, $defs } = membersOf(inputSchema);
-  for (const [argument, value] of Object.entries(args)) {
-    const known = [
-      told,
-      rest,
-      given,
-      membersOf(properties)[argument],
-      $defs,
-      onlyFinds && conversationMessages,
-    ];
-    const id = idsIn(value, argument).find(([, id]) => /^[a-z]{0,4}[-_]?\d+$/i.test(id) && !names(known, id));
-    if (id)
-      return { id, isWithin: [value].flat().some(isRecord), isTold: names(conversationMessages, id[1]) };
-  }
-  return undefined;
+  const picks = pickedBy(tool.name, args);
+  const unread = Object.entries(args).flatMap(([argument, value]) =>
+    idsIn(value, argument, picks)
+      .filter(([, id]) => !names([given, membersOf(properties)[argument], $defs], id))
+      .map((id) => ({ id, isWithin: [value].flat().some(isRecord), isTold: names([told, rest], id[1]) })),
+  );
+  return unread.find(({ isTold }) => !isTold) ?? (onlyFinds ? undefined : unread[0]);
 }
 
 const names = (data: unknown, id: string) =>
-  new RegExp(`(?<!\\d)${id}(?!\\d)`, 'i').test(JSON.stringify(data) ?? '');
+  new RegExp(`(?<!\\d)${RegExp.escape(id)}(?!\\d)`, 'i').test(JSON.stringify(data) ?? '');
 
 /** The tool that lists what an id may stand for, such as list_tasks for complete_task, unless it was called already. */
 function listFor(
@@ -342,8 +398,8 @@ function listFor(
   { tool }: ReturnType<typeof callOf>,
   { tools, transcript }: AnyFacts,
 ): string | undefined {
-  const own = member.replace(/[_-]?ids?$/i, '');
-  const kind = own || (tool.name.split(/[^a-zA-Z]+|(?=[A-Z])/).at(-1) ?? '').replace(/s$/, '');
+  const own = member.replace(ID, '').replace(NUMBER, '');
+  const kind = own || (wordsOf(tool.name).at(-1) ?? '').replace(/s$/, '');
   const isList = new RegExp(`^(?:list|get|search|find)[_-]?(?:all[_-]?)?${RegExp.escape(kind)}e?s$`, 'i');
   const called = listOf(transcript).map((call) => membersOf(call).tool);
   const offered = listOf(tools).map(membersOf);
@@ -354,10 +410,40 @@ function listFor(
   return list && textOf(list.name);
 }
 
-function idsIn(value: unknown, name: string): [name: string, id: string][] {
-  if (Array.isArray(value)) return value.flatMap((one) => idsIn(one, name));
-  if (isRecord(value)) return Object.entries(value).flatMap(([member, one]) => idsIn(one, member));
-  return /(?:^|_)ids?$|Ids?$/.test(name) ? [[name, String(value)]] : [];
+const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
+
+const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
+/** What else apps call it. It may also be an amount. */
+const NUMBER =
+  /(?:^|_)(?:index|key|no|nr|num|number|ref|reference|slug)s?$|(?:Index|Key|No|Nr|Number|Ref|Slug)s?$/;
+/** What is done to a record that is there already. */
+const TO_RECORD =
+  /^(?:archive|assign|cancel|change|check|close|complete|delete|done|edit|finish|mark|modify|move|patch|pin|remove|rename|reopen|restore|tick|toggle|trash|unpin|update)$/;
+
+/**
+ * Which arguments of a call pick a record: "issue_number" in add_issue_comment and a mere "number" in delete_note, but
+ * no "invoice_number" in create_invoice.
+ */
+function pickedBy(tool: string, args: JsonRecord): (member: string) => boolean {
+  const words = wordsOf(tool);
+  const isToRecord = words.some((word) => TO_RECORD.test(word));
+  const hasId = Object.keys(args).some((member) => ID.test(member));
+  return (member) => {
+    if (ID.test(member) || !NUMBER.test(member)) return ID.test(member);
+    const own = member.replace(NUMBER, '').toLowerCase();
+    return own ? words.slice(0, isToRecord ? undefined : -1).includes(own) : isToRecord && !hasId;
+  };
+}
+
+function idsIn(
+  value: unknown,
+  name: string,
+  picks: (member: string) => boolean,
+): [name: string, id: string][] {
+  if (Array.isArray(value)) return value.flatMap((one) => idsIn(one, name, picks));
+  if (isRecord(value)) return Object.entries(value).flatMap(([member, one]) => idsIn(one, member, picks));
+  const isShort = /^(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+$/i.test(String(value));
+  return picks(name) && (isShort || /slug$/i.test(name)) ? [[name, String(value)]] : [];
 }
 
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };

@@ -25,6 +25,9 @@ const REMARK = new RegExp(
 /** What else the model could do, perhaps behind "I have saved it as ski.txt." */
 const MORE =
   /^\W*(?:I hope [^.!\n]*[.!] *)?(?:I(?:['’]ve| have)? (?:saved|created|written) [^\n]*?[.!] +)?(?:please )?(?:let me know|feel free|would you like|if you)\b[^\n]*\b(?:changes|versions?|tone|adjustments?|edits|tweaks|revisions?|changed|adjusted)(?: (?:if|as) (?:needed|necessary|you (?:like|wish)))?\W*$/i;
+/** The same of anything, behind a word of the file that it stands in. */
+const SAVED =
+  /^\W*I(?:['’]ve| have)? (?:saved|created|written) (?:it|this|the \w+|your [\w ]{1,30}) (?:as|in|to) \S+\.\w{1,5}[.!]+ +(?:please )?(?:let me know|feel free|would you like|if you)(?!\w)[^\n]*$/i;
 /** In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 /** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
@@ -100,7 +103,10 @@ export function mostlyIn(words: string, own: string): boolean {
 function withoutRemarks(text: string, own: string, isAnnounced: boolean): string {
   const paragraphsOf = (all: string) => all.trim().split(/\n\s*\n/);
   const isOffer = (paragraph: string) =>
-    MORE.test(paragraph) || (!own && CLOSING.test(paragraph)) || (isAnnounced && OFFER.test(paragraph));
+    MORE.test(paragraph) ||
+    SAVED.test(paragraph) ||
+    (!own && CLOSING.test(paragraph)) ||
+    (isAnnounced && OFFER.test(paragraph));
   const isRemark = (paragraph: string) => REMARK.test(paragraph) || isOffer(paragraph);
   const source = paragraphsOf(own);
   const owned = source.filter(isRemark);

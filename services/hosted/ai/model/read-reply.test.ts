@@ -326,6 +326,7 @@ test.each([
   ['Hi Ana,\n\nit is done.\n\nNote: I kept the tone casual.', 'Hi Ana,\n\nit is done.'],
   ['Dear Mum,\n\nI sent you a scarf.\n\nI hope you like it!', undefined],
   ['- Boots\n- Hat\n\nI have saved it as ski.txt. Let me know if you want changes!', '- Boots\n- Hat'],
+  ['- Boots\n- Hat\n\nI have saved it as ski.txt. Let me know if you need anything else!', '- Boots\n- Hat'],
   [
     'Hi Ana,\n\nit is done.\n\nBest,\nBob\n\nLet me know if you want any changes!',
     'Hi Ana,\n\nit is done.\n\nBest,\nBob',
