@@ -19,9 +19,11 @@ import { evidenceContract, fittingFields } from './decision-context.ts';
 import { askUser, runRecord, stop } from './endings.ts';
 import { isFilledForm, type Step } from './execute.ts';
 import { assertUnprotected, observe } from './observe.ts';
+import { MESSAGE } from './reading-barrier.ts';
 import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
   type BrowserRun,
+  type HeldInput,
   hasSent,
   hasSucceeded,
   isSiteDiscovery,
@@ -41,7 +43,8 @@ export async function verifyCompletion(run: BrowserRun, step: Step): Promise<Tas
     return refuseProof(run, step, error);
   }
   // Seen anew: the person may have sent it themselves meanwhile.
-  if (run.task.mayRequireCommit && leftUnsent(run) && !run.recoveriesUsed.has('unsent_form')) {
+  const isLeft = run.task.mayRequireCommit && leftUnsent(run, step.proposal.message);
+  if (isLeft && !run.recoveriesUsed.has('unsent_form')) {
     run.recoveriesUsed.add('unsent_form');
     step.diagnostic.status = 'unverified';
     run.feedback = { kind: 'incomplete_completion', reason: UNSENT };
@@ -78,13 +81,21 @@ function leavesText({ task: { lastChange }, observation: { document, fieldState 
 }
 
 /** What was done last and not sent, in words for the person. */
-const leftUnsent = (run: BrowserRun) =>
+const leftUnsent = (run: BrowserRun, said: string) =>
   (leavesForm(run) && LEFT_FORM) ||
   (leavesText(run) && LEFT_TEXT) ||
   // The page shows such a press as if it were saved.
-  (!run.readOnly &&
-    run.held !== null &&
+  (run.held !== null &&
+    (!run.readOnly || holdsForm(run, run.held) || SAYS_SENT.test(said)) &&
     `${run.held.message} Nothing has been sent, whatever the page shows.`);
+
+/**
+ * Whether a whole form was held, and its page is still there. A task that was taken for mere reading may have been to
+ * send it; what pages send in the background is mostly no part of an answer.
+ */
+const holdsForm = ({ observation }: BrowserRun, { seen, requests }: HeldInput) =>
+  observation.document === seen.document &&
+  requests.some(({ method, headers }) => !headers && method !== MESSAGE);
 
 const UNSENT =
   'What you have filled in or pressed last has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
@@ -212,7 +223,7 @@ async function complete(run: BrowserRun, step: Step, verdict: BrowserReviewVerdi
   step.diagnostic.status = 'verified';
   progress.report('completed');
 
-  const message = withWhatIsLeft(step.proposal.message, leftUnsent(run));
+  const message = withWhatIsLeft(step.proposal.message, leftUnsent(run, step.proposal.message));
   const { fieldState: currentFields, fieldStateTruncated: currentFieldsTruncated } =
     fittingFields(observation);
   return {

@@ -223,6 +223,18 @@ test('a press whose request was held has sent nothing, whatever the AI says', as
   expect(await task.run({ requiresCommit: true })).toMatchObject({ reason: 'browser_approval_not_prepared' });
 });
 
+test('a booking that was taken for mere reading is asked for after all, or told as not sent', async () => {
+  const html = `<form method="post" action="${tabs.serve('Booked')}"><input name="who" aria-label="Name" value="Ada"><button>Book</button></form>`;
+  const book = click('navigate', 'Book');
+  const claim: Move = (ref, context) => ({ ...done('Book')(ref, context), message: 'See you on Friday!' });
+  await using task = await openTask(html, [book, claim, book]);
+  expect(await task.run({ readOnly: true })).toMatchObject({ reason: 'permission_required' });
+  await using stubborn = await openTask(html, [book, claim]);
+  expect((await stubborn.run({ readOnly: true })).message).toMatch(
+    /^See you on Friday!\n\n“Book” sends something .* Nothing has been sent/,
+  );
+});
+
 test('a switch whose saving was held is not told as saved, though the page shows it as on', async () => {
   const to = tabs.serve('Saved');
   const html = `<input type="checkbox" role="switch" aria-label="Public" onchange="fetch('${to}', { method: 'POST', body: 'on' })">`;
@@ -600,6 +612,10 @@ test('a form that is sent as an address waits for its approval when it tells how
 
   await using search = await openTask(html, [fill[1]!, click('navigate', 'Go'), done('Booked')]);
   expect(await search.run()).toMatchObject({ ok: true });
+
+  // Who leaves out how to be reached has filled in no search either.
+  await using short = await openTask(html, [fill[0]!, click('navigate', 'Go'), click('commit', 'Go')]);
+  expect(await short.run()).toMatchObject({ reason: 'permission_required' });
 });
 
 test('a task that only reads takes no text that it typed to another site by a form', async () => {

@@ -235,8 +235,10 @@ function createBarrier(page: Page): ReadingBarrier {
   function givesContact(request: Request): boolean {
     if (looksUp(request.url())) return false;
     const given = carried(request, texts);
-    // Alone it may be what is searched for.
-    return given.length > 1 && given.some((text) => CONTACT.test(text));
+    const isContact = (text: string) => CONTACT.test(text);
+    // Alone it may be what is searched for. No search asks for both a name and an address, also when that is left empty.
+    if (given.length > 1 && given.some(isContact)) return true;
+    return !given.every(isContact) && asksForContact(request.url());
   }
 
   const isPageNavigation = (request: Request) =>
@@ -486,6 +488,9 @@ const isAgain = (one: Pick<HeldRequest, 'method' | 'url'>, held: HeldRequest) =>
 
 /** An email address, or a telephone number: a date has fewer digits. */
 const CONTACT = /^(?:[^\s@]+@[^\s@]+\.[^\s@]+|\+?(?:[\s()/.-]*\d){9,15})$/;
+
+const asksForContact = (url: string) =>
+  [...(URL.parse(url)?.searchParams.keys() ?? [])].some((name) => /e-?mail|^mail$|phone|^tel$/i.test(name));
 
 /** A number says too little to be known again. */
 const tellingOf = (given: readonly unknown[]) =>
