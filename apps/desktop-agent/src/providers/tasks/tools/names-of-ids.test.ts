@@ -173,6 +173,17 @@ test.each<[string, object, boolean]>([
   expect(namesAnother(summary, body, namesOfIds(body, transcript), transcript)).toBe(isOther);
 });
 
+test.each([
+  ['The note about the dentist', true],
+  ['The note about milk', false],
+  ['The old note', false],
+])('"%s" names another record than the note that says "Buy milk": %s', (summary, isOther) => {
+  const notes = ['Buy milk', 'Call the dentist'].map((text, at) => ({ number: at + 1, text }));
+  const transcript = [{ tool: 'read', arguments: {}, result: { notes } }];
+  const body = { number: 1 };
+  expect(namesAnother(summary, body, namesOfIds(body, transcript), transcript)).toBe(isOther);
+});
+
 test.each<[string, object, object]>([
   [
     'orders.update',

@@ -63,12 +63,20 @@ export function namesAnother(
 ): boolean {
   const said = summary.toLowerCase();
   const wordsOf = (name: string) => name.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu) ?? [name.toLowerCase()];
-  const isMeant = ({ name }: NamedId) => !name || wordsOf(name).some((word) => said.includes(word));
+  const isMeant = ({ name, apart = '' }: NamedId) =>
+    wordsOf(name || apart).some((word) => said.includes(word));
   if (known.length === 0 || known.some(isMeant)) return false;
   // A new record may be called like an old one.
   const own = JSON.stringify(body).toLowerCase();
-  const others = recordsIn(transcript.map(dataOfEntry)).map((record) => nameIn(record).toLowerCase());
-  return others.some((name) => name.length > 2 && said.includes(name) && !own.includes(name));
+  const isSaid = (word: string) => word.length > 2 && said.includes(word) && !own.includes(word);
+  return recordsIn(transcript.map(dataOfEntry)).some((record) => {
+    const name = nameIn(record).toLowerCase();
+    // What has no name is called by a word of what it says.
+    const texts = known.every((one) => one.name)
+      ? []
+      : Object.values(record).filter((one) => isFilledText(one));
+    return name ? isSaid(name) : texts.flatMap(wordsOf).some(isSaid);
+  });
 }
 
 /** The arguments with the name of each id beside it. */
