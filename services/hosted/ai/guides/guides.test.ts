@@ -631,6 +631,31 @@ test('a list that waits is not replaced by what is added to it, unless the model
   expect(plan(reply('- Hat\n- Boots\n- Sunscreen'), facts)).toMatchObject({ status: 'ready' });
 });
 
+test.each([
+  ['leave out the last line', 'a.txt', true],
+  ['call it b.txt', 'b.txt', false],
+])('"%s" does not bring back the same text in the same file: %s', (message, path, isSame) => {
+  const file = { capability: 'create_workspace_file', input: { path: 'a.txt' } };
+  const pendingTask = {
+    action: 'task_plan',
+    taskPlan: { steps: [{ id: 'step1' }, { id: 'step2', ...file }] },
+    outputs: { step1: { message: 'Rain\nSun' } },
+    pendingStep: { task: { action: file.capability, path: 'a.txt', content: 'Rain\nSun' } },
+  };
+  const facts = { ...everything, message, pendingTask };
+  const input = { path, content: '$steps.step1.output.message' };
+  const reply = { steps: [{ action: file.capability, input }], relationship: 'continue_pending' };
+  const { message: fault, insisted } = unfit(reply, facts);
+  expect(fault.includes('as it waits, without the change')).toBe(isSame);
+  if (!isSame) return;
+  const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+  const writer = {
+    capability: 'direct_answer',
+    input: { description: expect.stringMatching(/last line\n\nRain/) },
+  };
+  expect(result).toMatchObject({ data: { task_plan: { steps: [writer, { capability: file.capability }] } } });
+});
+
 test('a mail is not sent with a gap for what was to be read, unless the model insists', () => {
   const facts = { ...everything, message: 'mail bob@a.test the opening hours' };
   const input = {

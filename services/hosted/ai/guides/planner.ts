@@ -599,6 +599,22 @@ function finishPlan(
       { ...written, steps: withTextsAdded(written, plan, facts), keepsText: true } satisfies Plan,
     );
   }
+  if (!isQuestion && !plan.keepsText && !agreesToPending(facts) && isFileAsItWaits(only, plan, facts)) {
+    const { content } = waitingOfKind(only.action, plan, facts) ?? {};
+    const description = `Give this text with what the person wants changed, and nothing else. They said: ${textOf(facts.message)}\n\n${textOf(content)}`;
+    const input = { ...only.input, content: '$steps.changed.output.message' };
+    throw new UnfitReply(
+      'That is the text as it waits, without the change. Write the whole new text in content.',
+      {
+        ...written,
+        steps: [
+          { id: 'changed', action: ANSWER, input: { description } },
+          { ...only, input, needs: ['changed'] },
+        ],
+        keepsText: true,
+      } satisfies Plan,
+    );
+  }
   const { waitingId: dropped } = isQuestion ? {} : (droppedStep(plan, steps, facts) ?? {});
   if (dropped) {
     throw new UnfitReply(
@@ -783,6 +799,18 @@ function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boo
     return text && !/\$steps?\.|\{\{/.test(text) ? text.split(/\n+/).length : 0;
   });
   return now > 0 && before > 3 && now <= before / 3;
+}
+
+/** "Leave out the last line" makes small models refer once more to the step that wrote the text. */
+function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
+  const waiting = action === 'create_workspace_file' ? waitingOfKind(action, plan, facts) : undefined;
+  if (!waiting?.content || input.path !== waiting.path) return false;
+  const { finished } = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
+  const content = textOf(input.content).trim();
+  const isStep = finished.some((id) =>
+    new RegExp(`^\\W*(?:steps?\\.)?${id}(?:\\.output\\b[\\w.]*)?\\W*$`).test(content),
+  );
+  return isStep || content === textOf(waiting.content).trim();
 }
 
 const NAMES_FILE =
