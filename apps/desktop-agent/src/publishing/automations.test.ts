@@ -143,10 +143,14 @@ test('a post that is corrected while its automation waits is shown and published
   expect(corrected.card?.review).toEqual([
     { label: 'Action', value: 'Publish a WordPress post' },
     { label: 'Blog', value: 'Notes' },
-    { label: 'Status', value: 'publish' },
+    { label: 'Status', value: 'Public' },
     { label: 'Title', value: 'Prices' },
     { label: 'Text', value: 'Tea is 3.80.\n\n- Cake is 4.' },
   ]);
-  expect((await approve(corrected)).run.status).toBe('completed');
+  const { run: done } = await approve(corrected);
+  expect(done.status).toBe('completed');
+  // The text that was not published must not stand under the news that it was.
+  expect(done.message).toContain('Tea is 3.80');
+  expect(done.message).not.toContain('Tea is 3.50');
   expect(posts).toMatchObject([{ status: 'publish', content: { raw: expect.stringContaining('3.80') } }]);
 });

@@ -335,7 +335,7 @@ test('the approval of a post shows what it says, and not the ids by which it is 
   const review = [
     { label: 'Action', value: 'create' },
     { label: 'Blog', value: 'Notes' },
-    { label: 'Status', value: 'publish' },
+    { label: 'Status', value: 'Public' },
     { label: 'Title', value: 'First note' },
     { label: 'Text', value: 'We open in May.' },
   ];

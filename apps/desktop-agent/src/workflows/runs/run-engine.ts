@@ -1,5 +1,6 @@
 import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { requiresApproval } from '#shared/risk-levels.ts';
 import {
   isPendingApproval,
   type PendingApproval,
@@ -272,11 +273,18 @@ function correctStep(
 ): void {
   if (!openSteps(run, token).some(({ id }) => id === stepId))
     throw codedError(NO_LONGER_WAITS, 'This step no longer waits.');
+  const before = usedSteps(run);
   changeStep(run, stepId, inputs);
   if (!preparedBy) return;
   changeStep(run, preparedBy, inputs);
   prepareAgain(run, preparedBy);
+  // The run ends by telling what its steps have said, and an earlier draft would read as if it had gone out.
+  const now = usedSteps(run);
+  for (const { id, risk } of run.workflow.steps)
+    if (before.has(id) && !now.has(id) && !requiresApproval(risk)) stepRunOf(run, id).message = null;
 }
+
+const usedSteps = ({ workflow }: WorkflowRun) => new Set(workflow.steps.flatMap(boundStepIds));
 
 /** Something has changed since the post was approved. */
 function reviewAgain(run: WorkflowRun, stepId: string): void {

@@ -41,9 +41,10 @@ function postRows(run: WorkflowRun, step: WorkflowStep, inputs: SkillInputs): Re
   const { post } = preparedPost(run, step) ?? {};
   if (!post) return null;
   const status = postStatus(inputs, post);
+  const statusInWords = status === 'publish' ? 'Public' : status === 'draft' ? 'Draft' : inWords(status);
   return [
     { label: 'Blog', value: inWords(post.destination) },
-    { label: 'Status', value: status === 'draft' ? 'Draft' : inWords(status) },
+    { label: 'Status', value: statusInWords },
     { label: 'Title', value: inWords(post.title) },
     { label: 'Text', value: inWords(post.body) },
   ];
