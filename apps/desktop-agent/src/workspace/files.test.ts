@@ -47,6 +47,15 @@ test('a text is written once the user allowed this very text', async () => {
   });
 });
 
+test('a new file has the name that was shown, without signs that turn its letters around', async () => {
+  const { rootDir, permissions, create } = await openWorkspace();
+  const file = { path: 'invoice\u202efdp.sh', content: 'Tea' };
+  await permissions.grantPermission((await create(file)).permission!, { consumeOnUse: true });
+  const path = join(rootDir, 'workspace', 'invoicefdp.sh');
+  expect(await create(file)).toMatchObject({ ok: true, path });
+  expect(await readFile(path, 'utf8')).toBe('Tea');
+});
+
 test('of two files of one name that are allowed at the same moment one asks before it replaces the other', async () => {
   const { rootDir, permissions, create } = await openWorkspace();
   const guests = ['Ana', 'Ben'].map((content) => ({ path: 'guests.txt', content }));

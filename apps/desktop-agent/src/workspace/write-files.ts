@@ -2,7 +2,7 @@
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
@@ -10,6 +10,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
+import { inTrueOrder } from '../turns/approvals/proposal-subject.ts';
 import { changedLines } from './changed-lines.ts';
 import { MAX_FILE_BYTES, readTextBytes } from './read-files.ts';
 import {
@@ -119,7 +120,7 @@ async function writeTextFile(
   if (Buffer.byteLength(written) > MAX_FILE_BYTES)
     return failed('workspace_file_too_large', 'File content must be 2 MB or smaller.');
   return answering('workspace_path_invalid', async () => {
-    const target = await resolveOperationPath(parameters, workspace);
+    const target = await asShown(await resolveOperationPath(parameters, workspace));
     const { path } = target;
     const [kind] = NO_TEXT.exec(path) ?? [];
     if (kind) {
@@ -173,6 +174,12 @@ async function writeTextFile(
       evidenceCache: localEvidence(action, path, overwritten ? 'File updated' : 'File created'),
     };
   });
+}
+
+/** A new file gets the name that is shown for approval, without signs that turn letters around. */
+async function asShown({ path, root }: WorkspacePath): Promise<WorkspacePath> {
+  const exists = await lstat(path).catch(() => null);
+  return { root, path: exists ? path : join(dirname(path), inTrueOrder(basename(path))) };
 }
 
 /**
