@@ -5,6 +5,8 @@ import { codedError } from '#shared/coded-error.ts';
 import { dispatchDesktopRequest } from '../../runtime/dispatch.ts';
 import type { RouteReply } from '../../runtime/route.ts';
 import {
+  createProviderConnectionRouteHandler,
+  PROVIDER_CALLBACK_PATH,
   sendConnectionCallbackError,
   sendConnectionCallbackPage,
   sendConnectionCallbackResult,
@@ -37,3 +39,17 @@ test.each<[string, number, (reply: RouteReply) => void]>([
     }
   },
 );
+
+test.each([
+  ['access_denied', 'cancelled'],
+  ['server_error', 'error'],
+])('an app that sends the person back with "%s" is told of as "%s"', async (error, state) => {
+  const finishProviderAuthorization = () => Promise.reject(new Error('No code.'));
+  const handle = createProviderConnectionRouteHandler({ finishProviderAuthorization });
+  const page = await dispatchDesktopRequest(async (request, reply) => void (await handle(request, reply)), {
+    method: 'GET',
+    url: `${PROVIDER_CALLBACK_PATH}?state=s&error=${error}`,
+    headers: {},
+  });
+  expect(page.headers['x-orvan-connection-state']).toBe(state);
+});

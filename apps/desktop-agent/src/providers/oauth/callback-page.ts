@@ -51,6 +51,7 @@ const GOOGLE_PAGES = {
 
 const PROVIDER_PAGES = {
   connected: { status: 200, title: 'Connection complete', description: `${RETURN} and continue your task.` },
+  cancelled: { status: 200, title: 'Connection cancelled', description: 'The app was not connected.' },
   error: { status: 400, title: 'Connection expired', description: `${RETURN} and try the task again.` },
 } as const satisfies Record<string, Page>;
 
@@ -85,7 +86,8 @@ export function createProviderConnectionRouteHandler(
       })
       .then(
         () => 'connected' as const,
-        () => 'error' as const,
+        // So a provider answers for whoever has said no there.
+        () => (query.get('error') === 'access_denied' ? ('cancelled' as const) : ('error' as const)),
       );
     send(reply, state, PROVIDER_PAGES[state], PROVIDER_PAGES[state].title);
     return true;
