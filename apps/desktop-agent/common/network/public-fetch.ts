@@ -84,7 +84,9 @@ function unpacked(incoming: IncomingMessage): Readable {
 }
 
 function limitConnecting(socket: Socket): void {
-  const unreachable = new Error('The network gives no connection to the MCP server.');
+  const unreachable = Object.assign(new Error('The network gives no connection to the MCP server.'), {
+    syscall: 'connect',
+  });
   const timer = setTimeout(() => socket.destroy(unreachable), CONNECTING_LIMIT_MS).unref();
   const stop = () => clearTimeout(timer);
   socket.once('secureConnect', stop).once('close', stop);

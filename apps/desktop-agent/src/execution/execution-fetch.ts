@@ -1,3 +1,4 @@
+import { neverConnected } from '#common/network/never-connected.ts';
 import { runExternalOperation } from './external-operation.ts';
 import { externalOperationKey } from './operation-key.ts';
 import { raceRequestCancellation } from './request-cancellation.ts';
@@ -25,7 +26,13 @@ export function fetchExecutionResponse(
   const effect = rest.effect ?? (/^(get|head)$/i.test(method) ? 'read' : 'write');
   const key = rest.key ?? externalOperationKey([url, method, request.body ?? null]);
   return runExternalOperation(
-    { ...rest, effect, key, refused: ({ response }) => isRefusal(response.status) },
+    {
+      ...rest,
+      effect,
+      key,
+      confirmedRejection: (error) => request.redirect === 'manual' && neverConnected(error),
+      refused: ({ response }) => isRefusal(response.status),
+    },
     async (signal) => {
       const response = await fetchImpl(url, { ...request, signal });
       return { response, text: await readResponseText(response, signal, maxBytes) };

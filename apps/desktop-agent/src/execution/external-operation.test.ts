@@ -98,6 +98,18 @@ describe('a write', () => {
     expect(await recordedStates()).toEqual(['acknowledged']);
   });
 
+  test.each([
+    ['manual', 'certainly did nothing', '', []],
+    // It may have been done at the address that led there.
+    ['follow', 'is uncertain if redirects were followed', UNKNOWN, ['unknown']],
+  ] as const)('with no connection (%s) %s', async (redirect, _what, code, states) => {
+    // Nobody listens there.
+    const post = () =>
+      fetchExecutionResponse('http://127.0.0.1:2/', { method: 'POST', body: '{}', redirect });
+    expect(await codeOf(execute(post))).toBe(code);
+    expect(await recordedStates()).toEqual(states);
+  });
+
   test('stopped before it was sent leaves no trace', async () => {
     const stop = new AbortController();
     const stopped = codedError('REQUEST_CANCELLED', 'stop');

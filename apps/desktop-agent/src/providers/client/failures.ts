@@ -15,6 +15,8 @@ export interface McpFailure {
   readonly mcpSessionExpired?: unknown;
   readonly movedTo?: unknown;
   readonly outcomeUnknown?: unknown;
+  /** The server got nothing of the call. */
+  readonly isUnsent?: unknown;
   readonly cause?: unknown;
 }
 
@@ -53,10 +55,11 @@ export function isRefusedRegistration(error: unknown): boolean {
   return name === 'RegistrationRejectedError' && isIntegerWithin(status, 400, 499);
 }
 
-/** Whether the server turned a request away, so that a write has certainly not happened. */
+/** Whether a request was turned away or never arrived, so that a write has certainly not happened. */
 export function isRefusal(error: unknown): boolean {
   if (isProtocolError(error)) return refusesRequest(error);
   return (
+    mcpFailure(error).isUnsent === true ||
     asksForSignIn(error) ||
     isRefusedRegistration(error) ||
     // The access had ended, and could not be renewed.

@@ -2,6 +2,7 @@
 import type { FetchLike } from '@modelcontextprotocol/client';
 import type { CookieJar } from 'tough-cookie';
 
+import { neverConnected } from '#common/network/never-connected.ts';
 import { publicMcpFetch } from '#common/network/public-fetch.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -78,7 +79,14 @@ export function mcpCookieFetch(request: FetchLike, jar: CookieJar): FetchLike {
 export function mcpSessionFetch(request: FetchLike): FetchLike {
   return async (url, init) => {
     const method = methodOf(init);
-    const response = await (method === 'server/discover' ? probe(request, url, init) : request(url, init));
+    const response = await (method === 'server/discover'
+      ? probe(request, url, init)
+      : request(url, init)
+    ).catch((error: unknown) => {
+      // Only here it is known that the call itself had no connection, and not what was to fetch the rest of its answer.
+      const isUnsent = method === 'tools/call' && neverConnected(error);
+      throw isUnsent ? Object.assign(error as Error, { isUnsent }) : error;
+    });
     const { status } = response;
     if (status < 300) return repairReplies(response, idOf(init));
     if (status < 400) return redirectOfPost(response, url, method);

@@ -1,7 +1,9 @@
 import { mkdtempDisposable } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
+import net from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import tls, { type TLSSocket } from 'node:tls';
 import { ProtocolError } from '@modelcontextprotocol/server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
@@ -314,6 +316,12 @@ test('a write whose reply is lost is never sent twice, and one that was refused 
     const refusal = await write('refused');
     expect([refusal.status, refusal.outcomeUnknown]).toEqual([403, undefined]);
     expect(await write('refused')).toMatchObject({ result: { isError: false } });
+
+    // Nobody listens there.
+    const offline = vi.spyOn(tls, 'connect').mockImplementation(() => net.connect(2) as TLSSocket);
+    expect((await write('offline')).outcomeUnknown).toBeUndefined();
+    offline.mockRestore();
+    expect(await write('offline')).toMatchObject({ result: { isError: false } });
 
     server.interfere('tools/call', (response, _, { id }) => {
       const error = { code: -32021, message: 'The client cannot ask the person.' };
