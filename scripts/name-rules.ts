@@ -73,7 +73,7 @@ const OF_OTHERS = new Set(
   `acTL agent_message allOf APPROVAL_EXPIRED att authorization_pending back_forward BR
   CLIENT_HTTP_UNEXPECTED_CONTENT CLOSE code_inline columnheader conditional content_filter create_draft currentTab customer_id
   EEXIST ERA_NEGOTIATION_FAILED ERR_SCRIPT_EXECUTION_TIMEOUT ETIMEDOUT EXDEV extraction_recipe_cache
-  file_change fileSystem find_person fulfilled google_chrome historyDifferentDocument input_required
+  file_change fileSystem find_person fulfilled getaddrinfo google_chrome historyDifferentDocument input_required
   insertFromDrop InsufficientScopeError KeyG KeyRelease LAUNCH_ERROR list_invoices list_item_open MEDIA_STATUS OAuthError openai_html openai_web patternProperties
   ProtocolError RECEIVER_STATUS REG_EXPAND_SZ SelectionNotify selectMultiple slow_down SNSS tRNS update_note Valid wayland XkbStateNotify
   WebBookmarkTypeLeaf WebBookmarkTypeList website_url_required workingLocation WRITING_QUOTA_EXCEEDED`.split(
