@@ -209,6 +209,11 @@ test('the page stays on screen beside the suggestions of the address box, and he
   await ui.locator('#browser-address-suggestions:popover-open:not(.is-pending)').waitFor();
   const surface = await ui.evaluate(() => window.orvanBrowser?.getSurfacePresentation?.());
   expect(surface).toMatchObject({ mode: 'native', suspended: false });
+
+  // What follows in the tab is the rest of the address, and not for the page or the agent.
+  for (const name of ['New tab', 'Letter']) await ui.getByRole('tab', { name }).click();
+  await expect.poll(() => ui.evaluate(() => document.activeElement?.id)).toBe('browser-address');
+  expect(await ui.getByRole('combobox', { name: 'Address' }).inputValue()).toBe('half');
 });
 
 test('the find bar comes out of full screen, and gives the keyboard back to the draft that it was asked from', async ({

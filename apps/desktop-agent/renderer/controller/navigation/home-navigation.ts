@@ -1,6 +1,6 @@
 import type { HomeEntryOptions } from '../../contracts/core/operations.ts';
 import { keepTypingUntilShown } from '../../page/start/early-typing.ts';
-import { HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
+import { HOME_ADDRESS, HOME_TAB_ID } from '../../page/workspace/tab-document.ts';
 import type { PageParts } from '../page-parts.ts';
 import { PAGE_CLASSES } from './home-screen.ts';
 import type { TaskExits } from './task-exits.ts';
@@ -19,7 +19,10 @@ export function createHomeNavigation(
   const assistantPanel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
 
   /** Whoever goes on typing at once types for Home, however they went there. */
-  const handleHomeNavigation = () => keepTypingUntilShown(HOME_TAB_ID, leaveForHome());
+  function handleHomeNavigation(): Promise<boolean> {
+    const field = page.keyboard.isInAddress(HOME_ADDRESS) ? view.browserAddress : view.startInput;
+    return keepTypingUntilShown(HOME_TAB_ID, leaveForHome(), (shown) => shown === field);
+  }
 
   async function leaveForHome(): Promise<boolean> {
     const isCollapsedForAssistant = page.sidebar.hasAutoCollapseReason('browser-assistant');

@@ -59,7 +59,8 @@ export function createHomeEntry(page: PageParts, startScreen: StartScreen) {
     // While the page opens it takes no focus yet, and to try has the engine work out every style.
     const isElsewhere = page.guidedTour.isOpen() || page.addressFocus.isWanted();
     const takesFocus = !newTabPage && !view.app?.inert && !isElsewhere;
-    if (takesFocus) view.startInput?.focus({ preventScroll: true });
+    const field = page.keyboard.isInAddress(HOME_ADDRESS) ? view.browserAddress : view.startInput;
+    if (takesFocus) field?.focus({ preventScroll: true });
     return true;
   };
 

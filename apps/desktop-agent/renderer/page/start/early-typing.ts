@@ -157,7 +157,8 @@ function withKey(text: string, event: KeyboardEvent): string | undefined {
 
 function write(text: string, composer = firstField()): void {
   if (!text.trim() || !composer) return;
-  const gap = /\S$/.test(composer.value) ? ' ' : '';
+  // An address goes on where it was left.
+  const gap = /\S$/.test(composer.value) && composer.id !== 'browser-address' ? ' ' : '';
   // A draft that nobody has seen yet isn't sent along, and a question that nobody has seen isn't answered.
   const isOwn = !composer.value && !composer.closest('.task-input-card');
   typeAtEnd(composer, gap + text.trimStart(), isOwn);

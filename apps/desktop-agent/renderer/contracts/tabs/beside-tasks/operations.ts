@@ -78,6 +78,8 @@ export interface Keyboard {
   watchForField(): () => boolean;
   /** The field beside this page in which the person wrote last, or null when the page had the keyboard since. */
   fieldBeside(pageId: string): HTMLElement | null | undefined;
+  /** Whether the person wrote last in the address box of that tab, and has neither opened nor given up what stands there. */
+  isInAddress(tabId: string): boolean;
   /** Notes a key or a press in such a field. Those in a page of its own aren't heard here. */
   noteFieldBeside(event: Pick<Event, 'target'>): void;
   /** Has the keyboard go to that field, and not to the page, when the page is shown. */

@@ -5,6 +5,7 @@ import { isFocusLost } from '../../../page/utilities/is-focus-lost.ts';
 import { pasteNothing } from '../../../page/utilities/paste-nothing.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { shownTabId } from '../pages/page-chrome.ts';
 import { whileGivingKeyboard } from '../pages/page-steps.ts';
 
 /** The browser's own controls, which are only ever used for the page below them. */
@@ -38,6 +39,9 @@ export function createKeyboard(page: PageParts): Keyboard {
   /** By page; null where the page itself had the keyboard since. */
   const fieldsBeside = new Map<string, HTMLElement | null>();
 
+  const isInAddress = (tabId: string) =>
+    fieldsBeside.get(tabId) === page.stores.view.browserAddress &&
+    page.stores.browser.resources.typedAddresses.has(tabId);
   const shownPageId = () => page.stores.browser.snapshot().activeBrowserViewId ?? '';
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
   const isWithWebPage = () => belongsToWebPage && showsWebPage();
@@ -135,7 +139,9 @@ export function createKeyboard(page: PageParts): Keyboard {
   }
 
   function fieldBeside(pageId: string): HTMLElement | null | undefined {
-    return fieldsBeside.get(pageId);
+    const field = fieldsBeside.get(pageId);
+    // An address that was opened or given up is no reason to come back to its box.
+    return field === page.stores.view.browserAddress && !isInAddress(pageId) ? undefined : field;
   }
 
   function followWindow({ focused, shellFocused }: Partial<WindowStateMessage>): void {
@@ -151,19 +157,25 @@ export function createKeyboard(page: PageParts): Keyboard {
     leaveControl();
   }
 
-  function useHere(event: Event): void {
+  function useHere(event: KeyboardEvent): void {
     belongsToWebPage = false;
-    noteFieldBeside(event);
+    // A shortcut that was pressed in the web page comes to the field that was written in here last.
+    if (!(event.ctrlKey || event.altKey || event.metaKey)) noteFieldBeside(event);
   }
 
   /** Not by its focus: the field gets that back with the window, too. */
   function noteFieldBeside({ target }: Pick<Event, 'target'>): void {
-    if (!(target instanceof HTMLElement && target.matches(FIELD_BESIDE) && showsWebPage())) return;
+    if (!(target instanceof HTMLElement)) return;
+    const isElsewhere = target !== page.stores.view.browserAddress && target.matches(':read-write');
+    if (isElsewhere && isInAddress(shownTabId(page))) fieldsBeside.delete(shownTabId(page));
+    if (!(target.matches(FIELD_BESIDE) && showsWebPage())) return;
     belongsToWebPage = false;
     fieldsBeside.set(shownPageId(), target);
   }
 
   lifetime.listen(window, 'keydown', useHere, { capture: true });
+  // Also what is pasted.
+  lifetime.listen(window, 'beforeinput', noteFieldBeside, { capture: true });
   lifetime.listen(window, 'keydown', keepTabKey, { capture: true });
   for (const use of ['focusin', 'mousedown'] as const)
     lifetime.listen(document, use, () => (awaitsTab = false), { capture: true });
@@ -197,6 +209,7 @@ export function createKeyboard(page: PageParts): Keyboard {
     leaveForTab,
     watchForField,
     fieldBeside,
+    isInAddress,
     noteFieldBeside,
     expectFieldBeside: (pageId, field) => void fieldsBeside.set(pageId, field),
   });

@@ -140,6 +140,7 @@ export function createAddressBox(page: PageParts) {
     const tabId = tabInUse();
     if (box.value) typedAddresses.set(tabId, box.value);
     else typedAddresses.delete(tabId);
+    page.keyboard.expectFieldBeside(tabId, box);
   }
 
   async function returnToTyping(): Promise<void> {

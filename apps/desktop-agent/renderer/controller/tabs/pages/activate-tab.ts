@@ -34,9 +34,15 @@ export function createTabActivation(
     try {
       if (taskId || tabId === HOME_TAB_ID) leaveAddressBox(page);
       if (taskId) {
+        const box = page.keyboard.isInAddress(pendingTabId) ? view.browserAddress : null;
         const isOfTask = (field: Element) =>
-          field.closest('.task-chat') !== null && task.snapshot().currentTaskId === taskId;
-        return await keepTypingUntilShown(pendingTabId, activateTask(page, taskId, options), isOfTask);
+          (box ? field === box : field.closest('.task-chat') !== null) &&
+          task.snapshot().currentTaskId === taskId;
+        const showing = activateTask(page, taskId, options).then((isShown) => {
+          if (isShown && options.focusPage !== false) box?.focus({ preventScroll: true });
+          return isShown;
+        });
+        return await keepTypingUntilShown(pendingTabId, showing, isOfTask);
       }
       if (tabId === HOME_TAB_ID) return await page.navigation.handleHomeNavigation();
       if (!entry) return false;

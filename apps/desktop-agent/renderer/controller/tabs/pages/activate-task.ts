@@ -140,7 +140,9 @@ async function restoreTask(
       instantTabSwitch: true,
       deferFollowUpsUntilTabReady: true,
       leavesKeyboard:
-        options.focusPage === false || (ownPage && keyboard.fieldBeside(ownPage.id)) !== undefined,
+        options.focusPage === false ||
+        keyboard.isInAddress(tabs.url(taskId)) ||
+        (ownPage && keyboard.fieldBeside(ownPage.id)) !== undefined,
       onSurfaceRestored() {
         isPageChat = true;
       },

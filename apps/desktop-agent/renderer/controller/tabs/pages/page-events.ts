@@ -74,20 +74,22 @@ function createLinkedPages(page: PageParts) {
     if (replacesPageId && !followsReturnFrom(replacesPageId)) return;
     if (replaced.has(id) || !(linked.activate || browser.isBrowserPanelVisible())) return;
     if (linked.openerId) browser.resources.linkedPageOpeners.set(id, linked.openerId);
+    const request = surfaceOfPage(page, linked);
+    const isTaskPage = request.documentKind === 'task';
+    // Every page has a question of its own: one that is half written would be cut in two.
+    if (linked.openerId && !replacesPageId && !isTaskPage && isAsking(page)) return;
     // A sign-in leads back to the page that it was begun beside, or to Preferences.
     const { activeBrowserViewId: openerId } = browser.snapshot();
     const { selectedTabDocumentKind: kind } = page.stores.workspace.snapshot();
     const isBesidePage = kind === 'web' || (kind === 'task' && browser.isBrowserPanelVisible());
     const leadsBack = kind === 'internal' || (isBesidePage && linked.authentication && !linked.openerId);
     if (leadsBack && openerId && openerId !== id) browser.resources.browserLinkReturnPages.set(id, openerId);
-    const request = surfaceOfPage(page, linked);
     page.keyboard.leaveForTab({ isChosen: false });
     const transition = await page.browserSurface.begin(request);
     if (!transition) return;
     const isCurrent = () => !replaced.has(id) && page.browserPresentation.isCurrent(transition.epoch);
     if (!isCurrent()) return void page.browserSurface.cancel(transition);
 
-    const isTaskPage = request.documentKind === 'task';
     page.assistant.detachWorkspaceTaskForBrowserSwitch(browser.snapshot().activeBrowserViewId, id);
     page.browser.clearEmbeddedBrowserError();
     enterBrowser(page, { taskContext: isTaskPage });
@@ -96,8 +98,8 @@ function createLinkedPages(page: PageParts) {
     page.browser.showPageInChrome(linked, { title: 'New page' });
     page.assistant.updateAssistantDockVisibility();
 
-    // Whoever writes to the task beside it, which may have opened the page, goes on writing.
-    const focus = !(isTaskPage && isWritingHere());
+    // Whoever writes beside the page that opened this one goes on writing, also to a task, which may have opened it.
+    const focus = !((isTaskPage || linked.openerId) && isWritingHere());
     try {
       const shown = await page.browserSurface.commitNative(transition, id, { focus });
       if (!shown || !isCurrent()) return;
@@ -118,6 +120,12 @@ function createLinkedPages(page: PageParts) {
     await page.assistant.restoreWorkspaceTaskForBrowserView(id);
     await page.browser.refreshOpenBrowserPages();
   };
+}
+
+/** Whether somebody is in the middle of a question about the page on screen. */
+function isAsking({ askPanel: { field } }: PageParts): boolean {
+  const own = field?.ownerDocument;
+  return own?.hasFocus() === true && own.activeElement === field && field?.value.trim() !== '';
 }
 
 const isWritingHere = () =>

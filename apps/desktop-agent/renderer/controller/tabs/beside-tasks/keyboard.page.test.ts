@@ -1,0 +1,64 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+
+import type { PageParts } from '../../page-parts.ts';
+import { createKeyboard } from './keyboard.ts';
+
+/** A web page with Ask's field and the address box beside it. */
+function open() {
+  document.body.innerHTML = '<input><div class="composer"><textarea></textarea></div>';
+  onTestFinished(() => document.body.replaceChildren());
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const [box, ask] = document.querySelectorAll<HTMLElement>('input, textarea') as unknown as HTMLElement[];
+  const typedAddresses = new Map([['shop', 'shop.exam']]);
+  let followWindow = (_: object) => {};
+  vi.stubGlobal('orvanBrowser', {
+    onWindowState(listener: typeof followWindow) {
+      followWindow = listener;
+    },
+  });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ isClaimed: () => false }) });
+  const keyboard = createKeyboard({
+    stores: {
+      browser: {
+        snapshot: () => ({ activeBrowserViewId: 'shop', browserTabActivationDepth: 0 }),
+        resources: { typedAddresses },
+      },
+      view: { browserAddress: box },
+    },
+    browserSurface: { committed: { mode: 'native' } },
+    lifetime: {
+      listen: (target: EventTarget, type: string, hear: () => void, options: object) =>
+        target.addEventListener(type, hear, options),
+    },
+  } as unknown as PageParts);
+  const press = (field: HTMLElement | undefined, how: KeyboardEventInit) =>
+    field?.dispatchEvent(new KeyboardEvent('keydown', { ...how, bubbles: true }));
+  const goToPage = () => followWindow({ focused: true, shellFocused: false });
+  return { box, ask, keyboard, typedAddresses, press, goToPage };
+}
+
+test('a shortcut that was pressed in the page is no typing in the field that was used before it', () => {
+  const { ask, keyboard, press, goToPage } = open();
+  press(ask, { key: 'a' });
+  expect(keyboard.fieldBeside('shop')).toBe(ask);
+  goToPage();
+  press(ask, { key: 'l', ctrlKey: true });
+  expect(keyboard.fieldBeside('shop')).toBeNull();
+});
+
+test.for([
+  ['was opened', ({ typedAddresses }) => typedAddresses.delete('shop')],
+  ['was left for the page', ({ goToPage }) => goToPage()],
+  ['was left for a question', ({ ask, press }) => press(ask, { key: 'a' })],
+] satisfies [string, (opened: ReturnType<typeof open>) => unknown][])(
+  'a tab gives the keyboard back to a half address until that %s',
+  ([, leave]) => {
+    const opened = open();
+    const { box, keyboard } = opened;
+    if (box) keyboard.expectFieldBeside('shop', box);
+    expect(keyboard.fieldBeside('shop')).toBe(box);
+    leave(opened);
+    expect(keyboard.isInAddress('shop')).toBe(false);
+    expect(keyboard.fieldBeside('shop')).not.toBe(box);
+  },
+);
