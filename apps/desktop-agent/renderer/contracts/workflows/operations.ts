@@ -126,6 +126,8 @@ export interface WorkflowRunOperations {
   retryWorkflowRun(runId: string, said?: string): Promise<unknown>;
   /** What a task shows of a run. */
   workflowRunTaskResult(run: WorkflowRun): TaskResult;
+  /** Tells in the task on screen what became of a card that a message of the person's has taken away. */
+  tellWhatBecame(run: WorkflowRun, taskId: string): void;
   /** Takes a run through its reconnects and approvals in the task on screen; gives it as it then stands. */
   handleWorkflowRun(run: WorkflowRun, options: WorkflowRunHandling): Promise<WorkflowRun>;
 }

@@ -25,6 +25,7 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     api: { json: json as ApiGlobal['json'] },
     workflow: {
       workflowRunTaskResult: ({ status }) => ({ assistantMessage: String(status) }),
+      tellWhatBecame: () => undefined,
       async handleWorkflowRun(run, { since }) {
         const isForJira = run.pending?.type === 'integration_setup_required' && run.id;
         if (run.status !== 'needs_approval' && !isForJira) return run;

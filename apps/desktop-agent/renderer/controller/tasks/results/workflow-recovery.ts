@@ -11,7 +11,10 @@ export interface WorkflowRecoverySources {
     snapshot(): { readonly currentTaskId: string | null; readonly sessionEpoch: number };
   };
   readonly api: Pick<ApiGlobal, 'json'>;
-  readonly workflow: Pick<WorkflowRunOperations, 'workflowRunTaskResult' | 'handleWorkflowRun'>;
+  readonly workflow: Pick<
+    WorkflowRunOperations,
+    'workflowRunTaskResult' | 'handleWorkflowRun' | 'tellWhatBecame'
+  >;
   hasInlineApproval(taskId: string): boolean;
   /**
    * Whether somebody asks the user already. They take the run on by themselves, such as after a sign-in in another tab.
@@ -135,6 +138,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       for (const runId of [...earlier].reverse()) {
         const { run } = await read(runId);
         if (!isCurrent()) return;
+        workflow.tellWhatBecame(run, taskId);
         // The conversation says already that the connection is missing.
         if (lacksJira(run)) await workflow.handleWorkflowRun(run, { showStatusDialog: false });
         if (run.status !== 'needs_approval') continue;
@@ -149,6 +153,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     const isResumable = ({ status, pending }: WorkflowRun) =>
       status === 'needs_input' && isOneOf(pending?.type, RESUMABLE_STOPS);
     let { run, interrupted } = await read(runId);
+    if (isCurrent()) workflow.tellWhatBecame(run, taskId);
     if (interrupted && isCurrent()) return sources.tell(RUN_INTERRUPTED);
     if (isCurrent() && (isResumable(run) || mayBeConnected(run))) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.

@@ -52,6 +52,8 @@ export interface RunTurn {
   readonly onGoingOn?: (stop: () => void) => () => void;
   /** The user has decided what a card asks, which goes with that. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
+  /** The card went without a decision: what the person has written may hold one. */
+  readonly onPutOff?: (run: WorkflowRun, what: string, card: InlineApprovalOptions) => void;
   /** Whether an approval still counts after what was said before it, perhaps in another window. */
   readonly isAllHeard?: () => Promise<boolean>;
 }
@@ -275,7 +277,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       return { refused: true, approvalToken };
     }
     if (!isStillMeant) return isOnScreen() ? approve(run, pending, 'failure') : null;
-    if (!isApproved) return null;
+    if (!isApproved) {
+      turn.onPutOff?.(run, deeds, card);
+      return null;
+    }
     turn.onDecided?.(true, deeds, card);
     return { approved: true, approvalToken };
   }

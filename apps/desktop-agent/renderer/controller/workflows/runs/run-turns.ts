@@ -2,16 +2,14 @@
 
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
-import type { ProposalDecision } from '#shared/turns/proposal.ts';
-import { APPROVED, DISCARDED } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/contract.ts';
-import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext, RUN_INTERRUPTED, showApprovedWork } from '../../tasks/contract.ts';
+import { keepDecision, keepUnanswered, settleUnanswered } from './kept-cards.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
 import { failedRunResult, hasEnded, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
 
@@ -30,7 +28,9 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
     { api, taskLifecycle, taskQuestions, connections, inlineJira, workflows, openExternalAuthorizationUrl },
     {
       ...turn,
-      onDecided: (...decided) => keepDecision(page, turn.owner().taskId, ...decided),
+      onDecided: (isApproved, what, card) =>
+        keepDecision(page, turn.owner().taskId, isApproved, { what, card }),
+      onPutOff: (run, what, card) => keepUnanswered(run, { what, card }),
       async isAllHeard() {
         const { taskId } = turn.owner();
         return !taskId || feature('proposals').isAllHeard(taskId);
@@ -51,33 +51,6 @@ function letRunGoOn(page: PageParts, taskId: string, stop: () => void): () => vo
     // What was asked meanwhile comes after the outcome, which whoever waits for the run tells first.
     page.schedulePageTimeout(() => void page.followUps.drain(taskId), 0);
   };
-}
-
-/** The card goes with the answer, so the conversation keeps what it was about. */
-function keepDecision(
-  { outputs, history, conversation }: PageParts,
-  taskId: string,
-  isApproved: boolean,
-  what: string,
-  { title = '', detail = '', review = [] }: InlineApprovalOptions,
-): void {
-  const execution = {
-    reason: 'permission_required',
-    approvalPreview: { kind: 'page_action', summary: title, fields: review },
-  } as const;
-  const approvalPreview = history.historySafeResult({ execution })?.execution?.approvalPreview;
-  const decision: ProposalDecision = {
-    text: isApproved ? APPROVED : DISCARDED,
-    what,
-    isApproved,
-    at: new Date().toISOString(),
-    ...(approvalPreview && review.length > 0 && { shown: { where: '', toWhom: [], approvalPreview } }),
-  };
-  const output = outputs.capture(taskId);
-  const isWorking = output.isVisible() && conversation.conversationMessages().at(-1)?.transient === true;
-  if (isWorking) conversation.removeTransientWorkingMessage();
-  output.append('assistant', detail, [], { decision });
-  if (isWorking) conversation.appendRespondingMessage();
 }
 
 /** What a turn executes to get a run and drive it. A failure blocks the task, and does not fail the turn. */
@@ -154,6 +127,7 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
 
   return {
     workflowRunTaskResult,
+    tellWhatBecame: (run, taskId) => settleUnanswered(page, taskId, run),
     taskOfRun(runId) {
       const taskId = takenUp.get(runId);
       // What it asks goes with its tab.

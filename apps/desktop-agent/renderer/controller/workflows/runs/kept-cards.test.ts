@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+
+import type { ProposalDecision } from '#shared/turns/proposal.ts';
+import type { WorkflowRun } from '#shared/workflows/run.ts';
+import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { keepUnanswered, settleUnanswered } from './kept-cards.ts';
+
+const run = { id: 'r', approvedStepIds: [] as string[], stepRuns: [], pending: null };
+const waiting = (token: string, approvedStepIds: string[] = []) =>
+  ({
+    ...run,
+    approvedStepIds,
+    pending: { type: 'approval', token, steps: [{ id: 'a' }] },
+  }) as unknown as WorkflowRun;
+const refused = { ...run, failure: { reason: 'approval_refused' } } as unknown as WorkflowRun;
+
+test.each<[string, WorkflowRun, string | undefined]>([
+  ['refuses it', refused, 'Discarded'],
+  ['changes it', waiting('second'), 'Not carried out'],
+  ['leaves it as it is', waiting('first'), undefined],
+  ['comes after another window has approved it', waiting('next', ['a']), undefined],
+])('a card that a message has taken away tells what became of it: one that %s', (_what, now, told) => {
+  let messages = [
+    { role: 'assistant', text: 'Approve it.', waitingRunId: 'r' },
+    { role: 'user', text: 'Hm' },
+    { role: 'assistant', text: 'Approve it.', waitingRunId: 'r' },
+  ] as unknown as readonly ConversationMessage[];
+  const page = {
+    conversation: {
+      conversationMessages: () => messages,
+      currentConversationSnapshot: () => [],
+      setConversationMessages: (next: typeof messages) => (messages = next),
+    },
+    outputs: { capture: () => ({ isVisible: () => true, store: () => null }) },
+    history: { historySafeResult: (result: unknown) => result },
+  } as unknown as PageParts;
+  const review = [{ label: 'Text', value: 'Tea' }];
+  keepUnanswered(waiting('first'), { what: 'Publish', card: { title: 'Publish', review } });
+  settleUnanswered(page, 't', now);
+  const decisions: (ProposalDecision | undefined)[] = messages.map(({ decision }) => decision);
+  expect(decisions.map((decision) => decision?.text)).toEqual([told, undefined, undefined]);
+  expect(decisions[0]?.shown?.approvalPreview.fields).toEqual(told && review);
+});

@@ -1,0 +1,88 @@
+// A run's card goes with its answer. The conversation keeps what it was about, and what was decided.
+import { APPROVED, DISCARDED, type ProposalDecision } from '#shared/turns/proposal.ts';
+import { isPendingApproval, type PendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
+import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
+import type { PageParts } from '../../page-parts.ts';
+
+export interface AskedCard {
+  /** What is done. */
+  readonly what: string;
+  readonly card: InlineApprovalOptions;
+}
+
+/** Cards that went because the person wrote something, which may refuse or change what they ask. By run. */
+const unanswered = new Map<string, AskedCard & Pick<PendingApproval, 'token' | 'steps'>>();
+
+export function keepDecision(
+  { outputs, history, conversation }: PageParts,
+  taskId: string,
+  isApproved: boolean,
+  asked: AskedCard,
+): void {
+  const decision = decisionOn({ history }, isApproved ? APPROVED : DISCARDED, asked);
+  const output = outputs.capture(taskId);
+  const isWorking = output.isVisible() && conversation.conversationMessages().at(-1)?.transient === true;
+  if (isWorking) conversation.removeTransientWorkingMessage();
+  output.append('assistant', asked.card.detail ?? '', [], { decision });
+  if (isWorking) conversation.appendRespondingMessage();
+}
+
+export function keepUnanswered({ id, pending }: WorkflowRun, asked: AskedCard): void {
+  if (!isPendingApproval(pending)) return;
+  const { token, steps } = pending;
+  unanswered.set(id, { ...asked, token, steps });
+}
+
+/** The run as it stands after what the person wrote: tells where it asked before what became of that. */
+export function settleUnanswered(page: PageParts, taskId: string, run: WorkflowRun): void {
+  const asked = unanswered.get(run.id);
+  const isOpen = isPendingApproval(run.pending) && run.pending.token === asked?.token;
+  if (!asked || isOpen) return;
+  unanswered.delete(run.id);
+  const isRefused = run.failure?.reason === 'approval_refused';
+  // Another window may have approved it meanwhile.
+  const isApproved = asked.steps.some(
+    ({ id }) =>
+      run.approvedStepIds.includes(id) || run.stepRuns.some((one) => one.id === id && one.attempts > 0),
+  );
+  if (isApproved && !isRefused) return;
+  const { conversation, outputs } = page;
+  const decision = decisionOn(page, isRefused ? DISCARDED : 'Not carried out', asked);
+  const messages = withDecisionOnRun(conversation.conversationMessages(), run.id, decision);
+  const output = outputs.capture(taskId);
+  if (!messages || !output.isVisible()) return;
+  conversation.setConversationMessages(messages);
+  output.store((snapshot) => ({ ...snapshot, messages: conversation.currentConversationSnapshot() }));
+}
+
+/** The decision goes to the last message before the person's own that told that the run waits. */
+export function withDecisionOnRun(
+  messages: readonly ConversationMessage[],
+  runId: string,
+  decision: ProposalDecision,
+): readonly ConversationMessage[] | null {
+  const said = messages.findLastIndex(({ role }) => role === 'user');
+  const at = messages.findLastIndex(({ waitingRunId }, place) => place < said && waitingRunId === runId);
+  const message = messages[at];
+  return message && !message.decision ? messages.with(at, { ...message, decision }) : null;
+}
+
+function decisionOn(
+  { history }: Pick<PageParts, 'history'>,
+  text: string,
+  { what, card: { title = '', review = [] } }: AskedCard,
+): ProposalDecision {
+  const execution = {
+    reason: 'permission_required',
+    approvalPreview: { kind: 'page_action', summary: title, fields: review },
+  } as const;
+  const approvalPreview = history.historySafeResult({ execution })?.execution?.approvalPreview;
+  return {
+    text,
+    what,
+    isApproved: text === APPROVED,
+    at: new Date().toISOString(),
+    ...(approvalPreview && review.length > 0 && { shown: { where: '', toWhom: [], approvalPreview } }),
+  };
+}
