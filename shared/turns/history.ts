@@ -41,6 +41,8 @@ export interface ConversationMessage {
   waitingRunId?: string;
   /** What its button tries again. */
   retried?: string;
+  /** It has a button that leads to the Automations page. */
+  opensAutomations?: boolean;
 }
 
 /** What the planner and the AI operations are told of what was said before. */

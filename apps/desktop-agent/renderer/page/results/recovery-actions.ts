@@ -86,6 +86,15 @@ export const retriedBy = (actions: readonly MessageAction[] = []): string =>
     actions.find(({ label, primary, continuation }) => label === RETRY && primary && !continuation)?.command,
   );
 
+export const VIEW_AUTOMATIONS: MessageAction = {
+  label: 'View in Automations',
+  action: 'open_automations',
+  primary: true,
+};
+
+export const opensAutomations = (actions: readonly MessageAction[] = []): boolean =>
+  actions.some(({ action }) => action === VIEW_AUTOMATIONS.action);
+
 /** The card of the connection that an answer waits for. */
 export const connectionCardOf = (actions: readonly MessageAction[] = []): MessageAction | undefined =>
   actions.find(({ action }) => action === 'connect_service');

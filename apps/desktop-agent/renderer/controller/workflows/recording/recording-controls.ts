@@ -8,6 +8,7 @@ import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { ReplayReply, TeachingOperations } from '../../../contracts/workflows/operations.ts';
+import { VIEW_AUTOMATIONS } from '../../../page/results/recovery-actions.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -245,13 +246,14 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     replay: RecordedReplayResult & ReplayReply,
     operation: Operation,
   ): void {
-    const view: MessageAction = { label: 'View in Automations', action: 'open_automations', primary: true };
     const { output } = operation;
     // The task that was there to be taught is done. Any other keeps its own result.
     if (output?.isAlive() && isOnlyBegun(tabs.get(output.taskId)?.snapshot?.result))
       page.outputs.commitResult(output, replay.taskResult);
     else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
-    tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [view]);
+    tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [
+      VIEW_AUTOMATIONS,
+    ]);
     const state = replay.completed ? 'Automation verified' : 'Partly verified';
     operation.output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
     const submission = replay.workflowSubmission;

@@ -4,7 +4,7 @@ import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { generatedImageReference } from '../../../../page/results/generated-image-reference.ts';
-import { connectionCardOf, retriedBy } from '../../../../page/results/recovery-actions.ts';
+import { connectionCardOf, opensAutomations, retriedBy } from '../../../../page/results/recovery-actions.ts';
 import { signInOf, waitsForSignIn } from '../../../../page/results/sign-in-message.ts';
 import { fileOfActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
@@ -62,6 +62,7 @@ function extrasOf(message: ConversationMessage, later: readonly ConversationMess
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
     ...(retried && { retried: redact(retried) }),
+    ...(opensAutomations(message.actions) && { opensAutomations: true }),
     ...(connectionCard && { connectionCard: mapTexts(connectionCard, redact) }),
     ...(isRecord(message.calendarEvent) && { calendarEvent: mapTexts(message.calendarEvent, redact) }),
   };

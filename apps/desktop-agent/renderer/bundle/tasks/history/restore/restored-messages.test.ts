@@ -6,6 +6,7 @@ import { CONTINUE_AFTER_CONNECTING } from '#shared/turns/request.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
+import { VIEW_AUTOMATIONS } from '../../../../page/results/recovery-actions.ts';
 import { writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { proposals, withDecisions } from '../../answers/approvals/proposals.ts';
@@ -91,13 +92,13 @@ test('what came of a recording does not take over what the answer before it offe
   const shown = [
     { role: 'user', text: 'Order tea' },
     { role: 'assistant', text: 'It failed.' },
-    { role: 'assistant', text: 'Saved “Tea” to Automations.' },
+    { role: 'assistant', text: 'Saved “Tea” to Automations.', actions: [VIEW_AUTOMATIONS] },
   ];
   const nextActions = [{ label: 'Order the rest', command: 'Order the rest', risk: 'draft' }];
   const execution = { ok: false, reason: 'gmail_rate_limited', nextActions };
   const result = { status: 'blocked', assistantMessage: 'It failed.', execution };
   const [, failed, saved] = restoredActions(shown, result);
-  expect([failed, saved]).toEqual([expect.arrayContaining(nextActions), []]);
+  expect([failed, saved]).toEqual([expect.arrayContaining(nextActions), [VIEW_AUTOMATIONS]]);
 });
 
 test('a request goes on offering its connection, until it has gone on with it', () => {

@@ -13,7 +13,7 @@ import type {
 } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { approvalPreviewUnavailable } from '../../../../page/results/approval-preview.ts';
-import { retry, takesUpConnection } from '../../../../page/results/recovery-actions.ts';
+import { retry, takesUpConnection, VIEW_AUTOMATIONS } from '../../../../page/results/recovery-actions.ts';
 import { signInOf } from '../../../../page/results/sign-in-message.ts';
 import { actionsForFile, writtenFileActions } from '../../answers/actions/written-file-actions.ts';
 import { askedStepOf, reviewToken } from '../../answers/approvals/pending-approval.ts';
@@ -108,7 +108,12 @@ export function buildRestoredConversationMessages(
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
-      [...ofFile, ...(cards[index] ?? []), ...ofTask],
+      [
+        ...ofFile,
+        ...(cards[index] ?? []),
+        ...ofTask,
+        ...(message.opensAutomations === true ? [VIEW_AUTOMATIONS] : []),
+      ],
       {
         ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
         // It may go on waiting beside what is asked next.

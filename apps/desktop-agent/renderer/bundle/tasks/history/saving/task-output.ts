@@ -13,6 +13,7 @@ import type {
   TaskOutputs,
 } from '../../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
+import { opensAutomations } from '../../../../page/results/recovery-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { withAnswer } from '../../conversation/messages/with-answer.ts';
 import { historyCopy, withResult } from './history-copy.ts';
@@ -136,6 +137,7 @@ function savedMessage(
     ...(sources.length > 0 && { sources }),
     ...(pdfExportable === true && { pdfExportable }),
     ...(decision && { decision }),
+    ...(opensAutomations(actions) && { opensAutomations: true }),
     ...(asked && askedStep(asked.command, historySafeResult({ execution: asked.execution }))),
   };
 }
