@@ -640,7 +640,7 @@ test.each([
     action: 'task_plan',
     taskPlan: { steps: [{ id: 'step1' }, { id: 'step2', ...file }] },
     outputs: { step1: { message: 'Rain\nSun' } },
-    pendingStep: { task: { action: file.capability, path: 'a.txt', content: 'Rain\nSun' } },
+    pendingStep: { task: { action: file.capability, path: '/home/ada/a.txt', content: 'Rain\nSun' } },
   };
   const facts = { ...everything, message, pendingTask };
   const input = { path, content: '$steps.step1.output.message' };

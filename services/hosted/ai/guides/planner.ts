@@ -804,7 +804,9 @@ function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boo
 /** "Leave out the last line" makes small models refer once more to the step that wrote the text. */
 function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
   const waiting = action === 'create_workspace_file' ? waitingOfKind(action, plan, facts) : undefined;
-  if (!waiting?.content || input.path !== waiting.path) return false;
+  // What waits has the whole path.
+  const [own, known] = [input.path, waiting?.path].map((path) => textOf(path).split(/[\\/]/).at(-1));
+  if (!waiting?.content || own !== known) return false;
   const { finished } = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
   const content = textOf(input.content).trim();
   const isStep = finished.some((id) =>
