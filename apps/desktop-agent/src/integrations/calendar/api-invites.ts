@@ -183,7 +183,7 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
       return unconfirmed('google_calendar_verification_failed', message);
     }
     if (made.operationId) await reconcileExternalOperation(rootDir, made.operationId);
-    return sent(invitation, made, invitation.addGoogleMeet ? await awaitConference(made, invitation) : {});
+    return sent(invitation, made, invitation.addGoogleMeet ? await awaitConference(made, invitation) : null);
   }
 
   async function create(invitation: Invitation): Promise<Made | TaskExecution> {
@@ -315,7 +315,21 @@ function calendarConferenceResult(event: CalendarEvent) {
   return { conferenceStatus, meetingUrl: null };
 }
 
-function sent(invitation: Invitation, { event, session, existed }: Made, conference: object): TaskExecution {
+type Conference = ReturnType<typeof calendarConferenceResult>;
+
+/** What became of the wish for a Meet link. Only an invitation that is a task of its own has a card that shows it. */
+function toldOf({ conferenceStatus, meetingUrl }: Conference): string {
+  if (meetingUrl) return ` Google Meet: ${meetingUrl}`;
+  return conferenceStatus === 'pending'
+    ? ' Google is still preparing the Meet link. Check the event in Calendar shortly.'
+    : ' Google did not provide a Meet link. Open the event in Calendar to add one.';
+}
+
+function sent(
+  invitation: Invitation,
+  { event, session, existed }: Made,
+  conference: Conference | null,
+): TaskExecution {
   const { title, attendees, timing, accountEmail, durationMinutes } = invitation;
   const calendarUrl = event.htmlLink || null;
   const when = { startsAt: timing.start.dateTime, timeZone: timing.timeZone, durationMinutes };
@@ -324,9 +338,10 @@ function sent(invitation: Invitation, { event, session, existed }: Made, confere
     action: SEND_INVITE,
     presentation: 'conversation',
     source: session ? 'google_calendar_mcp' : 'google_calendar_api',
-    message: existed
+    message: (existed
       ? `Calendar invitation already exists for “${title}”. No new invitation was sent.`
-      : `Calendar invitation sent for “${title}”.`,
+      : `Calendar invitation sent for “${title}”.`
+    ).concat(conference ? toldOf(conference) : ''),
     output: {
       title,
       attendees,

@@ -287,6 +287,22 @@ test('a plan that is run again sends nothing, and one whose fate is unknown is n
   expect(await sentEvents()).toHaveLength(1);
 });
 
+test('an invitation says what became of its Meet link, also as one step of a longer task', async () => {
+  const { invites, plan, server } = await openCalendar();
+  const hangoutLink = 'https://meet.google.com/abc-defg-hij';
+  for (const [startsAt, conference, told] of [
+    ['2027-03-01 10:00', { hangoutLink }, `“Review”. Google Meet: ${hangoutLink}`],
+    ['2027-03-01 12:00', {}, 'did not provide a Meet link'],
+  ] as const) {
+    server.interfere(`POST ${EVENTS}`, async (work) => {
+      const { status, body } = await work();
+      return { status, body: { ...membersOf(body), ...conference } };
+    });
+    const approved = await plan({ startsAt, addGoogleMeet: true });
+    expect((await invites.runGoogleCalendarInvitePlan(approved)).message).toContain(told);
+  }
+});
+
 test('nothing is sent for a time that is unclear, taken or unread, or from another account', async () => {
   const { invites, plan, server, signIn } = await openCalendar();
   const reasonOf = async (given: JsonRecord) => (await invites.runGoogleCalendarInvitePlan(given)).reason;
