@@ -102,7 +102,11 @@ export function createConversation(
       action === 'connect_service'
         ? later.some(({ text, actions }) => takesUpConnection(text, connectionCardOf(actions)))
         : !action && later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
-    const shown = (message.actions ?? []).filter((action) => isShown(action) && !isUsed(action));
+    // It would go on from where the task stood then, such as with mails that were sent since.
+    const isOver = ({ risk, suggestion }: MessageAction) => isAnswered && risk === 'draft' && !suggestion;
+    const shown = (message.actions ?? []).filter(
+      (action) => isShown(action) && !isUsed(action) && !isOver(action),
+    );
     const asksForAccess = message.actions?.some(({ continuation }) => continuation === 'login_complete');
     const hasGoneOn = isAnswered && !waitsForSignIn(message, later);
     const actions = hasGoneOn && asksForAccess ? [] : shown;

@@ -234,6 +234,16 @@ test('an answer that was given with a button is offered no longer', () => {
   expect(after('Yes, replace it')).toEqual(['Use another name']);
 });
 
+test('what is left of a task is offered until the task has gone on, also below a side question', () => {
+  const rest = { label: 'Send the rest', command: 'Send only the others.', risk: 'draft' };
+  const stopped = answer('Gmail sent 1 of 3.', { actions: [rest] });
+  const next = answer('It was busy.', { id: 'next' });
+  conversation.setMessages([stopped, user('Why?'), { ...next, isAside: true }]);
+  expect(button(rest.label)).toBeDefined();
+  conversation.setMessages([stopped, user('Try the others again'), { ...next, text: 'Gmail sent 2.' }]);
+  expect(button(rest.label)).toBeUndefined();
+});
+
 test('an answer without text has no tools, unless it can be printed or reported', () => {
   const tools = (more: Partial<ConversationMessage>) => {
     conversation.setMessages([answer(' ', { suppressCopy: true, ...more })]);
