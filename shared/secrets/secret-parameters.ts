@@ -1,6 +1,7 @@
 // What counts as a secret in a web address.
 import { isRecord, type JsonRecord } from '../checks.ts';
 import { parseJson, withTextsOf } from '../parse-json.ts';
+import { isAuthorizationAddress } from './authorization-address.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { secretsInMessage } from './typed-secrets.ts';
 
@@ -136,6 +137,7 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
 
 /** Also what was searched for, as "my password is …": the history needs that to search again, a model doesn't. */
 function leaveOutSecrets(url: URL): void {
+  if (isAuthorizationAddress(url.href)) url.search = '';
   removeSecretParameters(url);
   for (const [key, value] of [...url.searchParams])
     if (value.includes(' ') && secretsInMessage(value).length > 0) url.searchParams.delete(key);

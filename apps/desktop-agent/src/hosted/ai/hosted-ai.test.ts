@@ -154,7 +154,8 @@ test('a model hears of no token in an address, and what it names is the page tha
   const step = (url: string) => ({ url, arguments: JSON.stringify({ url }) });
   service.reply('planGoogleDocEdits', { result: { edits: [step(told)] } });
   const documentText = `- Page URL: ${page}\n### Page\n${page}\n- link "Reset":\n  - /url: ${page}\n  - /url: /inv?id=2&api_key=s3cret`;
-  const sourceMaterial = JSON.stringify({ url: page, login: 'https://ada:s3cret@shop.example/' });
+  const signIn = 'https://accounts.google.com/o/oauth2/v2/auth?client_id=shop&state=s3cret&nonce=s3cret';
+  const sourceMaterial = JSON.stringify({ url: page, login: 'https://ada:s3cret@shop.example/', signIn });
   const facts = { instruction: page, documentText, sourceMaterial };
   expect(await ai.requestAIOperation('planGoogleDocEdits', facts)).toEqual({ edits: [step(page)] });
   expect(JSON.stringify(asked('planGoogleDocEdits'))).toContain(told);

@@ -1,6 +1,6 @@
+import { isAuthorizationAddress } from '#shared/secrets/authorization-address.ts';
 import { maskMessage, maskText } from '#shared/secrets/typed-secrets.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
-import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactInlineExecutionSecrets } from './inline-secrets.ts';
 import { withoutNotedSecrets } from './noted-secrets.ts';
 import { redactSensitiveText } from './sensitive-text.ts';

@@ -1,10 +1,10 @@
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isAuthorizationAddress } from '#shared/secrets/authorization-address.ts';
 import { isTerm } from '#shared/secrets/hide-secrets.ts';
 import { isOwnWords, isSecretMember } from '#shared/secrets/secret-members.ts';
 import { MASK, maskText } from '#shared/secrets/typed-secrets.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { isAuthorizationAddress } from './authorization-address.ts';
 import { redactTaskText } from './message.ts';
 
 /**
