@@ -11,7 +11,7 @@ import { createAccounts, emptyAccounts } from './accounts/accounts.ts';
 import { createAccessCheck } from './accounts/require-access.ts';
 import { sessionRoutes } from './accounts/session-routes.ts';
 import type { SessionReply } from './accounts/types.ts';
-import { createAnswers, type SpecialModels } from './ai/answers.ts';
+import { createAnswers, loadModelAnswers, type SpecialModels } from './ai/answers.ts';
 import type { ModelSettings } from './ai/model/chat-model.ts';
 import type { AnsweredOperation, AnswerOperation, AnyAreaAnswer } from './ai/operation.ts';
 import { operationRoutes } from './ai/operation-routes.ts';
@@ -73,6 +73,8 @@ export interface HostedService extends RequestLog {
   endAccess(): void;
   /** No device gets in any more until it recovers its account. */
   revokeDevices(): void;
+  /** Loads what the first question to the model needs, for which the start doesn't wait. */
+  loadAnswers(): Promise<unknown>;
   close(): Promise<void>;
 }
 
@@ -163,6 +165,7 @@ export async function startHostedService(options: HostedServiceOptions = {}): Pr
     enroll: accounts.enroll,
     endAccess: accounts.endAccess,
     revokeDevices: accounts.revokeDevices,
+    loadAnswers: async () => model && loadModelAnswers(),
     async close() {
       server.close();
       server.closeAllConnections();

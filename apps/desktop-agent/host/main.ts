@@ -69,6 +69,7 @@ export const started = startDesktopApplication({
     { run: warnOfMissingProtections, warning: 'How secrets are protected could not be found out.' },
     { run: announceStart },
     ...startSteps('afterPage'),
+    { run: processes.hostedAccess.loadAnswers, warning: 'The language model cannot be asked.' },
     { run: keepYoungSpace },
     { run: () => sweepTemporaryFiles(settings.userDataFolder, { except: ENGINE_FOLDER }) },
   ],

@@ -28,7 +28,10 @@ export function createAnswers(
 function thinkWith(model: ModelSettings): AnswerOperation {
   let answers: Promise<AnswerOperation> | undefined;
   return async (question) => {
-    answers ??= import('./model/model-answers.ts').then(({ answerWithModel }) => answerWithModel(model));
+    answers ??= loadModelAnswers().then(({ answerWithModel }) => answerWithModel(model));
     return (await answers)(question);
   };
 }
+
+/** Only what this very import has loaded before is there without its file, which an update may have taken away. */
+export const loadModelAnswers = () => import('./model/model-answers.ts');

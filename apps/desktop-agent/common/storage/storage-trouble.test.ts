@@ -13,6 +13,8 @@ const failureOf = (work: Promise<unknown>) =>
 test('a disk or folder that refuses is told in words that help, and nothing else is taken for one', async () => {
   expect(storageTrouble(codedError('ENOSPC', 'write'))).toContain('no space left');
   expect(storageTrouble(codedError(STORE_TOO_NEW, 'Store version 3.'))).toContain('newer version of Orvanta');
+  const gone = './gone.ts';
+  expect(storageTrouble(await failureOf(import(gone)))).toContain('close it and start it again');
   const file = import.meta.filename;
   const folderOfFile = await failureOf(writeFile(`${file}/inside/a.json`, ''));
   expect(storageTrouble(folderOfFile)).toContain(`can’t use the folder ${file}/inside.`);

@@ -7,7 +7,12 @@ import { errorCode } from '#shared/coded-error.ts';
 /** The code of a failure to open a store whose file a newer version has written. */
 export const STORE_TOO_NEW = 'STORE_TOO_NEW';
 
+const MISSING_PART = `A part of ${BRAND_NAME} is missing. If ${BRAND_NAME} was updated or removed, close it and start it again.`;
+
 const SENTENCES = new Map([
+  // Much of the application is loaded at its first use, and by then its folder may have been replaced.
+  ['ERR_MODULE_NOT_FOUND', MISSING_PART],
+  ['MODULE_NOT_FOUND', MISSING_PART],
   ['ENOSPC', 'There is no space left on the disk. Free some, then try again.'],
   ['EDQUOT', 'There is no space left on the disk. Free some, then try again.'],
   [
@@ -19,7 +24,10 @@ const SENTENCES = new Map([
 const REFUSALS = new Set(['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EISDIR', 'EIO']);
 const FOLDER_CALLS = new Set(['access', 'mkdir', 'scandir']);
 
-/** What the person can do about a disk or a folder that refuses; undefined for every other failure. */
+/**
+ * What the person can do about a disk or a folder that refuses, or that lacks what the application runs from; undefined
+ * for every other failure.
+ */
 export function storageTrouble(error: unknown): string | undefined {
   const code = errorCode(error);
   const { path, syscall } = membersOf(error);

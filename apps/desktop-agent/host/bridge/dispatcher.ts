@@ -1,3 +1,4 @@
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { BRIDGE_EVENT_CHANNEL_NAMES } from '#shared/bridge/host-events.ts';
 import { HOST_METHODS, type HostMethodRow } from '#shared/bridge/host-methods.ts';
@@ -51,7 +52,8 @@ export function createBridgeDispatcher(options: {
     try {
       return okResult(id, await inWindowOf(surfaces, sender.view, () => handler(sender, ...args)));
     } catch (error) {
-      return errorResult(id, BRIDGE_ERROR_CODE.INTERNAL_ERROR, errorMessage(error) || String(error));
+      const message = storageTrouble(error) || errorMessage(error) || String(error);
+      return errorResult(id, BRIDGE_ERROR_CODE.INTERNAL_ERROR, message);
     }
   }
 

@@ -12,6 +12,8 @@ import type { Installation } from '../app/installation.ts';
 export interface HostedAccess {
   /** Which hosted service the runtime is to use. */
   broker(): Promise<BrokerConfig>;
+  /** Loads what the first question needs, for which the start doesn't wait: an update may take it away before that. */
+  loadAnswers(): Promise<unknown>;
   /** Address of the local service; empty while none runs. */
   readonly localUrl: string;
   readonly languageModel: LanguageModel;
@@ -47,6 +49,7 @@ export function createHostedAccess(
 
   return Object.freeze({
     broker,
+    loadAnswers: async () => (await local)?.loadAnswers(),
     get localUrl() {
       return localUrl;
     },
