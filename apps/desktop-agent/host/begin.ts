@@ -70,7 +70,9 @@ async function onlyInstance() {
   );
   if (lock) return lock;
   if (!(await replaceOlderRunningMacOSInstance(runningBuild(installation))))
-    hostLog.info(`${settings.orvanProductName} runs already and shows its window.`);
+    hostLog.info(
+      `${settings.orvanProductName} runs already${shellOptions.headless ? '' : ' and shows its window'}.`,
+    );
   process.exit();
 }
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 
 import type { Launch } from '#shell/types/index.ts';
+import { runsWithoutDisplay } from './display.ts';
 import type { Installation } from './installation.ts';
 
 /** What a launch tells the application that runs already, which may be of another version. */
@@ -36,5 +37,6 @@ function singleInstanceLaunchData({ version, packaged }: Installation): Launch['
     orvanVersion: version,
     orvanExecutablePath: process.execPath,
     orvanPackaged: packaged,
+    orvanCanBeSeen: !runsWithoutDisplay(),
   });
 }

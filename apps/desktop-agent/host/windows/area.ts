@@ -1,4 +1,5 @@
 import type { ShellWindow, Submenu } from '#shell/types/index.ts';
+import { runsWithoutDisplay } from '../app/display.ts';
 import { runningBuild } from '../app/newer-install.ts';
 import type { Host, HostArea } from '../area.ts';
 import { applicationMenu } from './commands/application-menu.ts';
@@ -159,6 +160,7 @@ export function create(host: Host): HostArea<AppWindows> {
           application: shell.application,
           queue,
           reopenOrvanWindow: windows.reopenOrvanWindow,
+          isUnseen: runsWithoutDisplay(),
           isEnding: () => platform !== 'darwin' && windows.areClosing(),
         }),
     },

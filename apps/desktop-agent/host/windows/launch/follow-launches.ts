@@ -21,6 +21,8 @@ export function followLaunches(
     readonly reopenOrvanWindow: () => Promise<void>;
     /** The last window closes, and the application ends with it. */
     readonly isEnding: () => boolean;
+    /** It was started without a display, so nobody could see its window. */
+    readonly isUnseen: boolean;
   },
 ): void {
   const { build, application, queue } = parts;
@@ -28,6 +30,11 @@ export function followLaunches(
 
   function handleSecondInstance(launch: Launch): 'taken' | 'later' {
     if (parts.isEnding()) return 'later';
+    if (parts.isUnseen && launch.data.orvanCanBeSeen === true) {
+      hostLog.info('Gives way to a launch that has a display.');
+      void application.quit();
+      return 'later';
+    }
     const newer = newerMacOSInstallCandidate(build, launch.data);
     if (newer) {
       hostLog.info(`Restarting ${build.version} into newly installed ${newer.version}.`);

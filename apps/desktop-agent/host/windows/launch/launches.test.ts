@@ -8,7 +8,7 @@ import { createLaunchQueue, routeBrowserDeepLink } from './launch-queue.ts';
 
 const OLD_PROGRAM = '/Applications/Old/Orvanta';
 
-function open(commandLine: readonly string[] = []) {
+function open(commandLine: readonly string[] = [], isUnseen = false) {
   const sent: unknown[][] = [];
   const page = { ready: false };
   const queue = createLaunchQueue({
@@ -45,6 +45,7 @@ function open(commandLine: readonly string[] = []) {
       queue,
       reopenOrvanWindow,
       isEnding: () => windows.ending,
+      isUnseen,
     },
   );
   return {
@@ -118,6 +119,18 @@ test('a link that comes while the last window closes is left to the start that b
   windows.ending = false;
   expect(launch(['node', 'app', 'https://one.example/'])).toBe('taken');
   expect(sent).toHaveLength(1);
+});
+
+test('an application that was started without a display gives way to a launch that has one', () => {
+  const { sent, launch, quit, becomeReady } = open([], true);
+  becomeReady();
+  expect(launch(['node', 'app', 'https://one.example/'], { orvanCanBeSeen: false })).toBe('taken');
+  expect(sent).toHaveLength(1);
+  expect(quit).not.toHaveBeenCalled();
+  expect(launch(['node', 'app', 'https://two.example/'], { orvanCanBeSeen: true })).toBe('later');
+  expect(quit).toHaveBeenCalledOnce();
+  expect(sent).toHaveLength(1);
+  expect(open().launch(['node', 'app'], { orvanCanBeSeen: true })).toBe('taken');
 });
 
 test('a launch from a newer build makes this one restart into it', () => {
