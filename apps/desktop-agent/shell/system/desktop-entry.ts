@@ -29,6 +29,11 @@ export function isPlainWord(word: string): boolean {
   return /^[\p{L}\p{M}\p{N}_/.,:=@+-]+$/u.test(word);
 }
 
+/** A word as a shell reads it. */
+export function shellWord(word: string): string {
+  return isPlainWord(word) ? word : `'${word.replaceAll("'", "'\\''")}'`;
+}
+
 function quote(word: string): string {
   if (isPlainWord(word)) return word;
   return `"${word.replaceAll(/["`$\\]/g, '\\\\$&').replaceAll('%', '%%')}"`;

@@ -1,9 +1,14 @@
 import { join, posix } from 'node:path';
+import { logFailure } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { launchCommand } from '#shell/system/desktop-entry.ts';
 import { APPLICATION_ICON_FILE } from '../../app/application-icon.ts';
 import type { Host } from '../../area.ts';
-import { createDefaultBrowserController, type DefaultBrowserController } from './default-browser.ts';
+import {
+  createDefaultBrowserController,
+  type DefaultBrowserController,
+  type DefaultBrowserParts,
+} from './default-browser.ts';
 import { createLinuxDefaultBrowser } from './linux-default-browser.ts';
 import { createMacDefaultBrowserRequest } from './mac-default-browser.ts';
 import { createBrowserAllowanceRequest, createNativeBrowserRewards } from './rewards.ts';
@@ -20,7 +25,14 @@ const DAY_MS = 24 * 60 * 60_000;
 /** Whether web links open in the application, having the system change that, and the credits which it earns. */
 export function createDefaultBrowser(host: Host) {
   const { areas, bridge, preferences, processes } = host;
-  const native = createForThisSystem(host);
+  const linux =
+    process.platform === 'linux'
+      ? createLinuxDefaultBrowser({
+          applicationName: host.settings.orvanProductName,
+          iconFile: APPLICATION_ICON_FILE,
+        })
+      : undefined;
+  const native = createForThisSystem(host, linux);
   // Credits are of use only with the hosted service's language model.
   const hasCredits = () => processes.hostedAccess.languageModel === 'service';
   const askForAllowance = createBrowserAllowanceRequest(bridge.posts);
@@ -60,7 +72,9 @@ export function createDefaultBrowser(host: Host) {
     start(): void {
       isOpen = true;
       if (preferences.getUiPreference(REMINDER) === null) remindTomorrow();
-      void rewards.refresh(true);
+      // The desktop's own tool may take seconds, for which nothing else waits.
+      const renewed = linux?.renewDefault().catch(logFailure) ?? Promise.resolve();
+      void renewed.then(() => rewards.refresh(true));
     },
     /** Follows every start of the runtime. */
     profileActivated({ changed }: { readonly changed: boolean }): void {
@@ -71,7 +85,10 @@ export function createDefaultBrowser(host: Host) {
   };
 }
 
-function createForThisSystem({ installation, settings, shell }: Host): DefaultBrowserController {
+function createForThisSystem(
+  { installation, settings, shell }: Host,
+  linux: DefaultBrowserParts['linux'],
+): DefaultBrowserController {
   const { platform, execPath } = process;
   const { orvanProductName: applicationName } = settings;
   // The program lies in `Contents/MacOS` of the application's folder.
@@ -96,9 +113,6 @@ function createForThisSystem({ installation, settings, shell }: Host): DefaultBr
       }),
     registerWindowsProtocol: (protocol) => registerWindowsProtocol(protocol, launchCommand()),
     getWindowsRegistrationScope: (name) => windowsRegisteredApplicationScope(name, readWindowsRegistryValue),
-    linux:
-      platform === 'linux'
-        ? createLinuxDefaultBrowser({ applicationName, iconFile: APPLICATION_ICON_FILE })
-        : undefined,
+    linux,
   });
 }

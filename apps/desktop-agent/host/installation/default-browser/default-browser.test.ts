@@ -236,7 +236,15 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
     // An entry that starts a copy which has been moved opens no links.
     await writeFile(entry, (await readFile(entry, 'utf8')).replace('Exec=env ', 'Exec=env /moved'));
     expect(await browser.status()).toMatchObject({ isDefault: false });
+    // That copy may still be somebody's; one that is gone is not.
+    await linux.renewDefault();
+    expect(await browser.status()).toMatchObject({ isDefault: false });
+    await writeFile(entry, (await readFile(entry, 'utf8')).replace(/^TryExec=/m, 'TryExec=/moved'));
+    await linux.renewDefault();
+    expect(await browser.status()).toMatchObject({ isDefault: true });
     await settings('set', 'default-web-browser', 'other.desktop');
+    await writeFile(entry, (await readFile(entry, 'utf8')).replace(/^TryExec=/m, 'TryExec=/moved'));
+    await linux.renewDefault();
     expect(await browser.status()).toMatchObject({ isDefault: false });
 
     // A package that comes later is started by its own entry, which none in the person's folder may hide.

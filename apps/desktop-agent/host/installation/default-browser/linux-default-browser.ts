@@ -1,9 +1,16 @@
 // Linux desktops keep which program opens what in lists of their own, by the names of desktop entries. Reading the
 // lists is quick; changing them is left to the desktops' tool, which takes seconds.
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { desktopEntry, desktopEntryName, isPlainWord, launchCommand } from '#shell/system/desktop-entry.ts';
+import {
+  desktopEntry,
+  desktopEntryName,
+  isPlainWord,
+  launchCommand,
+  shellWord,
+} from '#shell/system/desktop-entry.ts';
 import { runProgram } from '#shell/system/run-program.ts';
 import type { DefaultBrowserParts, WebProtocol } from './default-browser.ts';
 
@@ -24,7 +31,7 @@ export function createLinuxDefaultBrowser({
   readonly applicationName: string;
   readonly iconFile: string;
   readonly env?: NodeJS.ProcessEnv;
-}): NonNullable<DefaultBrowserParts['linux']> {
+}): NonNullable<DefaultBrowserParts['linux']> & { readonly renewDefault: () => Promise<void> } {
   const packageEntry = desktopEntryName(applicationName);
   const places = placesOf(env);
   const [ownFolder = '', ...sharedFolders] = places.data.map((folder) => join(folder, 'applications'));
@@ -74,11 +81,7 @@ export function createLinuxDefaultBrowser({
     const former = join(ownFolder, packageEntry);
     if (isOwn((await readText(former)) ?? '')) await rm(former);
     const isPackaged = (await findEntry(packageEntry)) !== undefined;
-    if (!isPackaged) {
-      await mkdir(ownFolder, { recursive: true });
-      if (needsStarter) await writeFile(starter, `exec ${launchCommand().map(shellWord).join(' ')} "$@"\n`);
-      await writeFile(join(ownFolder, ownEntry), entry);
-    }
+    if (!isPackaged) await writeOwnEntry();
     const entryName = isPackaged ? packageEntry : ownEntry;
     await runProgram('xdg-settings', ['set', 'default-web-browser', entryName], { env, timeoutMs: LIMIT_MS });
     // Some desktops have a setting of their own for it, and leave their lists alone.
@@ -86,7 +89,21 @@ export function createLinuxDefaultBrowser({
       await runProgram('xdg-mime', ['default', entryName, ...TYPES], { env, timeoutMs: LIMIT_MS });
   }
 
-  return Object.freeze({ isProtocolDefault, requestDefault });
+  async function writeOwnEntry(): Promise<void> {
+    await mkdir(ownFolder, { recursive: true });
+    if (needsStarter) await writeFile(starter, `exec ${launchCommand().map(shellWord).join(' ')} "$@"\n`);
+    await writeFile(join(ownFolder, ownEntry), entry);
+  }
+
+  /** Has links open in this copy when the one that the person chose for them was moved, or replaced by this one. */
+  async function renewDefault(): Promise<void> {
+    if ((await defaultFor('x-scheme-handler/https')) !== ownEntry) return;
+    const [, program] = /^TryExec=(.+)$/m.exec((await findEntry(ownEntry)) ?? '') ?? [];
+    if (!program || existsSync(program)) return;
+    await ((await findEntry(packageEntry)) === undefined ? writeOwnEntry() : requestDefault());
+  }
+
+  return Object.freeze({ isProtocolDefault, requestDefault, renewDefault });
 }
 
 /** Where desktops look, in their order. */
@@ -123,8 +140,6 @@ function isOwn(entry: string): boolean {
 function commandOf(entry: string): string | undefined {
   return entry.match(/^(?:Try)?Exec=.*$/gm)?.join('\n');
 }
-
-const shellWord = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
 function readText(file: string): Promise<string | undefined> {
   return readFile(file, 'utf8').catch(() => undefined);
