@@ -66,6 +66,8 @@ export interface AppInfo {
   readonly releaseChannel: string;
   readonly distribution: 'mac_app_store' | 'windows_store' | 'direct';
   readonly packaged: boolean;
+  /** What starts this copy from a terminal. */
+  readonly startCommand: string;
   readonly workflowRecordingEnabled: boolean;
   readonly updater: UpdaterState;
   /** False with the service that comes along: nobody else can reach its invitations. */

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { shellWord } from '#shell/system/desktop-entry.ts';
 
 /** This copy of the application on the disk. */
 export interface Installation {
@@ -33,4 +34,14 @@ export function readInstallation(
     applicationFolder,
     resourcesFolder: packaged ? dirname(applicationFolder) : applicationFolder,
   });
+}
+
+/** Where the system's package of the application puts it, with a link to it among the system's commands. */
+export const PACKAGE_FOLDER = '/opt/orvanta';
+
+/** What starts this copy from a terminal. */
+export function startCommand({ packaged, resourcesFolder }: Installation): string {
+  if (!packaged) return 'npm start';
+  const folder = dirname(resourcesFolder);
+  return folder === PACKAGE_FOLDER ? 'orvanta' : shellWord(join(folder, 'orvanta'));
 }

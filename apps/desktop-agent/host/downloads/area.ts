@@ -69,7 +69,12 @@ export function create({ areas, bridge, shell, profile, installation, quitting }
         ),
       );
       areas.tabs.listen({ partitionUsed: configureBrowserDownloads });
-      answerDownloadMethods(mainIpc, { control, history, system: shell.system });
+      answerDownloadMethods(mainIpc, {
+        control,
+        history,
+        system: shell.system,
+        tell: (window, notice) => events.pushToWindow(window, 'orvan-window:notice', notice),
+      });
       answerSavingMethods(mainIpc, { recordDirectDownload }, shell.dialogs);
     },
     profileMembers: [

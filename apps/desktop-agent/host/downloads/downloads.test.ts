@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
+import type { ShellWindow } from '#shell/types/index.ts';
+import type { MainIpc } from '../bridge/main-ipc.ts';
 import { createDownloadHistoryStore, type KeptDownload } from './download-history.ts';
 import { downloadsFolder, uniqueDownloadPath } from './download-paths.ts';
 import {
@@ -12,6 +14,7 @@ import {
   researchReportPayload,
   writeGeneratedFile,
 } from './generated-files.ts';
+import { answerDownloadMethods } from './host-methods.ts';
 
 let folder: string;
 beforeEach(async () => {
@@ -67,6 +70,27 @@ test('progress is listed without being written, and what ran at the end comes ba
     { state: 'interrupted', paused: false, recovery: 'retry', reason: 'The browser was closed.' },
     { id: 'b', recovery: '', reason: 'The browser was closed. Download it from its page again.' },
   ]);
+});
+
+test('a download that no program can show is told to whoever pressed', async () => {
+  const window = {} as ShellWindow;
+  const savePath = join(folder, 'a.zip');
+  const store = createDownloadHistoryStore(join(folder, 'history.json'));
+  await store.upsert({ id: 'a', filename: 'a.zip', state: 'completed', savePath } as KeptDownload);
+  const methods = new Map<string, (caller: object, ...args: unknown[]) => unknown>();
+  const handle = methods.set.bind(methods);
+  const told: unknown[] = [];
+  answerDownloadMethods({ handle, handleForCaller: handle } as unknown as MainIpc, {
+    control: async () => ({ ok: true }),
+    history: () => store,
+    system: { showInFolder: async () => ({ ok: false, code: 'failed', message: 'No program opens it.' }) },
+    tell: (...notice) => told.push(notice),
+  });
+  const reveal = (path: string) => methods.get('orvan-downloads:reveal')?.({ view: { window } }, path);
+  expect(await reveal('/etc/passwd')).toEqual({ ok: false });
+  expect(told).toEqual([]);
+  expect(await reveal(savePath)).toEqual({ ok: false });
+  expect(told).toEqual([[window, `Couldn’t show the folder ${folder}. No program opens it.`]]);
 });
 
 test('generated files are what their bytes say, and overwrite nothing', async () => {

@@ -5,7 +5,7 @@ import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { textOf } from '#shared/checks.ts';
 import type { SavedFile } from '#shared/downloads/contract.ts';
-import type { Dialogs, System } from '#shell/types/index.ts';
+import type { Dialogs, ShellWindow, System } from '#shell/types/index.ts';
 import type { MainIpc } from '../bridge/main-ipc.ts';
 import { browserFileUrl } from '../tabs/contract.ts';
 import type { BrowserDownloads } from './browser-downloads.ts';
@@ -31,6 +31,7 @@ export function answerDownloadMethods(
   parts: Pick<BrowserDownloads, 'control'> & {
     readonly history: () => DownloadHistoryStore | undefined;
     readonly system: Pick<System, 'showInFolder'>;
+    readonly tell: (window: ShellWindow, notice: string) => void;
   },
 ): void {
   const { history } = parts;
@@ -43,12 +44,15 @@ export function answerDownloadMethods(
     ok: (await history()?.remove(textOf(id))) ?? false,
   }));
   ipc.handle('orvan-browser:download-control', (_, id, action) => parts.control(textOf(id), textOf(action)));
-  ipc.handle('orvan-downloads:reveal', async (_, given) => {
+  ipc.handleForCaller('orvan-downloads:reveal', async ({ view }, given) => {
     const path = resolve(textOf(given));
     const isDownload =
       dirname(path) === resolve(await downloadsFolder()) ||
       (await history()?.list())?.some(({ savePath }) => savePath === path);
-    return { ok: isDownload === true && (await parts.system.showInFolder(path)).ok };
+    if (!isDownload) return { ok: false };
+    const shown = await parts.system.showInFolder(path);
+    if (!shown.ok) parts.tell(view.window, `Couldn’t show the folder ${dirname(path)}. ${shown.message}`);
+    return { ok: shown.ok };
   });
 }
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { AppInfo } from '#shared/settings/contract.ts';
+import { startCommand } from '../app/installation.ts';
 import { readReleaseConfig } from '../app/release-config.ts';
 import type { Host, HostArea } from '../area.ts';
 import { deleteLocalData } from './delete-local-data.ts';
@@ -83,6 +84,7 @@ function appInfo({ installation, settings, areas, processes }: Host): AppInfo {
     releaseChannel: release.releaseChannel || (packaged ? 'public_beta' : 'development'),
     distribution: store ? STORES[store] : 'direct',
     packaged,
+    startCommand: startCommand(installation),
     workflowRecordingEnabled: true,
     updater: areas.installation.updaterState(),
     offersInvitations: !processes.hostedAccess.localUrl,

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { isOneOf, textOf } from '#shared/checks.ts';
 import { UPDATE_CHANNELS, UPDATE_SYSTEMS, type UpdateChannel } from '#shared/installation/update-feed.ts';
 import type { HostSettings } from '../../app/host-settings.ts';
-import type { Installation } from '../../app/installation.ts';
+import { type Installation, PACKAGE_FOLDER } from '../../app/installation.ts';
 import type { ReleaseConfig } from '../../app/release-config.ts';
 
 export interface UpdateConfiguration {
@@ -56,8 +56,7 @@ export function updateManagerOf(
   return canReplace(folder) ? null : 'administrator';
 }
 
-/** Where the system's package of the application puts it, and where the system notes that it did. */
-const PACKAGE_FOLDER = '/opt/orvanta';
+/** Where the system notes that its package of the application is installed. */
 const PACKAGE_RECORD = '/var/lib/dpkg/info/orvanta.list';
 
 /** What an update replaces as a whole. */

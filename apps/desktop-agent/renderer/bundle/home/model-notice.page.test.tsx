@@ -3,15 +3,14 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LanguageModel } from '#shared/settings/contract.ts';
 import { ModelNotice } from './model-notice.tsx';
 
-test.each<[LanguageModel, boolean, string]>([
-  ['none', false, 'ORVAN_MODEL_NAME=my-model npm start'],
-  ['none', true, 'ORVAN_MODEL_NAME=my-model orvanta'],
-  ['own', false, ''],
-  ['service', true, ''],
+test.each<[LanguageModel, string]>([
+  ['none', 'ORVAN_MODEL_NAME=my-model npm start'],
+  ['own', ''],
+  ['service', ''],
 ])(
-  'Home tells how to connect a language model only while there is none (%s, packaged: %s)',
-  async (languageModel, packaged, command) => {
-    const getAppInfo = vi.fn(async () => ({ languageModel, packaged }));
+  'Home tells how to connect a language model only while there is none (%s)',
+  async (languageModel, command) => {
+    const getAppInfo = vi.fn(async () => ({ languageModel, startCommand: 'npm start' }));
     vi.stubGlobal('orvanBrowser', { getAppInfo });
     const root = document.createElement('div');
     onTestFinished(() => {

@@ -18,7 +18,7 @@ export function ModelNotice() {
   }, []);
 
   if (info?.languageModel !== 'none') return null;
-  const command = `${SETTINGS} ${info.packaged ? 'orvanta' : 'npm start'}`;
+  const command = `${SETTINGS} ${info.startCommand}`;
   const copy = () =>
     copyText(command).then(
       () => setCopied(true),

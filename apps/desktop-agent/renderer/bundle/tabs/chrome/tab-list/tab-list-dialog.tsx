@@ -257,6 +257,7 @@ function minimizedTabHostLabel({ incognito, url }: TabListEntry): string {
   const address = URL.parse(url);
   // The application's own pages say all in their title.
   if (address?.protocol === 'orvanta:') return '';
+  if (address?.protocol === 'file:') return 'Local file';
   return address ? address.host || 'New tab' : '';
 }
 
