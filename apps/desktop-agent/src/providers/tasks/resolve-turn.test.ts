@@ -1,3 +1,5 @@
+import net from 'node:net';
+import tls, { type TLSSocket } from 'node:tls';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -188,6 +190,18 @@ test.for([
       status ? response.writeHead(status).end(reply) : response.destroy(),
     );
   expect(await tasks.approve(held)).toMatchObject({ ok: false, message: `Notes ${words}` });
+});
+
+test('an approved change whose app is gone by then was certainly not made', async () => {
+  const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
+  tasks.plan(call('add_note'));
+  const held = await tasks.execute('state_change');
+  // Nobody listens there.
+  const offline = vi.spyOn(tls, 'connect').mockImplementation(() => net.connect(2) as TLSSocket);
+  const { message } = await tasks.approve(held).finally(() => offline.mockRestore());
+  expect(message).toBe(
+    'Notes could not be reached. Nothing was changed. Check your connection, then try again.',
+  );
 });
 
 test('a change that a server without a sign-in refuses has not happened', async () => {
