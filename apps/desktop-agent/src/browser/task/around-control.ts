@@ -427,7 +427,8 @@ function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'
     isMeant(one) || one.inside.some((inner) => holds(inner, isMeant));
   const isListed = ITEMS.has(part.role);
   const isAlike = (one: Part) => one.role === pressed.role && one.text === pressed.text;
-  if ((isListed || hasPrice(text)) && others.some((one) => holds(one, isAlike))) return 'surely';
+  const isItem = isListed || hasPrice(text) || part.inside.some(({ role }) => role === 'heading');
+  if (isItem && others.some((one) => holds(one, isAlike))) return 'surely';
   // Some write a form as a list of its fields.
   const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
   const hasLike = others.some((one) => holds(one, ({ role }) => role === pressed.role));

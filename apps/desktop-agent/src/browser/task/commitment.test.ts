@@ -376,6 +376,13 @@ test.each([
     'Mug × 3 €36\nTotal €36\nPay by invoice',
   ],
   ['one of several products', 'just that one', PRODUCTS, 'e13', 'Towel €9'],
+  [
+    'one of several products without a price',
+    'just that one',
+    `- main:\n${PRODUCTS.replace(/generic( \[.*\]): (\w+) €\d+/g, 'heading "$2"$1').replace(/^/gm, '  ')}`,
+    'e13',
+    'Towel',
+  ],
   ['a message', 'no page full of text', ARTICLE, 'e3', ''],
 ])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {
   expect(pressSummary(snapshot, target, true)).toBe(shown);
