@@ -19,6 +19,7 @@ import { commitmentSubject, contentAround, filledFields, openedOn, reviewedConte
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import { awaitClosing } from './forms.in-page.ts';
+import { forgetParts } from './next-page.ts';
 import { hasWrittenSince } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import {
@@ -247,6 +248,7 @@ export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal
   const approval = takeApproval(plan);
   if (!approval) return null;
   const { page, hold, step, hasOthersWords, expires } = approval;
+  forgetParts(page);
   let after: PageAfterRefusal = step.anew ? 'loaded_anew' : 'unchanged';
   if (hasNoted(step)) {
     const mayLoad = !hasOthersWords && !(await hasWrittenSince(page, expires - LIFETIME_MS));

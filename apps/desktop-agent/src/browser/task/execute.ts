@@ -24,7 +24,7 @@ import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { filledFields } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
-import { leadsOn, noteLeft, noteWritten } from './next-page.ts';
+import { leadsOn, noteLeft, noteWritten, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
@@ -197,7 +197,8 @@ async function watchFor(
     return switches.includes(true) ? 'press' : 'fill';
   }
   const { document, fieldState } = run.observation;
-  const left = { document, fieldState, fields: filledFields(step, run.observation) };
+  const fields = filledFields(step, run.observation);
+  const left = { document, fieldState, fields, saysNext: saysNext(run, args) };
   // The last page may no longer show it.
   if (leadsOn(run, args)) {
     noteLeft(run, { ...left, isSent: true });

@@ -1,8 +1,10 @@
+import type { Page } from 'playwright-core';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
+import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { findNode } from '../session/snapshot-text.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
-import type { BrowserRun, Observation, SentPage } from './run-state.ts';
+import type { BrowserRun, Observation, RunState, SentPage } from './run-state.ts';
 
 const NEXT =
   /^(?:next(?: (?:step|page))?|weiter|nächster schritt|suivant|étape suivante|siguiente|avanti|seguinte|próximo|volgende|nästa|næste|neste|dalej|další|seuraava|далее|次へ|下一步)$/i;
@@ -16,14 +18,23 @@ const STEP =
  * Whether a press only leads to the next page of a form, whose last page asks the person for all of it. Only where they
  * want it sent, and only by what the page tells everybody: a button that says so, before the last step.
  */
-export function leadsOn({ task, page, observation }: BrowserRun, { target, text }: ToolArguments): boolean {
+export function leadsOn({ task, page, observation }: BrowserRun, args: ToolArguments): boolean {
   const { snapshot, forms } = observation;
-  const name = (text ?? findNode(snapshot, target)?.text ?? '').replace(/[^\p{L}\s]/gu, '').trim();
+  const name = pressedName(observation, args);
   const [, step, last] = STEP.exec(snapshot) ?? [];
-  const form = forms.find(({ references }) => references.includes(target ?? ''));
+  const form = forms.find(({ references }) => references.includes(args.target ?? ''));
   const host = (url: string) => URL.parse(url)?.hostname ?? '';
   if (!task.requiresCommit || !form || !isSameSite(host(form.action), host(page.url()))) return false;
   return step ? Number(step) < Number(last) && (NEXT.test(name) || CONTINUE.test(name)) : NEXT.test(name);
+}
+
+const pressedName = ({ snapshot }: Observation, { target, text }: ToolArguments): string =>
+  (text ?? findNode(snapshot, target)?.text ?? '').replace(/[^\p{L}\s]/gu, '').trim();
+
+/** Whether a press is called as if it led on, whatever it does. */
+export function saysNext({ observation }: BrowserRun, args: ToolArguments): boolean {
+  const name = pressedName(observation, args);
+  return NEXT.test(name) || CONTINUE.test(name);
 }
 
 /**
@@ -44,6 +55,33 @@ export function noteLeft(
     isShown && fields.every(({ label }) => left.fields.some((field) => field.label === label));
   const others = task.sentBefore.filter((earlier) => !isLeftAgain(earlier));
   task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, { ...left, texts, isShown: true });
+}
+
+interface Unfinished extends Pick<Observation, 'document'> {
+  readonly taskId: string | undefined;
+  readonly parts: readonly SentPage[];
+}
+
+/**
+ * The parts of a form that the person may still go on with in other words, such as with another address once the site has
+ * refused the first.
+ */
+const unfinished = new WeakMap<Page, Unfinished>();
+
+export function keepParts({ page, task, observation: { document } }: RunState): void {
+  const taskId = currentBrowserExecutionOwner()?.taskId;
+  // Where an application shows one thing after the other, only such a press tells that they belong together.
+  const parts = task.sentBefore.filter(({ isSent, saysNext }) => isSent || saysNext);
+  if (document) unfinished.set(page, { document, taskId, parts });
+}
+
+export const forgetParts = (page: Page): unknown => unfinished.delete(page);
+
+/** Without them the next approval would leave out what the parts before have taken along. */
+export function recallParts({ page, task, observation }: BrowserRun): void {
+  const { document, taskId, parts = [] } = unfinished.get(page) ?? {};
+  const isSame = document === observation.document && taskId === currentBrowserExecutionOwner()?.taskId;
+  if (isSame && task.journal.length === 0) task.sentBefore.push(...parts);
 }
 
 /** What is written anew no longer tells whether a part of the form still stands there. */

@@ -758,15 +758,23 @@ test('an order is seen through although its site answers late', async () => {
 });
 
 test('the parts of a form that shows them one after the other are all asked for at the end', async () => {
-  const last = "box.innerHTML = '<p>Paid by invoice</p><button>Order</button>'";
+  const last = "box.innerHTML = '<input aria-label=Mail><button>Order</button>'";
   const html = `<div id="box"><input aria-label="Name"><button onclick="${last}">Next</button></div>`;
   await using task = await openTask(html, [
     type('Name', 'Ada'),
     click('prepare', 'Next'),
+    type('Mail', 'ada@old.example'),
+    click('commit', 'Order'),
+    type('Mail', 'ada@new.example'),
     click('commit', 'Order'),
   ]);
+  const name = { label: 'Name', value: 'Ada' };
+  const mail = (value: string) => ({ label: 'Mail', value });
   const paused = await task.run({ requiresCommit: true });
-  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Name', value: 'Ada' });
+  expect(paused.approvalPreview?.fields).toEqual([mail('ada@old.example'), name]);
+  // Who then wants one thing otherwise still sends the rest.
+  const again = await task.run({ requiresCommit: true });
+  expect(again.approvalPreview?.fields).toEqual([mail('ada@new.example'), name]);
 });
 
 test('a part of a form that its script has refused and drawn anew is asked for as it was corrected', async () => {

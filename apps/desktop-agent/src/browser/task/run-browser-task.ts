@@ -23,9 +23,17 @@ import {
 import { TICK_MS } from './clocks.ts';
 import { endAfterError, stop } from './endings.ts';
 import { type Step, wasNotDispatched, wasNotSent } from './execute.ts';
+import { forgetParts, keepParts, recallParts } from './next-page.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
-import { BROWSER_STEPS, type BrowserRun, createRunState, logEvent, type RunState } from './run-state.ts';
+import {
+  BROWSER_STEPS,
+  type BrowserRun,
+  createRunState,
+  hasSent,
+  logEvent,
+  type RunState,
+} from './run-state.ts';
 import { executeReviewed, refresh } from './staleness.ts';
 import { forgetHeldPress, recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
@@ -84,6 +92,8 @@ async function runToItsEnd(state: RunState): Promise<TaskExecution> {
     const execution = await (approvedContinuation ? resume(state) : start(state)).catch((error) =>
       endAfterError(state, error),
     );
+    if (execution.ok && hasSent(state)) forgetParts(state.page);
+    else keepParts(state);
     if (!execution.ok && !state.paused) await forgetHeldPress(state).catch(() => {});
     return execution;
   } finally {
@@ -153,6 +163,7 @@ async function takeTurns(run: BrowserRun): Promise<TaskExecution> {
   const lastTurn = TURNS_PER_ACTION * Math.max(run.budget.step, run.budget.ceiling);
   try {
     await observe(run);
+    recallParts(run);
     recallUnsentPress(run);
     for (let turn = 0; turn <= lastTurn; turn++) {
       const end = await takeTurn(run, turn === lastTurn);

@@ -142,6 +142,8 @@ export interface FilledPart extends Pick<Observation, 'document'> {
 export interface SentPage extends Pick<Observation, 'document' | 'fieldState'> {
   /** Else it waits on the page until the rest is filled in. */
   readonly isSent: boolean;
+  /** It was left by a button such as "Next". */
+  readonly saysNext: boolean;
   readonly fields: readonly { readonly label: string; readonly value: string }[];
   /** What was written there, by field, but for what has been written anew since. */
   readonly texts: Map<string, string>;
