@@ -73,6 +73,12 @@ export const isChosen = (line: string): boolean =>
 /** Whether it shows what opens from it, such as its menu. */
 export const isOpen = (line: string): boolean => partsOf(line).attributes?.includes('[expanded]') === true;
 
+/** Whether nobody can use an element now: it is disabled, or no longer there. */
+export function isOutOfUse(snapshot: string, reference: string): boolean {
+  const line = snapshot.split('\n').find((one) => parseSnapshotLine(one)?.reference === reference);
+  return !line || partsOf(line).attributes.includes('[disabled]');
+}
+
 /** A snapshot without the focus, which the person moves by any click. */
 export const withoutFocus = (snapshot: string): string => snapshot.replace(/ \[(?:active|focused)\]/g, '');
 

@@ -49,9 +49,9 @@ export function askUser(
   details: Pick<TaskExecution, 'reason' | 'retryable' | 'waitingFor'> = {},
 ): TaskExecution {
   if (run.committed) {
-    const warning = 'The approved action may have executed. Check the page before starting another attempt.';
-    // The site may have refused it, and the question be about that.
-    return stop(run, 'browser_commit_unverified', `${warning}\n\n${message}`);
+    // The site may have refused it, and the message be about that.
+    const warning = 'The approved action ran once. Check the page before starting another attempt.';
+    return stop(run, 'browser_commit_unverified', `${message}\n\n${warning}`);
   }
   const { action, goal, page } = run;
   return {

@@ -300,6 +300,20 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect(sent).toContain('share');
 });
 
+test('a press leaves after its approval also where the page has disabled its button until the site answers', async () => {
+  const { sent, answer } = openChat();
+  const add = `onclick="this.disabled = true; fetch('${tabs.serve(answer)}', { method: 'POST', body: this.title })"`;
+  const html = ['Assam', 'Sencha'].map(
+    (tea) => `<input value="1"><button title="${tea}" ${add}>Add</button>`,
+  );
+  const press = click('prepare', 'Add');
+  await using task = await openTask(`<p>Teas</p>${html.join('')}`, [press, press, done('Teas')]);
+  const paused = await task.run();
+  expect([paused.reason, sent]).toEqual(['permission_required', []]);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(sent).toEqual(['Assam']);
+});
+
 const tick: Move = (ref) => {
   const field = { name: 'Share', type: 'checkbox', target: ref('Share my location'), value: 'true' };
   return act('prepare', 'browser_fill_form', { fields: [field] });

@@ -132,8 +132,15 @@ test.each<[string, (task: Task) => Promise<unknown>]>([
 });
 
 test.each<[string, Move, string?]>([
-  ['a second commitment', click('commit', 'Send')],
-  ['an edit', type('Name', 'Eve')],
+  ['the same commitment', click('commit', 'Send'), 'It will not be repeated automatically.'],
+  [
+    'an edit',
+    (ref) => ({
+      ...act('prepare', 'browser_type', { target: ref('Name'), text: 'Eve' }),
+      message: 'Write Eve.',
+    }),
+    'I stopped before this step: Write Eve.',
+  ],
   [
     'a question',
     () => ({ status: 'blocked', effect: 'blocked', message: 'Again?', needs_user_input: true }),
@@ -142,7 +149,7 @@ test.each<[string, Move, string?]>([
   [
     'a plan that gives up',
     () => ({ status: 'blocked', effect: 'blocked', message: 'I could not send it.' }),
-    'The approved action may have executed',
+    'I could not send it.\n\nThe approved action ran once.',
   ],
 ])('after the commitment %s ends the task with an unknown outcome', async (_, next, told = '') => {
   await using task = await openTask(FORM, [click('commit', 'Send'), next], () => ({

@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import type { BrowserEffect } from '#shared/browser/task.ts';
-import { mcpReadTools, type ToolArguments } from '#shared/browser/tool-arguments.ts';
+import { mcpReadTools, referencesOf, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
@@ -15,7 +15,14 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findCover } from '../session/session.ts';
-import { findNode, focusedReference, isFieldRole, isNamed, snapshotNodes } from '../session/snapshot-text.ts';
+import {
+  findNode,
+  focusedReference,
+  isFieldRole,
+  isNamed,
+  isOutOfUse,
+  snapshotNodes,
+} from '../session/snapshot-text.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { findElement } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
@@ -168,8 +175,7 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   if (effect === 'commit') return askForApproval(run, step, verdict);
   if (run.committed && !onlyLooks && !mcpReadTools.has(proposal.tool)) {
     const message = 'The approved action ran. Further changes are paused until its outcome can be verified.';
-    diagnostic.status = 'blocked';
-    return stop(run, 'browser_commit_unverified', message);
+    return stopBefore(run, step, message);
   }
   const dropped = droppedTexts(run, { tool: proposal.tool, args }).find(({ mustAsk }) => mustAsk);
   // A model that has been told and repeats itself may still have meant to add something.
@@ -182,6 +188,16 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     return pauseForApproval(run, { ...step, isOnTheWay: true, proposal: asked });
   }
   return act(run, { ...step, maySend }, effect, readKey);
+}
+
+/** After the one commitment of a task. The person has to learn what else was wanted, but not that again. */
+function stopBefore(run: BrowserRun, { proposal, diagnostic }: Step, message: string): TaskExecution {
+  diagnostic.status = 'blocked';
+  const isRepeated = run.task.journal.some(
+    ({ actionEffect, purpose }) => actionEffect === 'commit' && purpose === proposal.message,
+  );
+  const left = isRepeated ? '' : `\n\nI stopped before this step: ${proposal.message}`;
+  return stop(run, 'browser_commit_unverified', message + left);
 }
 
 const hasFilledIn = (run: RunState) => run.ownTexts.size > 0 || hasSucceeded(run, 'prepare');
@@ -250,8 +266,7 @@ async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: Br
   if (run.committed) {
     const message =
       'The approved action was executed, but its outcome is not verified. It will not be repeated automatically.';
-    step.diagnostic.status = 'blocked';
-    return stop(run, 'browser_commit_unverified', message);
+    return stopBefore(run, step, message);
   }
   const isTold = saysWhatItPresses(run, step);
   if (ready && isTold) {
@@ -366,7 +381,7 @@ async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const again = (await undoByLoading(run, held)) ?? {
     requests,
     // What the person approves is what was sent.
-    ...(isSpent(run, held) && { seen: held.seen, isSpent: true }),
+    ...((isSpent(run, held) || isBusy(run, held)) && { seen: held.seen, isSpent: true }),
   };
   return pauseForApproval(run, {
     ...step,
@@ -387,6 +402,10 @@ function isSpent({ observation }: BrowserRun, held: HeldInput): boolean {
   if (held.requests.some(({ method }) => method === MESSAGE)) return true;
   return canRepeat(held) && filled(held.seen.fieldState).some(({ target }) => !left.has(target));
 }
+
+/** Many pages disable a button until the site has answered, which it never does to a request that was held. */
+const isBusy = ({ observation }: BrowserRun, held: HeldInput): boolean =>
+  canRepeat(held) && referencesOf(held.step.args).some((used) => isOutOfUse(observation.snapshot, used));
 
 /**
  * Loads the page anew, as its scripts have already taken note of the press whose request was held, and would send it with
