@@ -40,6 +40,9 @@ const coveredBy = (cover: unknown) =>
 
 const DISABLED = 'The target is disabled. Do first what the page waits for;';
 
+export const FIELD_IN_USE =
+  'Somebody has just begun to write in a field that this would fill in, so nothing was typed there. What they write stays. Fill in what is still empty.';
+
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [
   [
@@ -66,6 +69,7 @@ export function browserActionError(
   const code = errorCode(error);
   const message = errorMessage(error);
   const { browserAction, canvasTargetReason } = membersOf(error);
+  if (message.includes(FIELD_IN_USE)) return FIELD_IN_USE;
   if (code === 'BROWSER_CLICK_NOT_DISPATCHED') {
     const { stage: reached, cover, disabled } = membersOf(browserAction);
     if (cover) return `${coveredBy(cover)} no click was sent.`;

@@ -1,7 +1,8 @@
 import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { coverOf } from '../evidence/action-error.ts';
+import { coverOf, FIELD_IN_USE } from '../evidence/action-error.ts';
+import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { fillBeside } from '../targets/own-place.in-page.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
@@ -21,8 +22,9 @@ export interface ToolCall {
   readonly signal: AbortSignal;
   readonly deadline: number;
   readonly allowObscuredLinkNavigation: boolean;
+  readonly seenAt: number;
   stage: 'resolve' | 'readiness' | 'navigation';
-  /** Set just before a click is sent or its link is followed. */
+  /** Set just before any input is sent, or a link is followed. */
   dispatched: boolean;
 }
 
@@ -122,6 +124,12 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
   const stoppable = <Options>(options: Options) => ({ ...options, signal: owningCall().signal });
   const brief = <Options>(options: Options) => ({ ...stoppable(options), timeout: LONGEST_BLOCKED_MS });
   const kindOfEditor = (options: object = {}) => locator.evaluate(editorKind, undefined, brief(options));
+  /** The last look before a text is replaced: what the person has begun there meanwhile would be lost. */
+  async function leaveToPerson(options: object = {}): Promise<void> {
+    const owner = owningCall();
+    if (await locator.evaluate(wasEnteredSince, owner.seenAt, brief(options))) throw new Error(FIELD_IN_USE);
+    owner.dispatched = true;
+  }
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
@@ -134,7 +142,9 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
     async fill(value, options) {
       const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
-      if ((await kindOfEditor(options)) === 'drawn') await locator.press(SELECT_ALL, brief(options));
+      const kind = await kindOfEditor(options);
+      await leaveToPerson(options);
+      if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (await locator.evaluate(fillBeside, value, brief(options))) return;
       return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
     },
@@ -142,6 +152,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     async pressSequentially(text, options) {
       const isEditable = await locator.isEditable(brief(options)).catch(() => false);
       const kind = isEditable ? await kindOfEditor(options) : null;
+      if (isEditable) await leaveToPerson(options);
       if (kind === 'rich' && text) {
         // The first letter takes the place of the rest. Emptied before, some editors hear no letter any more.
         await locator.selectText(brief(options));
@@ -156,8 +167,14 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
       await locator.pressSequentially(text, stoppable(options));
     },
-    selectOption: async (values, options) => locator.selectOption(values, brief(options)),
-    setChecked: async (checked, options) => locator.setChecked(checked, brief(options)),
+    async selectOption(values, options) {
+      owningCall().dispatched = true;
+      return locator.selectOption(values, brief(options));
+    },
+    async setChecked(checked, options) {
+      owningCall().dispatched = true;
+      await locator.setChecked(checked, brief(options));
+    },
     hover: async (options) => locator.hover(brief(options)),
     async click(options) {
       const owner = owningCall();

@@ -2,7 +2,7 @@ import type { Dialog, Page } from 'playwright-core';
 import type { BrowserToolName } from '#shared/browser/task.ts';
 import { type FormFieldArgument, saysYes, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
-import { coverOf, isDisabled } from '../evidence/action-error.ts';
+import { coverOf, FIELD_IN_USE, isDisabled } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
 import { comeToRest, fieldType, meantOption, takesPointer } from './targets.in-page.ts';
@@ -19,6 +19,12 @@ export interface DialogState {
   readonly defaultValue: string;
 }
 
+interface CallOptions {
+  readonly allowObscuredLinkNavigation?: boolean;
+  /** When the caller last looked. A field in which anybody has been since isn't typed into. */
+  readonly seenAt?: number;
+}
+
 /** The tools of one page, behind their gate. */
 export interface ToolSession extends ToolGate {
   /** The page shows an alert, a confirmation or a prompt, and answers nothing else until it is handled. */
@@ -32,7 +38,7 @@ export interface ToolSession extends ToolGate {
     name: string,
     args?: ToolArguments,
     signal?: AbortSignal | null,
-    options?: { readonly allowObscuredLinkNavigation?: boolean },
+    options?: CallOptions,
   ): Promise<string>;
   /** Leaves the page open. */
   close(): Promise<void>;
@@ -93,6 +99,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
       deadline: Date.now() + BROWSER_ACTION_TIMEOUT_MS,
       allowObscuredLinkNavigation: options.allowObscuredLinkNavigation ?? false,
+      seenAt: options.seenAt ?? Number.POSITIVE_INFINITY,
       stage: 'resolve',
       dispatched: false,
     };
@@ -103,6 +110,8 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       // A dialog ends the call without an error, even one that came before the click.
       if (name === 'browser_click' && !record.dispatched)
         throw clickNotDispatched(record.stage, coverOf(text), isDisabled(text));
+      if (failed && !record.dispatched && text.includes(FIELD_IN_USE))
+        throw notDispatched(FIELD_IN_USE, 'readiness');
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
       if (UNSETTLED_TOOLS.includes(name)) await readBrowserContext(() => page.evaluate(comeToRest), REST);
       return wantsFile ? `${FILE_WANTED}\n${text}` : text;
@@ -202,6 +211,10 @@ export async function findCover(
 
 function clickNotDispatched(stage: ToolCall['stage'], cover: string | null, disabled = false): Error {
   const message = 'The browser target could not be clicked. No click was dispatched.';
-  const browserAction = { dispatched: false, stage, ...(cover && { cover }), ...(disabled && { disabled }) };
+  return notDispatched(message, stage, { ...(cover && { cover }), ...(disabled && { disabled }) });
+}
+
+function notDispatched(message: string, stage: ToolCall['stage'], why = {}): Error {
+  const browserAction = { dispatched: false, stage, ...why };
   return codedError('BROWSER_CLICK_NOT_DISPATCHED', message, { browserAction });
 }

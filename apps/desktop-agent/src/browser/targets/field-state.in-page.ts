@@ -67,6 +67,12 @@ export function wasPressedLast(): boolean {
   return pressed > written;
 }
 
+/** Whether somebody has written in a field since then, or clicked into it. */
+export function wasEnteredSince(field: Element, time: number): boolean {
+  const noted = field as object as Readonly<Record<symbol, number | undefined>>;
+  return ['orvan.writtenAt', 'orvan.enteredAt'].some((key) => (noted[Symbol.for(key)] ?? 0) > time);
+}
+
 /** When somebody last wrote in any field of the document. */
 export function lastWriting(): number {
   const KEY = Symbol.for('orvan.writtenAt');

@@ -146,6 +146,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (leadsAway && opener) await awaitOpenedPage(page, opened);
     if (leadsAway) await followInto(run, opened);
   } catch (error) {
+    // Then all that was written meanwhile is the person's.
+    if (wasNotDispatched(error)) ownInput.from = Number.POSITIVE_INFINITY;
     noteFailure(run, action, error);
     if (!forgiveCalculation(run, action, error)) throw error;
   } finally {
@@ -330,9 +332,9 @@ function dispatch(run: BrowserRun, action: Action): Promise<string> {
   );
 }
 
-const callPageTool: Dispatch = async ({ hold }, { proposal, args, effect }, signal) => {
-  const allowObscuredLinkNavigation = effect === 'navigate';
-  const reply = await hold.session.call(proposal.tool, args, signal, { allowObscuredLinkNavigation });
+const callPageTool: Dispatch = async ({ hold, observation }, { proposal, args, effect }, signal) => {
+  const options = { allowObscuredLinkNavigation: effect === 'navigate', seenAt: observation.at };
+  const reply = await hold.session.call(proposal.tool, args, signal, options);
   return (reply.split('### Snapshot', 1)[0] ?? '').slice(0, LONGEST_RESULT);
 };
 

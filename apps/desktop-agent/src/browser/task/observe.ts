@@ -11,7 +11,7 @@ import { findShownParts } from './next-page.ts';
 import { markOwnWords } from './own-words.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
 
-type View = Omit<Observation, 'id' | 'text' | 'url' | 'at' | 'earlier'>;
+type View = Omit<Observation, 'id' | 'text' | 'url' | 'earlier'>;
 
 /** Looks at the page anew. Every decision, every test for a change and every approval rests on this. */
 export async function observe(run: BrowserRun): Promise<Observation> {
@@ -36,7 +36,7 @@ export async function observe(run: BrowserRun): Promise<Observation> {
   const before = run.observation;
   const { id, snapshot, forms, at } = before;
   const earlier = { snapshot, forms, at };
-  run.observation = { ...view, id: id + 1, url: run.page.url(), at: Date.now(), text, earlier };
+  run.observation = { ...view, id: id + 1, url: run.page.url(), text, earlier };
   findShownParts(run.task.sentBefore, before, run.observation);
   return run.observation;
 }
@@ -54,7 +54,7 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   // Further reads would be left unanswered.
   if (!reading) return viewOfDialog(run);
 
-  const { snapshot: fullSnapshot, fields, around } = reading;
+  const { snapshot: fullSnapshot, fields, around, at } = reading;
   // What the task has typed there may stand elsewhere, too, where nothing calls it a secret.
   for (const { secret, value } of fields) if (secret && value) noteShownSecret(value);
   progress.report('capture');
@@ -66,6 +66,7 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
   return {
     ...rendered,
     ...around,
+    at,
     fieldState: markOwnWords(
       fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
       run.work,
@@ -79,6 +80,8 @@ const LOOK_AGAIN_WITHIN_MS = 10_000;
 /** Not whole when a script has written a form anew in the midst of it. Null when a dialog has opened. */
 async function readPage({ page, hold, progress, signal }: BrowserRun) {
   progress.report('snapshot');
+  // What is written from now on may be missing.
+  const at = Date.now();
   const ownSnapshot = await runExternalOperation({ stage: 'browser_snapshot', signal }, (limit) =>
     hold.session.call('browser_snapshot', {}, limit),
   );
@@ -90,7 +93,7 @@ async function readPage({ page, hold, progress, signal }: BrowserRun) {
   const isWhole = snapshotNodes(snapshot).every(
     ({ role, reference }) => !reference || !isFieldRole(role) || known.has(reference),
   );
-  return { snapshot, around, fields, isWhole };
+  return { snapshot, around, fields, isWhole, at };
 }
 
 /** A page that shows a dialog answers nothing, so its fields count as they were. */
@@ -102,7 +105,17 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
     JSON.stringify(hold.session.dialogState),
   ].join('\n');
   const { fieldState, forms, menus, frames, document } = observation;
-  return { snapshot, fieldState, forms, menus, frames, document, surfaces: [], viewport: null };
+  return {
+    snapshot,
+    fieldState,
+    forms,
+    menus,
+    frames,
+    document,
+    at: Date.now(),
+    surfaces: [],
+    viewport: null,
+  };
 }
 
 /** A page that has sent an order says nothing until the site answers, which may take a bank a while. */

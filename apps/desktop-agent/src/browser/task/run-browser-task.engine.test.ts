@@ -437,6 +437,20 @@ test('what the person writes while the fields are planned is not written over', 
   expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('The person has changed this field');
 });
 
+test('whoever begins in a field in the moment in which the task comes to it loses no letter', async () => {
+  const write = "phone.focus(); document.execCommand('insertText', false, '0'); this.focus()";
+  const html = `<input aria-label="Street" onfocus="if (!phone.value) { ${write} }"><input aria-label="Phone" id="phone">${FORM}`;
+  const fill: Move = (ref) => {
+    const fields = ['Street', 'Phone'].map((name) => ({ target: ref(name), value: `Own ${name}` }));
+    return act('prepare', 'browser_fill_form', { fields });
+  };
+  await using task = await openTask(html, [fill, done('Not sent')]);
+  expect(await task.run({ requiresCommit: false })).toMatchObject({ ok: true });
+  const written = ['Street', 'Phone'].map((name) => task.page.getByLabel(name).inputValue());
+  expect(await Promise.all(written)).toEqual(['Own Street', '0']);
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('What they write stays');
+});
+
 test('a text that stood there is not typed over by an addition to it, unless the person agrees', async () => {
   const notes = '<textarea aria-label="Notes">Agenda for Monday\n1. Budget</textarea><p>Open</p>';
   const add = type('Notes', '2. Party');
