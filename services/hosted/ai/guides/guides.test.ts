@@ -1904,6 +1904,8 @@ test.each<[string, JsonRecord, string, string, string]>([
   ['add two notes: eggs, and flour (500 g)', { text: 'eggs' }, 'I added both notes.', 'flour', 'eggs'],
   ['delete the milk note', { number: 3 }, 'The note "Buy milk" was deleted.', 'milk', 'Water the plants'],
   ['delete the note about the plants', { number: 3 }, 'The note about the plants is gone.', '', ''],
+  ['delete the harbour note', { id: 'f3a9-77c1-e0' }, 'The harbour note is gone.', '', ''],
+  ['delete the milk note', { id: 'f3a9-77c1-e0' }, 'The milk note is gone.', 'milk', 'Harbour at six'],
   ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', '', ''],
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', '', ''],
 ])(
@@ -1912,8 +1914,9 @@ test.each<[string, JsonRecord, string, string, string]>([
     const notes = [
       { number: 1, text: 'Buy milk' },
       { number: 3, text: 'Water the plants' },
+      { id: 'f3a9-77c1-e0', text: 'Harbour at six' },
     ];
-    const call = { tool: 'number' in args ? 'delete_note' : 'add_note', arguments: args, result: 'ok' };
+    const call = { tool: 'text' in args ? 'add_note' : 'delete_note', arguments: args, result: 'ok' };
     const transcript = [
       { tool: 'list_notes', result: { notes } },
       { ...call, approval: { status: 'approved' } },

@@ -244,13 +244,18 @@ const approvedIn = ({ transcript }: AnyFacts) =>
     .filter(({ approval }) => approval);
 
 /** What an approved call was about: the records that it names by an id, as they were read before, and what it gave. */
-function aboutChange(call: ReturnType<typeof approvedIn>[number], { transcript }: AnyFacts): unknown[] {
+function aboutChange(call: ReturnType<typeof approvedIn>[number], { transcript }: AnyFacts) {
   const calls = listOf(transcript).map(membersOf);
   const read = calls.filter(({ approval }) => !approval).map(({ result }) => result);
-  const ids = Object.entries(membersOf(call.arguments)).flatMap(([name, value]) =>
-    idsIn(value, name, pickedBy(textOf(call.tool), membersOf(call.arguments))).map(([, id]) => id),
+  const args = membersOf(call.arguments);
+  const picked = Object.entries(args).flatMap(([name, value]) =>
+    idsIn(value, name, pickedBy(textOf(call.tool), args)),
   );
-  return [call.arguments, partsAbout(new Set(ids), read), call.result];
+  const ids = new Set(picked.map(([, id]) => id));
+  const texts = [args, partsAbout(ids, read), call.result].map((data) =>
+    valuesIn(data).filter((one) => !ids.has(one)),
+  );
+  return { texts, data: [call.tool, args, partsAbout(ids, read), call.result] };
 }
 
 /**
@@ -265,7 +270,7 @@ function toldButNotDone(answer: string, facts: AnyFacts): string[] {
   const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
   const asked = tellingWords([request, outcome, membersOf(context).userRequest].map(textOf).join('\n'));
   const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
-  const done = JSON.stringify(changes.map((call) => [call.tool, ...aboutChange(call, facts)])).toLowerCase();
+  const done = JSON.stringify(changes.map((call) => aboutChange(call, facts).data)).toLowerCase();
   // "notes" is in add_note.
   return [...said].filter((word) => !done.includes(word.slice(0, Math.max(4, word.length - 2))));
 }
@@ -283,8 +288,8 @@ const COMMON =
 /** The changes as they were made, for whoever is told something else. */
 function changesIn(facts: AnyFacts): string {
   const changes = approvedIn(facts).map((call) => {
-    const values = aboutChange(call, facts).map((data) => valuesIn(data).filter((one) => /\p{L}/u.test(one)));
-    const told = [...new Set(values.find((texts) => texts.length > 0))].join(', ');
+    const { texts } = aboutChange(call, facts);
+    const told = [...new Set(texts.find((some) => some.some((one) => /\p{L}/u.test(one))))].join(', ');
     return `${wordsOf(textOf(call.tool)).join(' ')}${told && ` (${cutWords(told, 200)})`}`;
   });
   return `*This was changed, and nothing else: ${changes.join('; ')}.*`;
@@ -383,6 +388,7 @@ function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, fac
   const picks = pickedBy(tool.name, args);
   const unread = Object.entries(args).flatMap(([argument, value]) =>
     idsIn(value, argument, picks)
+      .filter(([member, id]) => SHORT_ID.test(id) || /slug$/i.test(member))
       .filter(([, id]) => !names([given, membersOf(properties)[argument], $defs], id))
       .map((id) => ({ id, isWithin: [value].flat().some(isRecord), isTold: names([told, rest], id[1]) })),
   );
@@ -412,6 +418,7 @@ function listFor(
 
 const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
 
+const SHORT_ID = /^(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
 const NUMBER =
@@ -442,8 +449,7 @@ function idsIn(
 ): [name: string, id: string][] {
   if (Array.isArray(value)) return value.flatMap((one) => idsIn(one, name, picks));
   if (isRecord(value)) return Object.entries(value).flatMap(([member, one]) => idsIn(one, member, picks));
-  const isShort = /^(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+$/i.test(String(value));
-  return picks(name) && (isShort || /slug$/i.test(name)) ? [[name, String(value)]] : [];
+  return picks(name) ? [[name, String(value)]] : [];
 }
 
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };
