@@ -300,7 +300,7 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   const foundForInvite = { startsAt: '2027-04-01 23:30' };
   const { run, approve } = await openApps({ foundForInvite });
   const invite = (attendees: string) =>
-    run('send_calendar_invite', { title: 'Party', attendees, durationMinutes: 60 });
+    run('send_calendar_invite', { title: 'Party', attendees, durationMinutes: 60, addGoogleMeet: true });
   expect(await invite('eve@example.invalid')).toMatchObject({
     reason: 'calendar_guest_invalid',
     outcomeUnknown: false,
@@ -308,6 +308,7 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   const review = await invite('Bob@example.com, cy@example.com');
   expect([review.reason, sent]).toEqual(['permission_required', []]);
   expect(review.pendingTask).toMatchObject({ title: 'Party', ...foundForInvite });
+  expect(JSON.stringify(review.approvalPreview)).toContain('No link is added here.');
   expect(await approve(review)).toMatchObject({ ok: true, message: 'Calendar invitation sent for “Party”.' });
   expect(sent).toEqual(['Party|Apr 1, 2027|11:30pm|Apr 2, 2027|12:30am|bob@example.com|cy@example.com']);
 

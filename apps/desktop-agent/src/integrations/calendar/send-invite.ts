@@ -125,7 +125,12 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       }
       const shown = plan.steps.flatMap(({ label, value }) => (label && value ? [{ label, value }] : []));
       const guests = { label: 'Guests', value: fields.attendees.join(', ') };
-      const approvalPreview = { summary: REVIEW, fields: [...shown, guests], requests: [] };
+      const withoutMeet = {
+        label: 'Google Meet',
+        value: 'No link is added here. You can add one in Calendar.',
+      };
+      const reviewed = [...shown, guests, ...(draft.addGoogleMeet === true ? [withoutMeet] : [])];
+      const approvalPreview = { summary: REVIEW, fields: reviewed, requests: [] };
       return {
         ...filled,
         message: REVIEW,
