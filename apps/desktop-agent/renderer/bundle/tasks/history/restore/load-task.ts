@@ -32,8 +32,8 @@ const UNAVAILABLE = 'Could not load this task because its saved history is unava
 
 /** Finds the newest state of a task: in its tab, in the runtime, or in the turn that still works on it. */
 export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRestoreSources, 'request'>) {
-  const { stores, streaming, turns } = page;
-  const { tabs, browser, scopes, task } = stores;
+  const { stores, streaming } = page;
+  const { tabs, browser } = stores;
 
   async function load(taskId: string, isCurrent: IsCurrent): Promise<LoadedTask | null> {
     const held = tabs.get(taskId)?.snapshot;
@@ -82,22 +82,15 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     if (!isCurrent()) return null;
 
     const isSaved = execution?.state === 'terminal' && execution.historyPersisted;
-    if (!isSaved && (execution || isRunHere)) return { entry, execution, lookupFailed };
+    // What this page waits for comes by itself, and whole: the history has no secrets, not even in what is to be approved.
+    if (isRunHere || (execution && !isSaved)) return { entry, execution, lookupFailed };
     const response = await ask(entry.id).catch(() => null);
     const fresh = response?.ok ? await savedTask(response) : null;
     if (!isCurrent()) return null;
-    if (fresh && isSaved && isRunHere && fresh.result?.status !== 'working') letGo(entry.id);
     const latest = fresh ? { ...fresh, id: entry.id } : entry;
     // How one turn ended says nothing of the next, which may have begun since the entry was kept.
     if (latest.lastTurnId !== entry.lastTurnId) return findTurn(latest, isCurrent);
     return { entry: latest, execution, lookupFailed };
-  }
-
-  /** What this page still waits for has been saved already. */
-  function letGo(taskId: string): void {
-    scopes.abort(taskId, 'workspace', new DOMException('Service result already persisted', 'AbortError'));
-    task.resources.workspaceTurns.delete(taskId);
-    turns.syncWorkspaceGenerationControl();
   }
 
   function bindPage(entry: RestorableTask): void {

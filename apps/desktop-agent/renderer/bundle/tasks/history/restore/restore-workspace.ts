@@ -71,8 +71,9 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
     const isCompact = options.compactBrowser === true && stores.browser.isBrowserPanelVisible();
     if (isCompact) browser.enterCompactBrowserTaskMode({ instant: options.instantTabSwitch === true });
-    selectTask(loaded.entry);
-    const restored = keepPresentation(reconcile(loaded));
+    const entry = asItEnded(loaded.entry);
+    selectTask(entry);
+    const restored = keepPresentation(reconcile({ ...loaded, entry }));
     if (isFromHome) {
       await browser.closeInAppBrowser({ preserveRendererCanvas: true, retainBrowserChrome });
       if (!isCurrent()) return false;
@@ -96,6 +97,13 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     // Now, while nobody can have begun to type: the rest may take its time. Whoever writes the next message goes on.
     if (!wasOnScreen && !options.leavesKeyboard) focusTask();
     return settle(restored, restore);
+  }
+
+  /** The turn may have ended in this page since the task was loaded. */
+  function asItEnded(entry: RestorableTask): RestorableTask {
+    const now = tabs.get(entry.id)?.snapshot;
+    const isSameTurn = entry.result?.status === 'working' && now?.lastTurnId === entry.lastTurnId;
+    return isSameTurn && now?.result && now.result.status !== 'working' ? { ...now, id: entry.id } : entry;
   }
 
   /** What people type on a task's tab is the next message. Without a field for it the keyboard waits at the title. */
