@@ -67,7 +67,7 @@ const isAnyCode = (before: string) => BEHIND_CODE.test(before) && !BEHIND_NAME.t
 const READ_OFF =
   /(?<!\p{L})(?:(?:shows?|displays?|reports?|flashes|blinks|zeigt|meldet|blinkt|stopp?(?:s|ed) with)(?: me)?|(?:page|screen|display|machine|program) (?:says|reads)|what (?:does|do|is)|what['’]s|meaning of|was (?:bedeutet|heißt|ist))(?: the| an?| der| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
 const MEANS = /^["'”“]? (?:means?|stands? for|bedeutet)(?!\p{L})/iu;
-const SHORT = /^(?:[a-z]{1,3}-?)?\d{1,5}(?:-\d|[a-z])?$/i;
+const SHORT = /^(?:[a-z]{1,3}[-_]?)?\d{1,5}(?:-\d|[a-z])?$/i;
 /** Somebody is sent such a code, or shown it, to enter it elsewhere. */
 const SENT =
   /(?<!\p{L})(?:e?-?mail|messages?|sms|text|note|letter|booking|confirmation|app|authenticator|check-?in|host|hotel|apartment|gate|door|lock|alarm|nachricht|zettel|buchung)(?!\p{L})[^.!?\n]*$/iu;
@@ -80,6 +80,22 @@ const isReadOff = (word: string, before: string, after: string) =>
   !SENT.test(before) &&
   !/^["'”“]? (?:for|für|to) /.test(after) &&
   !ENTERED.test(before + after);
+
+/** "ERR_4012", "AADSTS50126", "0x80070057", "500" */
+const ERROR_NUMBER = /^(?:(?:[A-Z]+[_-])*[A-Z]+[_-]?\d{2,}|0x[\da-f]+|\d{3,5})$/i;
+const IN_CAPITALS = /^[^\p{Ll}]+$|^0x/u;
+const FAILS =
+  "fail(?:s|ed|ing|ure)?|errors?|cannot|(?:can|could|wo|does|did)n?['’]?t|unable|refuses|stuck|crash(?:es|ed)?|broken|(?:geht|klappt|funktioniert|kann|lässt)(?: \\p{L}+){0,3} nicht|fehler|scheitert|schlägt";
+/** "I cannot log in, it says code", "the login fails with", "Anmeldung geht nicht, da steht Code" */
+const BEFORE_ERROR = new RegExp(
+  String.raw`(?<!\p{L})(?:(?:${FAILS})(?!\p{L})[^.!?\n]{0,60}(?:(?<!\p{L})(?:says?|said|shows?|displays?|reads?|gives?|get|getting|returns?|steht|zeigt|sagt|meldet|kommt)(?: me)?)|(?:fail(?:s|ed|ing)?|crash(?:es|ed)|scheitert|fehl)(?: with| mit|:)|error|fehler)(?: (?:an?|the|der|ein))?(?: (?:error|status|fehler|http))?(?:[ -]?(?:code|number|no\.?|nummer|nr\.?|message))?:? ["'“„(]?$`,
+  'iu',
+);
+/** There it may be the code itself that fails, or one that was sent. */
+const OF_CODE =
+  /(?<!\p{L})(?:sms|text(?:ed)?|phone|handy|authenticator|pin|tan|otp|e?-?mail|door|gate|alarm|safe|lock)(?!\p{L})/iu;
+const isError = (word: string, before: string) =>
+  ERROR_NUMBER.test(word) && IN_CAPITALS.test(word) && BEFORE_ERROR.test(before) && !OF_CODE.test(before);
 
 /** Keys that are longer show by their shape what they are. */
 const LONGEST_SECRET = 300;
@@ -106,6 +122,7 @@ export function maskCandidates(
     if (!isNumber && !looksSecret(word) && !IS_SPELLED.test(word)) return found;
     if (isNumber && (isAmount(before, after) || DATE.test(word))) return found;
     if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word) || isReadOff(word, before, after)) return found;
+    if (isError(word, before)) return found;
     const between = text.slice(last, start);
     if (!isSecret({ word, before, after, between, isNumber }, start)) return found;
     last = start + word.length;

@@ -82,11 +82,12 @@ export function looksSecret(word: string): boolean {
 /** What is called by a word and a number: "Windows11", "page12b" */
 const NUMBERED =
   /^(?:(?:windows|office|microsoft|iphone|ipad|i?os|mac(?:os|book)?|android|fritz(?:!?box)?|speedport|galaxy|pixel|chrome|firefox|safari|edge|playstation|xbox|python|java|node|react|angular|vue|tailwind|bootstrap|covid|web|photos?|pages?|seite|section|chapter|rooms?|raum|zimmer|seat|version|build|release|team|group|gruppe|step|level|button|field|test|item|sheet|file|admin|user|shop|studio|check|\p{L}*scout|keepass|bitwarden)[_-]?\d+\p{L}?|[\da-f]*\d[a-f]+\d[\da-f]*)$/iu;
+/** Whether it can be a password where one stands beside its user. */
+export const looksChosen = (word: string): boolean =>
+  /^(?=.*\p{Ll})(?=.*\d)[^\s/,;:<>@]{6,40}$/u.test(word) && !NUMBERED.test(word) && looksSecret(word);
 /** Whether it is a word joined with digits or signs, as people make up their passwords. */
 export const looksMade = (word: string): boolean =>
-  /^(?=.*\p{Ll})(?=.*\d)[^\s/,;:<>@]{6,40}$/u.test(word) &&
-  !NUMBERED.test(word) &&
-  looksSecret(word) &&
+  looksChosen(word) &&
   /^\p{L}{2,}\p{Ll}{2,}\d+\p{L}{0,3}[!#$%&*+=?§]*$|^(?=.*\p{L}{3}).*[\p{L}\d][!#$%&*+=?§][\p{L}\d]|^\p{L}+\d+\p{L}+\d[\p{L}\d]*$|^\p{L}*\p{Ll}\p{Lu}\d+\p{L}+$/u.test(
     word,
   );

@@ -15,6 +15,7 @@ import {
 import { maskToldInPassing } from './plain-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
 import { looksSecret } from './secret-words.ts';
+import { isSentCode } from './sent-codes.ts';
 
 type Mask = (secret: string) => string;
 
@@ -63,9 +64,9 @@ const SAID = new RegExp(
 );
 /** "localhost:8080", "PORT=5432", "near 80331 Munich" */
 const BEFORE_PLACE = /(?:localhost|\.\w+|\d):$|\w=$|(?<!\p{L})near $/iu;
-/** "Log in to shop24", and in the title of a page "Sign in | Shop24" */
+/** "Log in to shop24", and in the title of a page "Sign in | Shop24", but not "Log in: ada | Kettle24" */
 const BEFORE_SITE = /(?<!\p{L})(?:log|sign)[ -]?(?:in|on)?[ -]?(?:to|at)[ \t]+(?:(?:the|my)[ \t]+)?$/iu;
-const IN_TITLE = /[|·–—-] $/;
+const IN_TITLE = /^[^:]*[|·–—-] $/;
 
 const IS_NAME = new RegExp(`^(?:${SECRET_NAMES}|(?:${OTHER_THINGS})[_-]?\\d+[a-z]?)$`, 'iu');
 /** "R7000", "HL-L2350DW" */
@@ -131,9 +132,9 @@ const REQUESTS = new RegExp(
 const CALCULATES =
   /(?<!\p{L})(?:(?:the|in) (?:total|sum|average|difference)(?=[^\p{L}\d]*(?:$|\n|\?))|(?:sort|rank|order|compare)[^.!?\n\d]{0,30} by (?:price|cost)|add (?:up|them|these)|wie viel (?:ist|macht) das|(?:die|in) summe|insgesamt\?)/iu;
 
-/** "Our Netflix is ada@shop.example and Kettle24", "Disney - ada@shop.example - Kettle25" */
+/** "Our Netflix is ada@shop.example and Kettle24" */
 const LOGIN_IS =
-  /((?:(?<!(?<!\p{L})(?:contact|host|guests?|attendees?|organi[sz]er|from|to|b?cc|von|an)(?: is| ist|:)?)(?: is| ist|:)|(?<=\p{L}) [-–—]) [\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5} (?:and|with|und|mit|[-–—]) )(?=[^\s,;]*\p{L})([^\s"',;/]{5,63}[^\s"',;/.)!?])(?=[.,;!?)]*(?:\s|$))(?! (?:is|are|ist) )/giu;
+  /((?<!(?<!\p{L})(?:contact|host|guests?|attendees?|organi[sz]er|from|to|b?cc|von|an)(?: is| ist|:)?)(?: is| ist|:) [\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5} (?:and|with|und|mit) )(?=[^\s,;]*\p{L})([^\s"',;/]{5,63}[^\s"',;/.)!?])(?=[.,;!?)]*(?:\s|$))(?! (?:is|are|ist) )/giu;
 const maskLogins = (text: string, mask: Mask): string =>
   text.replace(LOGIN_IS, (whole, lead, word) =>
     looksSecret(word) && !MODEL.test(word) && !IS_NAME.test(word) ? lead + mask(word) : whole,
@@ -167,7 +168,12 @@ function maskLines(message: string, mask: Mask, isGuessing: boolean): string {
 }
 
 /** What a clause is about, those behind it are about as well, until one names another thing. */
-function maskClauses(message: string, mask: Mask, isGuessing: boolean): string {
+function maskClauses(said: string, mask: Mask, isGuessing: boolean): string {
+  const message = maskCandidates(
+    said,
+    mask,
+    (one) => (isGuessing || one.word.length > 5) && isSentCode(one) && !isOther(one, false),
+  );
   if (!isNaming(message)) return maskNamed(message, mask);
   const text = maskToldInPassing(message, mask);
   const isLock = !SECRETS.test(text);

@@ -1,12 +1,12 @@
 // Secrets in tables and lists of values: what a column is called tells what all of its cells are, and a name at the
 // beginning of a line what stands beside it.
 import { NAMES, nameOf, SECRET_NAMES } from './secret-names.ts';
-import { isCode, isRemark, looksSecret, phraseIn } from './secret-words.ts';
+import { isCode, isRemark, looksChosen, looksSecret, phraseIn } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
 
 export const maskTables = (text: string, mask: Mask): string =>
-  [maskBeside, maskExports, maskColumns, maskSnapshotColumns].reduce(
+  [maskBeside, maskExports, maskColumns, maskSnapshotColumns, maskLoginRows].reduce(
     (left, maskTable) => maskTable(left, mask),
     text,
   );
@@ -162,4 +162,45 @@ function maskSnapshotColumns(text: string, mask: Mask): string {
       return isSecret ? lead + mask(name) : line;
     },
   );
+}
+
+const BETWEEN_CELLS = /[ \t]+(?:[-–—/→]|[-=]>)[ \t]+|[ \t]*[|\t][ \t]*| {3,}|[,;][ \t]*/;
+/** What one signs in to. An issue or a version has a number. */
+const SERVICE = /^\p{L}[^\d\n(){}=<>"']{1,30}$/u;
+/** "ada_k", "ada.m", "ada42", "admin" */
+const USER = /^(?=\p{Ll})(?:[\p{L}\d]+[._][\p{L}\d._]+|\p{L}{2,}\d+|admin|root)$/u;
+/** Beside what may be any word, such as "ada", stands none but "KettleSix7", "Kettle4Two" or "Kettle!25". */
+const JOINED = /\p{Ll}\p{Lu}|\p{Ll}\d+\p{L}{2}|[\p{L}\d][!#$%&*+=?§]/u;
+const LONGEST_ROW = 160;
+
+/** "Ebay | ada_k | Kettle25": what is noted of a login where nothing calls the last cell a password. */
+function maskLoginRows(text: string, mask: Mask): string {
+  let isOther = false;
+  let above: readonly string[] = [];
+  return text
+    .split('\n')
+    .map((line) => {
+      const row = line.length <= LONGEST_ROW ? line.replace(/^[\s|*•-]+|[\s|]+$/g, '') : '';
+      const cells = row.split(BETWEEN_CELLS);
+      const [service = '', user = '', password = '', ...more] = cells;
+      // "Name, user, team": the names of the columns tell what is below them. So does what stands above a rule.
+      const isRule = /^[ \t|:]*-{3}[ \t|:-]*$/.test(line);
+      const titles = isRule ? above : cells;
+      if (isRule || (!/\d/.test(row) && cells.length > 2 && cells.some((cell) => OTHER_CELL.test(cell))))
+        isOther = titles.length > 2 && !/pass|log-?in|zugang|access|key|code/i.test(titles.at(-1) ?? '');
+      else if (!row) isOther = false;
+      above = cells;
+      const isLogin =
+        !isOther &&
+        more.length === 0 &&
+        SERVICE.test(service) &&
+        looksChosen(password) &&
+        !/[()[\]{}"'`]/.test(password) &&
+        (USER.test(user)
+          ? /\d\d/.test(password) || JOINED.test(password)
+          : /^\p{Ll}{3,}$/u.test(user) && !/[,;]/.test(row) && JOINED.test(password));
+      const at = line.lastIndexOf(password);
+      return isLogin ? line.slice(0, at) + mask(password) + line.slice(at + password.length) : line;
+    })
+    .join('\n');
 }

@@ -556,6 +556,37 @@ test.each([
   'Log in  My account\nOrder X7K2PQ44, item AB-4471X, Falcon2000\nForgot password?\nMarathon2027 begins at 9',
 ])('the same in a file or a page, beside what names it: %j', (text) => findsTheMarked(text, secretsInText));
 
+test.each([
+  'They texted me {662310}, type it in',
+  '{662311} is what the sms says. My phone shows {20 31 77}, put that in',
+  'Google sent me {G-662313}. Bank sent {662323}',
+  'Die Bank hat mir {902817} geschickt, in der Authenticator-App steht {118273}',
+  'The text they sent says {5521}, enter it please',
+  'I got 2500 points on my phone, the app shows 10482 steps, and the SMS cost 1204 euros',
+  'They sent me invoice 448201. My order 662310 was sent. Text Bob: room 4012',
+  'My bank sent me 1200. My phone shows 1830, how late is it in Tokyo?',
+  'Got 56088 for 123 * 456 on my watch, or 482913 for 3 * 160971, right?',
+])('a code that was sent needs no name: %j', (text) => findsTheMarked(text));
+
+test.each([
+  'Netflix - ada@shop.example - {Serien4Alle}\nDisney+ -> ada@shop.example -> {Maus2Haus}',
+  'Ebay | ada_k | {Hammer2021}\nSteam / adak / {SpielPlatz9}\nRouter\tadmin\t{Fritz!8841}',
+  'Ada - ada@shop.example - Team2024\nBob, bob@shop.example, B204\nBob, bob.m, Sales2',
+  '| File | Owner | Version |\n|---|---|---|\n| Plan | ada.k | draft12b |',
+  'AB-12 / adak / feature7\nBread, milk, Omega3\nv2.3 - ada_k - fixed parser2',
+])('a row with a user ends with a password: %j', (text) => findsTheMarked(text, secretsInText));
+
+test.each([
+  'I cannot log in, it says code 500',
+  'Microsoft login fails with AADSTS50126, VPN login says error 789',
+  'The login page shows code ERR_4012, why?',
+  'Anmeldung geht nicht, da steht Code 1045',
+  'Login fails with {kettle25}',
+  'I can’t log in, the sms says code {4829}',
+  'The gate won’t open, it says code {4711}',
+  'I can’t talk now, code: {4711}',
+])('the number of an error is no secret: %j', (text) => findsTheMarked(text));
+
 test('in a record a secret is known by its name, whatever its form', () => {
   const record = {
     otp: 482913,

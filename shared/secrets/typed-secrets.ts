@@ -4,7 +4,7 @@ import { maskMadeInText } from './made-secrets.ts';
 import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
-import { isRemark, looksSecret } from './secret-words.ts';
+import { isRemark, looksChosen, looksSecret } from './secret-words.ts';
 import { maskSpoken, maskSurelySpoken } from './spoken-secrets.ts';
 import { maskTables } from './tabled-secrets.ts';
 
@@ -65,6 +65,7 @@ function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: stri
     .replace(BEHIND_ADDRESS, (whole, address, word) =>
       looksSecret(word) && !IN_CONTACT.test(whole) && !IN_LIST.test(whole) ? address + mask(word) : whole,
     )
+    .replace(BESIDE_ADDRESS, (whole, address, word) => (looksChosen(word) ? address + mask(word) : whole))
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     );
@@ -166,10 +167,14 @@ const BEHIND_ADDRESS = new RegExp(
   'gu',
 );
 
-/** "ada@shop.example, 0731 123456, 89073 Ulm": a phone number or a postcode */
-const IN_CONTACT = /(?:[,;] ?\d|[\s/|:]0)\d*$/;
+/** "ada@shop.example, 0731 123456, 89073 Ulm, B204": a phone number, a postcode or a room */
+const IN_CONTACT = /(?:[,;] ?\d|[\s/|:]0)\d*$|[,;|] ?[A-Z]\d{2,3}$/;
 /** "ada@shop.example, #team-2", "…, @kim_99", "…, bob@intranet", "…, U04ABCDEFGH": somebody else who gets a message */
 const IN_LIST = /[,;] (?:#[\p{Ll}\d_-]+|@[\p{Ll}\d_.-]+|[\p{Ll}\d_.+-]{2,}@[\p{Ll}-]+|[A-Z]0[A-Z\d]{7,9})$/u;
+
+/** "Disney - ada@shop.example - Kettle25", "… -> Kettle25", or parted by a tab or a wide blank */
+const BESIDE_ADDRESS =
+  /((?<![\w.+-])[\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5}(?:[ \t]{1,9}(?:[-–—→]|[-=]>)[ \t]{1,9}|[ \t]{0,9}\t[ \t]{0,9}| {3,40}))([^\s"',;/]{5,39}[^\s"',;/.)])(?=[.,;!?)]*(?:\s|$))/gu;
 
 /** As people note their logins: the address, and in the line below it the password. */
 const BELOW_ADDRESS =

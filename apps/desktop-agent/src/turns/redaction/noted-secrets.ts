@@ -10,7 +10,7 @@ const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
 /** "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
 const CORRECTS =
-  /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist)(?!\p{L})/iu;
+  /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|new one(?= is|['’]s|:)|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist|das neue)(?!\p{L})/iu;
 
 const PASSWORD = new RegExp(`${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}`, 'iu');
 const LOGIN = String.raw`log-?in(?!\p{L})|credentials|(?:zugangs|anmelde)daten`;
@@ -43,6 +43,9 @@ const CORRECTS_WITH = new RegExp(
   String.raw`^\s*(?:${CORRECTS_BY}\s+|(?=[^,]+, not \[redacted\]))${WORDS}`,
   'iu',
 );
+/** "I changed it from Tulpe77 to Rose88": what takes the place of a secret that is known already */
+const TAKES_ITS_PLACE =
+  /(?<!\p{L})(?:from|von|(?:chang|replac|updat|switch|swap|änder|ersetz)[^.!?\n]{0,40}) ["'“„]?\[redacted\]["'”“]? (?:to|with|by|for|auf|in|zu|durch|->|→) ["'“„]?(?=\S*[\d!#$%&*+=?§])(\S{3,}?[^\s"'”“.,;:?)])(?=["'”“.,;:?)]*(?:\s|$))/iu;
 
 /** Each secret with the threads in which it was typed. One from a page has none. */
 const noted = new Map<string, ReadonlySet<string>>();
@@ -85,6 +88,7 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const isPassword = /\p{L}/u.test(last) || said.some((text) => PASSWORD.test(text));
   const password =
     (isAsked && answeredWith(message, asked)) ||
+    TAKES_ITS_PLACE.exec(withoutNotedSecrets(message, threadId))?.[1] ||
     (isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last));
   const words =
     password && !isAside(password)
