@@ -250,7 +250,8 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     view.messages?.setAttribute('aria-busy', 'true');
     conversation.appendRespondingMessage(agentName);
     if (entry.streamingText) page.streaming.renderWorkspaceStreamDelta(entry.streamingText);
-    if (execution?.state === 'running') {
+    // A turn of this page brings its own end, and whole: the history, from which others take it, has no secrets.
+    if (execution?.state === 'running' && !isTurnRunHere(page, entry.id)) {
       page.streaming.resumeServiceExecution(entry, execution, { surface: 'workspace' });
     }
   }

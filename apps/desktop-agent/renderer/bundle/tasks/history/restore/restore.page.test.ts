@@ -307,25 +307,31 @@ it('a window that still holds the turn before does not give its answer to the ne
   expect(streaming.resumeServiceExecution).toHaveBeenCalledOnce();
 });
 
-it('who comes back as the answer arrives sees it whole, not the copy without secrets', async () => {
-  const tasks: Record<string, Saved> = { other: { ...working, result: { status: 'completed' } } };
-  const ended = { state: 'terminal', historyPersisted: true } as const;
-  const { restore, engine, session, tabs, said } = openRestore(tasks, ended);
-  const { promise: answer, resolve: arrive } = Promise.withResolvers<object>();
-  const execute = vi.fn(() => answer);
-  const turn = engine.runAgentTurn(question.text, { execute });
-  await vi.waitFor(() => expect(execute).toHaveBeenCalled());
-  const taskId = session.snapshot().currentTaskId ?? '';
-  await restore('other');
-  const messages = [question, { role: 'assistant', text: 'PIN [redacted]' }] as const;
-  const lastTurnId = tabs.get(taskId)?.snapshot?.lastTurnId;
-  tasks[taskId] = { messages: [...messages], result: { status: 'completed' }, lastTurnId };
-  await restore(taskId);
-  arrive({ status: 'completed', assistantMessage: 'PIN 4711' });
-  await turn;
-  await restore(taskId);
-  expect(said()).toEqual([question.text, 'PIN 4711']);
-});
+it.each<Partial<AgentExecutionSnapshot>>([
+  { state: 'running' },
+  { state: 'terminal', historyPersisted: true },
+])(
+  'who comes back before an answer of this page sees it whole, not the copy without secrets: %j',
+  async (execution) => {
+    const tasks: Record<string, Saved> = { other: { ...working, result: { status: 'completed' } } };
+    const { restore, engine, session, tabs, said, streaming } = openRestore(tasks, execution);
+    const { promise: answer, resolve: arrive } = Promise.withResolvers<object>();
+    const execute = vi.fn(() => answer);
+    const turn = engine.runAgentTurn(question.text, { execute });
+    await vi.waitFor(() => expect(execute).toHaveBeenCalled());
+    const taskId = session.snapshot().currentTaskId ?? '';
+    await restore('other');
+    const messages = [question, { role: 'assistant', text: 'PIN [redacted]' }] as const;
+    const lastTurnId = tabs.get(taskId)?.snapshot?.lastTurnId;
+    tasks[taskId] = { messages: [...messages], result: { status: 'completed' }, lastTurnId };
+    await restore(taskId);
+    expect(streaming.resumeServiceExecution).not.toHaveBeenCalled();
+    arrive({ status: 'completed', assistantMessage: 'PIN 4711' });
+    await turn;
+    await restore(taskId);
+    expect(said()).toEqual([question.text, 'PIN 4711']);
+  },
+);
 
 it('shows the task that was asked for last, however long the others take', async () => {
   const finished = (text: string): Saved => ({
