@@ -30,7 +30,7 @@ const CALCULATED =
 
 const BEFORE = new RegExp(
   String.raw`(?:^|[.,;:!?\n(–—-]\s*|(?<!\p{L})(?:${[
-    'me|us|(?:type|put) in|got|get|received?|gave|says?|said|reads?|shows?|showed|showing|displays?|sent|texted|sms|is|was|it|have|now|just|use|enter|type|put|try|with',
+    'me|us|here you go|(?:type|put) in|got|get|received?|gave|says?|said|reads?|shows?|showed|showing|displays?|sent|texted|sms|is|was|it|have|now|just|use|enter|type|put|try|with',
     "(?:it|that|there)[’']?s|mir|uns|sagt|zeigt|steht|stand|ist|war|lautet|habe?|hat|wurden?|kam|bekam|schickte?|nimm|gib|tippe?|gerade|eben|jetzt|authenticator",
   ].join('|')})[ \t]+)["'“„(*]*$`,
   'iu',
@@ -42,6 +42,11 @@ const AFTER = new RegExp(
   ].join('|')})(?!\p{L})))`,
   'iu',
 );
+/** "448201, type it in", but not "My customer number is 448201, type it in" */
+const ALONE =
+  /(?:^|[.,;:!?\n(–—-]\s*|(?<!\p{L})(?:(?:it|that|here)(?:['’]?s| is)|es ist|das ist|(?:the|die) (?:number|nummer|zahl)(?: [^.,;!?\n]{1,30})? (?:is|ist)|enter|type(?: in)?|told me|gib|tippe?)[ \t]+)["'“„(]*$/iu;
+/** "Revenue was 182340, they sent me the report" */
+const OF_THING = /(?<!\p{L})(?:is|was|ist|war)[ \t]+$/iu;
 /** "Call me on my phone: 555-0134" */
 const PHONE_NUMBER = new RegExp(`${DEVICE}(?: is|:| ist)* $`, 'iu');
 
@@ -54,5 +59,7 @@ export function isSentCode({ word, before, after }: Candidate): boolean {
   const isToEnter = TO_ENTER.test(around);
   if (ON_PHONE.test(around)) return isToEnter || !TIME.test(word);
   const isReceived = RECEIVED.test(around);
-  return LONG.test(word) ? (isReceived || isToEnter) && !CALCULATED.test(around) : isReceived && isToEnter;
+  if (!LONG.test(word)) return isReceived && isToEnter;
+  const isCode = isReceived ? !OF_THING.test(before) || ALONE.test(before) : isToEnter && ALONE.test(before);
+  return isCode && !CALCULATED.test(around);
 }

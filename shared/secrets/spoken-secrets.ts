@@ -56,7 +56,7 @@ const BEHIND_OTHER = new RegExp(
 );
 /** "1240 windows" */
 const IS_COUNT =
-  /^[ \t]+(?!(?:gets|opens|works|always|thanks|this|plus|unless|alles|falls)(?!\p{L}))\p{Ll}{3,}s(?!\p{L})/u;
+  /^[ \t]+(?!(?:gets|opens|works|comes|always|thanks|this|plus|unless|alles|falls|aufs)(?!\p{L}))\p{Ll}{3,}s(?!\p{L})/u;
 /** "It's 2019", "alarm 2019" */
 const SAID = new RegExp(
   String.raw`(?:[:=]|['’]s|${ANY_LOCK}|(?<!\p{L})(?:${IS}|be|now|still|then|jetzt|noch|dann|danach|one|want|to|with|mit|auf|use|enter|type))[ \t]*$`,

@@ -564,6 +564,9 @@ test.each([
   'The text they sent says {5521}, enter it please',
   'I got 2500 points on my phone, the app shows 10482 steps, and the SMS cost 1204 euros',
   'They sent me invoice 448201. My order 662310 was sent. Text Bob: room 4012',
+  'It’s {448213}, enter it',
+  'My customer number is 448213, enter it in the form. Revenue was 182340, they sent me the report',
+  'Zählerstand ist 148213, bitte eintragen. What is 482913 in hex? Type it in the cell',
   'My bank sent me 1200. My phone shows 1830, how late is it in Tokyo?',
   'Got 56088 for 123 * 456 on my watch, or 482913 for 3 * 160971, right?',
 ])('a code that was sent needs no name: %j', (text) => findsTheMarked(text));
