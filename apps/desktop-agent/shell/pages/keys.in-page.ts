@@ -20,6 +20,8 @@ export interface ReportedKey extends KeyPress {
   readonly repeats?: boolean;
   /** Pressed by automation, which the keyboard was lent to for it. */
   readonly isOfLoan?: boolean;
+  /** No key, but a press of the mouse that waits behind such. */
+  readonly isPointer?: boolean;
 }
 
 /** How a page keeps the person's keys, while it has the keyboard and what they type is not meant for it. */
@@ -32,6 +34,10 @@ export interface KeyboardLoan {
   readonly until: number;
   /** They belong to an embedded document, which is just getting the keyboard back. */
   readonly forFrame?: boolean;
+  /** They are typed ahead. What is pressed with the mouse after them waits, too. */
+  readonly isAhead?: boolean;
+  /** Others that were typed before have yet to arrive where they belong. */
+  readonly hasEarlier?: boolean;
 }
 
 /** The `location` of a key that the host presses again: a letter of the person's has none. */
@@ -121,7 +127,7 @@ export function watchKeys(
   /** Gives a key to the host, which wants it. What follows one that leads to another view is kept for that. */
   function give(press: ReportedKey, { timeStamp }: Event): void {
     const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
-    if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
+    if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS, isAhead: true };
     const pressedAt = clockStart() + timeStamp;
     report({ ...press, leadsAway, repeats: repeats(press.rule), pressedAt });
   }
@@ -158,7 +164,7 @@ export function watchKeys(
     const { body, activeElement } = document;
     const isLetGo = body?.dataset.givesKeyboard !== undefined && activeElement === body;
     if (!isLetGo || ctrlKey || altKey || metaKey || isLent()) return false;
-    loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS };
+    loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS, isAhead: true };
     return true;
   }
 

@@ -10,6 +10,7 @@ import { hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './key
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
 import { markPastPasswords } from './past-passwords.in-page.ts';
+import { AGAIN_FORCE, holdPresses } from './presses.in-page.ts';
 import { createValueCodec } from './values.in-page.ts';
 
 /** The world beside the page's own in which the shell's scripts run. */
@@ -18,6 +19,11 @@ export const WORLD = 'orvanta';
 export const KEY_CHANNEL = 'shell:key';
 export const PAGE_CHANNEL = 'shell:page';
 export const STATE_CHANNEL = 'shell:kept-state';
+
+/** Where a page keeps the presses of the mouse that wait behind keys. */
+const PRESSES = 'heldPresses';
+export const TAKE_PRESS = `globalThis.${PRESSES}?.take() ?? null`;
+export const PRESS_IS_RELEASED = `globalThis.${PRESSES}?.isReleased() ?? true`;
 
 /** Where a page keeps the place at which it last saw the pointer. */
 export const POINTER = 'seenPointer';
@@ -59,6 +65,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey}, ${keepComposedLetters});
+      if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, () => { ${KEEP_KEYS_FOR_FRAME} });
       (${claimComposedLetters})(end);
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
@@ -101,8 +108,8 @@ const KEEP_KEYS_FOR_FRAME = `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key
 export const FRAME_HAS_KEYS = `!(${LOAN}?.forFrame && ${LOAN}.kept > 0) && (${LOAN}?.forFrame && (${LOAN} = null), true)`;
 
 /** Keeps all keys from the page but those that are pressed again, and goes on counting where it does so already. */
-export function keepKeysProgram(forMs: number): string {
-  return `${LOAN} = { key: null, kept: ${LOAN}?.until > Date.now() ? ${LOAN}.kept : 0, until: Date.now() + ${forMs} }; true`;
+export function keepKeysProgram(forMs: number, { hasEarlier = false } = {}): string {
+  return `${LOAN} = { key: null, kept: ${LOAN}?.until > Date.now() ? ${LOAN}.kept : 0, until: Date.now() + ${forMs}, isAhead: true, hasEarlier: ${hasEarlier} }; true`;
 }
 
 /** Lets the page have its keys again. False, and nothing done, while there are some that the host hasn't heard of. */

@@ -1,5 +1,7 @@
 import type { EngineSession, Params } from '../engine/connection.ts';
 import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
+import { PRESS_IS_RELEASED, TAKE_PRESS } from '../pages/page-program.ts';
+import { AGAIN_FORCE } from '../pages/presses.in-page.ts';
 import type { KeyRule, KeyStroke, Modifiers, PointerInput, ViewInput } from '../types/index.ts';
 import { applyKeyRules } from './key-rules.ts';
 import type { LiveView } from './live-view.ts';
@@ -67,6 +69,22 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
 export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again'): Promise<void> {
   await takeKeyboard(live);
   await sendKey(live.session, stroke, again);
+}
+
+/**
+ * Presses the mouse where the person has done so while earlier keys were still waiting. Whoever holds the button down lets
+ * go of it themselves.
+ */
+export async function pressPointerAgain(live: LiveView, modifiers: Partial<Modifiers>): Promise<void> {
+  const { frames, session, state } = live;
+  const place = (await frames.main.evaluate(TAKE_PRESS)) as { readonly x: number; readonly y: number } | null;
+  if (!place) return;
+  const { zoom } = state.current;
+  const button = { button: 'left', clickCount: 1, modifiers: modifierBits(modifiers) } as const;
+  const press = { x: place.x * zoom, y: place.y * zoom, ...button };
+  await session.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed', force: AGAIN_FORCE });
+  if (await frames.main.evaluate(PRESS_IS_RELEASED))
+    await session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' });
 }
 
 /** Sends a key into the document that has the keyboard. */

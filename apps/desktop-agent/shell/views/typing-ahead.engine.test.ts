@@ -391,3 +391,34 @@ test('a page of ours that is just being drawn gets the keyboard once it can keep
   await late;
   expect([window.page.state.focused, letter.state.focused]).toEqual([false, true]);
 });
+
+test('a press of the mouse waits behind what was typed before it, and takes along what was typed after it', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await window.page.evaluate(
+    `document.body.innerHTML = '<input autofocus><textarea style="position: fixed; left: 0; top: 100px"></textarea>'; null`,
+  );
+  await letter.setZoom(1.5);
+  await beginInLetter(pages);
+  const press = (view: PageView, key: string, how: object = { text: key }) =>
+    sessions.session(view).send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+  const written = () =>
+    window.page.evaluate(
+      '[...document.querySelectorAll("input, textarea")].map(({ value }) => value).join()',
+    );
+  const led = new Promise((resolve) => letter.on('key', resolve));
+  await press(letter, 'l', { modifiers: 2, windowsVirtualKeyCode: 76 });
+  await led;
+  await press(letter, 'a');
+
+  const field = Promise.withResolvers<void>();
+  const received = window.page.receiveTyping(undefined, field.promise);
+  await expect.poll(() => window.page.state.focused).toBe(true);
+  await press(window.page, 'b');
+  await window.page.pointer({ type: 'click', x: 20, y: 110 });
+  await press(window.page, 'c');
+  expect(await written()).toBe(',');
+  field.resolve();
+  await received;
+  await expect.poll(written).toBe('ab,c');
+});

@@ -5,7 +5,7 @@ import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { FRAME_HAS_KEYS, keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
 import type { Frame, KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
-import { canBeRepeated, pressKey, sendKey } from './input.ts';
+import { canBeRepeated, pressKey, pressPointerAgain, sendKey } from './input.ts';
 import type { LiveView } from './live-view.ts';
 import { isPressingShortcut } from './writing.ts';
 
@@ -55,7 +55,11 @@ interface TypingAhead {
  * for an instant on its way. `missed`: there, too, when it was pressed again.
  */
 export type StrayKey = KeyStroke &
-  Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'> & { readonly frame?: Frame };
+  Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'> & {
+    readonly frame?: Frame;
+    /** No key, but a press of the mouse in this view. It takes its turn, and what was typed after it belongs there. */
+    readonly pressedIn?: LiveView;
+  };
 export type StrayPlace = 'view' | 'frame-page' | 'missed';
 
 const underWay = new WeakMap<OwnWindow, TypingAhead>();
@@ -220,7 +224,7 @@ export async function untilAllIsTold(live: LiveView): Promise<void> {
 /** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
 export async function receiveTyping(
   live: LiveView,
-  first?: KeyStroke,
+  first?: StrayKey,
   ready?: Promise<unknown>,
 ): Promise<boolean> {
   const getsReady = Promise.resolve(ready).then(
@@ -237,13 +241,14 @@ export async function receiveTyping(
   typing.keepers.add(live);
   // A page that gets ready is at work. Without an answer it keeps no keys yet, and would have the latest ones first.
   const patience = ready && KEYBOARD_LIMIT_MS.within;
-  await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within), patience);
+  const hasEarlier = typing.strokes.length > 0;
+  await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within, { hasEarlier }), patience);
   // Another view may have been given the keyboard since.
   if (patience && typing.receiver !== live) return live.view.state.focused;
   const hasKeyboard = onlyKeeps || (await takeKeyboard(live));
   if (hasKeyboard && !onlyKeeps) await returnToFrame(live);
   if (!isLatest()) return hasKeyboard;
-  if (first && hasKeyboard) await pressKey(live, first, 'again');
+  if (first && hasKeyboard) await pressAgain(live, first);
   const isReady = await keepUntil(getsReady, live, isLatest);
   if (isLatest()) await handOn(hasKeyboard && isReady ? live : sourceOf(typing, live), typing, isLatest);
   return hasKeyboard;
@@ -281,7 +286,8 @@ export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<voi
       while (isLatest()) {
         const next = takeNext(strokes);
         if (!next) return;
-        await sendKey(link.session, next, 'again');
+        // What was pressed with the mouse is behind the dialog now.
+        if (!next.pressedIn) await sendKey(link.session, next, 'again');
       }
     }
   };
@@ -322,9 +328,10 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
         // Whoever types faster than the machine can follow must not get ahead of what still waits.
         if (performance.now() - keptSince > KEYBOARD_LIMIT_MS.within / 2) {
           keptSince = performance.now();
-          void ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+          void ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within, { hasEarlier: true }));
         }
-        await pressKey(to, next, 'again');
+        if (next.pressedIn && next.pressedIn !== to) return void (await receiveTyping(next.pressedIn, next));
+        await pressAgain(to, next);
         // One that was missed is pressed once more before the next. One that leads on takes the next along.
         await Promise.all([hearFramePage(), mayLeadOn(next) && ask(to, AFTER_PAGE)]);
         await untilComposed(typing);
@@ -339,6 +346,10 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   } finally {
     if (isLatest()) underWay.delete(to.own);
   }
+}
+
+function pressAgain(live: LiveView, stroke: StrayKey): Promise<void> {
+  return stroke.pressedIn ? pressPointerAgain(live, stroke) : pressKey(live, stroke, 'again');
 }
 
 /** A key that is pressed again in the middle of it would come between its parts. */

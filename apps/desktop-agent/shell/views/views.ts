@@ -76,7 +76,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (live) noteKey(live.own.window, press);
     if (live && press.stray) {
       if (goesOnAtOnce(live, frame, press)) live.events.emit('key', { ...press, taken: true });
-      else hearStrayKey(live, { ...press, frame }, 'view');
+      else hearStrayKey(live, { ...press, frame, ...(press.isPointer && { pressedIn: live }) }, 'view');
       return;
     }
     const isOutdated = live && isLeftTab(live) && (press.pressedAt ?? Infinity) < live.lostAt;
