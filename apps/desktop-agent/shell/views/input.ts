@@ -76,12 +76,11 @@ export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again
  * go of it themselves.
  */
 export async function pressPointerAgain(live: LiveView, modifiers: Partial<Modifiers>): Promise<void> {
-  const { frames, session, state } = live;
+  const { frames, session } = live;
   const place = (await frames.main.evaluate(TAKE_PRESS)) as { readonly x: number; readonly y: number } | null;
   if (!place) return;
-  const { zoom } = state.current;
   const button = { button: 'left', clickCount: 1, modifiers: modifierBits(modifiers) } as const;
-  const press = { x: place.x * zoom, y: place.y * zoom, ...button };
+  const press = { ...place, ...button };
   await session.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed', force: AGAIN_FORCE });
   if (await frames.main.evaluate(PRESS_IS_RELEASED))
     await session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' });

@@ -395,17 +395,14 @@ test('a page of ours that is just being drawn gets the keyboard once it can keep
 test('a press of the mouse waits behind what was typed before it, and takes along what was typed after it', async () => {
   await using pages = await openFieldInEach();
   const { window, letter, sessions } = pages;
-  await window.page.evaluate(
-    `document.body.innerHTML = '<input autofocus><textarea style="position: fixed; left: 0; top: 100px"></textarea>'; null`,
-  );
+  const TWO_FIELDS = `document.body.innerHTML = '<input autofocus><textarea style="position: fixed; left: 0; top: 60px">'; null`;
+  for (const view of [window.page, letter]) await view.evaluate(TWO_FIELDS);
   await letter.setZoom(1.5);
   await beginInLetter(pages);
   const press = (view: PageView, key: string, how: object = { text: key }) =>
     sessions.session(view).send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
-  const written = () =>
-    window.page.evaluate(
-      '[...document.querySelectorAll("input, textarea")].map(({ value }) => value).join()',
-    );
+  const written = (view: PageView) =>
+    view.evaluate('[...document.querySelectorAll("input, textarea")].map(({ value }) => value).join()');
   const led = new Promise((resolve) => letter.on('key', resolve));
   await press(letter, 'l', { modifiers: 2, windowsVirtualKeyCode: 76 });
   await led;
@@ -415,10 +412,13 @@ test('a press of the mouse waits behind what was typed before it, and takes alon
   const received = window.page.receiveTyping(undefined, field.promise);
   await expect.poll(() => window.page.state.focused).toBe(true);
   await press(window.page, 'b');
-  await window.page.pointer({ type: 'click', x: 20, y: 110 });
+  await window.page.pointer({ type: 'click', x: 20, y: 70 });
   await press(window.page, 'c');
-  expect(await written()).toBe(',');
+  await letter.pointer({ type: 'click', x: 20, y: 70 });
+  await press(letter, 'd');
+  expect([await written(window.page), await written(letter)]).toEqual([',', ',']);
   field.resolve();
   await received;
-  await expect.poll(written).toBe('ab,c');
+  await expect.poll(() => written(letter)).toBe(',d');
+  expect(await written(window.page)).toBe('ab,c');
 });

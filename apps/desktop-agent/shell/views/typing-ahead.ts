@@ -43,6 +43,8 @@ interface TypingAhead {
   /** Whoever asks for yet another view meanwhile gets the rest there. */
   readonly receivers: Epoch;
   receiver?: LiveView;
+  /** Something was typed, and not only a key that leads to another view. */
+  isTyped?: boolean;
   /** For whoever gets the keyboard next, asked for or not. */
   isForNext?: boolean;
   misses: number;
@@ -113,6 +115,7 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   const last = lastReceivers.get(live.own);
   const typing = typingIn(live);
   const { strokes } = typing;
+  typing.isTyped = true;
   if (stroke.stray) typing.keepers.add(live);
   countHeard(typing, stroke);
   if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
@@ -141,6 +144,19 @@ export function followKeyboardTo(live: LiveView): void {
   holders.set(own, live);
   const { isForNext, receiver } = underWay.get(own) ?? {};
   if (isForNext && !receiver && live.view !== own.window.page) receiveTyping(live).catch(ignoreGone);
+}
+
+/**
+ * Has what is typed from now on follow a press of the mouse that its view had at once. What was typed before it still takes
+ * the keyboard to another.
+ */
+export function followPress(live: LiveView): void {
+  const typing = underWay.get(live.own);
+  const isElsewhere = typing?.isTyped && typing.receiver && typing.receiver !== live;
+  if (!isElsewhere || live.pretenders > 0) return;
+  typing.keepers.add(live);
+  void ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  insertInOrder(typing.strokes, { key: '', pressedIn: live, pressedAt: Date.now() });
 }
 
 /** The next of the kept keys. An accent whose letter was typed in another page goes onto it. */
@@ -365,7 +381,11 @@ async function release(
   timeoutMs = TELLING_LIMIT_MS,
 ): Promise<boolean> {
   // A page whose next document is on the way would answer only then.
-  return live.awaitsDocument || ask(live, (frame) => releaseKeysProgram(heard.get(frame) ?? 0), timeoutMs);
+  if (live.awaitsDocument) return true;
+  const isReleased = await ask(live, (frame) => releaseKeysProgram(heard.get(frame) ?? 0), timeoutMs);
+  // It begins to count anew when it has to keep keys once more.
+  if (isReleased) for (const frame of live.frames.all) heard.delete(frame);
+  return isReleased;
 }
 
 const mayLeadOn = ({ key, control, alt, meta }: KeyStroke) =>

@@ -18,7 +18,7 @@ import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
-import { beginTypingAhead, followKeyboardTo, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
+import { beginTypingAhead, followKeyboardTo, followPress, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 import { noteClick, noteKey } from './writing.ts';
 
@@ -111,6 +111,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
     if (report.kind === 'touched') {
       noteClick(live.own.window);
+      followPress(live);
       live.writtenIn = frame.parent && frame;
       personCame(live, frame);
     } else if (report.kind === 'dropped') {
