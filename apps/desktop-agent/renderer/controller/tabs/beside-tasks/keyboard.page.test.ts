@@ -3,12 +3,12 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PageParts } from '../../page-parts.ts';
 import { createKeyboard } from './keyboard.ts';
 
-/** A web page with Ask's field and the address box beside it. */
+/** A web page with the address box, Ask's field and another one beside it. */
 function open() {
-  document.body.innerHTML = '<input><div class="composer"><textarea></textarea></div>';
+  document.body.innerHTML = '<input><div class="composer"><textarea></textarea></div><textarea></textarea>';
   onTestFinished(() => document.body.replaceChildren());
   onTestFinished(() => void vi.unstubAllGlobals());
-  const [box, ask] = document.querySelectorAll<HTMLElement>('input, textarea') as unknown as HTMLElement[];
+  const [box, ask, other] = document.querySelectorAll<HTMLElement>('input, textarea');
   const typedAddresses = new Map([['shop', 'shop.exam']]);
   let followWindow = (_: object) => {};
   vi.stubGlobal('orvanBrowser', {
@@ -34,7 +34,7 @@ function open() {
   const press = (field: HTMLElement | undefined, how: KeyboardEventInit) =>
     field?.dispatchEvent(new KeyboardEvent('keydown', { ...how, bubbles: true }));
   const goToPage = () => followWindow({ focused: true, shellFocused: false });
-  return { box, ask, keyboard, typedAddresses, press, goToPage };
+  return { box, ask, other, keyboard, typedAddresses, press, goToPage };
 }
 
 test('a shortcut that was pressed in the page is no typing in the field that was used before it', () => {
@@ -49,7 +49,7 @@ test('a shortcut that was pressed in the page is no typing in the field that was
 test.for([
   ['was opened', ({ typedAddresses }) => typedAddresses.delete('shop')],
   ['was left for the page', ({ goToPage }) => goToPage()],
-  ['was left for a question', ({ ask, press }) => press(ask, { key: 'a' })],
+  ['was left for another field', ({ other, press }) => press(other, { key: 'a' })],
 ] satisfies [string, (opened: ReturnType<typeof open>) => unknown][])(
   'a tab gives the keyboard back to a half address until that %s',
   ([, leave]) => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { HostBridge } from '../../../contracts/globals/host.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -35,3 +35,44 @@ test.for([
   open({ id: 'sign-in', url: 'https://login.example/', authentication: true, activate: true });
   expect(browserLinkReturnPages.get('sign-in')).toBe(openerId);
 });
+
+test.each([
+  ['is being written', 'summarise thi', true, 0],
+  ['was sent', '', true, 1],
+  ['was left for the page', 'summarise thi', false, 1],
+])(
+  'a tab that a page opens comes to the front, or stays behind, when a question %s',
+  (_, text, hasFocus, shown) => {
+    const field = document.createElement('textarea');
+    document.body.append(field);
+    onTestFinished(() => field.remove());
+    field.value = text;
+    field.focus();
+    vi.spyOn(document, 'hasFocus').mockReturnValue(hasFocus);
+    onTestFinished(() => void vi.restoreAllMocks());
+    const begin = vi.fn(async () => null);
+    const page = {
+      stores: {
+        browser: {
+          resources: { linkedPageOpeners: new Map() },
+          snapshot: () => ({ activeBrowserViewId: 'shop', openBrowserPageState: [] }),
+          isBrowserPanelVisible: () => true,
+          listedPage: () => undefined,
+        },
+        workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }), subscribe: () => () => {} },
+      },
+      askPanel: { field },
+      assistant: { browserConversationOwner: () => ({ kind: 'page' }) },
+      keyboard: { leaveForTab: () => {} },
+      browserSurface: { begin },
+      lifetime: { add: () => {} },
+    } as unknown as PageParts;
+    let open = (_: object) => {};
+    const onLinkedPage = (listener: typeof open) => {
+      open = listener;
+    };
+    listenForPageEvents(page, { onLinkedPage } as unknown as HostBridge);
+    open({ id: 'offer', url: 'https://shop.example/offer', openerId: 'shop', activate: true });
+    expect(begin).toHaveBeenCalledTimes(shown);
+  },
+);
