@@ -21,7 +21,7 @@ export const PAGE_CHANNEL = 'shell:page';
 export const STATE_CHANNEL = 'shell:kept-state';
 
 /** Where a page keeps the presses of the mouse that wait behind keys. */
-const PRESSES = 'heldPresses';
+const PRESSES = 'waitingPresses';
 export const TAKE_PRESS = `globalThis.${PRESSES}?.take() ?? null`;
 export const PRESS_IS_RELEASED = `globalThis.${PRESSES}?.isReleased() ?? true`;
 

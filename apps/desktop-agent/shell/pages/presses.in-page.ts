@@ -5,7 +5,7 @@ import type { KeyboardLoan, ReportedKey } from './keys.in-page.ts';
 export const AGAIN_FORCE = 0.25;
 
 /** Where the host finds the presses that wait. */
-export interface HeldPresses {
+export interface WaitingPresses {
   /** Where the oldest one belongs now; null when what was pressed is gone. */
   take(): { readonly x: number; readonly y: number } | null;
   /** Whether the person let go of the button before that press was made again. */
@@ -31,7 +31,7 @@ export function holdPresses(
     isReleased: boolean;
   }
   const loans = window as unknown as Record<string, KeyboardLoan | null | undefined>;
-  const scope = window as unknown as Record<string, HeldPresses>;
+  const scope = window as unknown as Record<string, WaitingPresses>;
   const waiting: Press[] = [];
   let taken: Press | undefined;
   /** The one whose further events are yet to come. */
