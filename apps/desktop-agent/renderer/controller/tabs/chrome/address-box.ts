@@ -22,6 +22,7 @@ import {
   createAddressSuggester,
   knownMachineUrl,
   namedTab,
+  standsForText,
   suggestionRow,
   withActionRows,
 } from './address-rows.ts';
@@ -44,11 +45,18 @@ export function createAddressBox(page: PageParts) {
   const refreshes = createEpoch();
   /** Empty from a keystroke until the rows for it are there, so that Enter never takes those of an older text. */
   let rows: readonly AddressSuggestion[] = [];
+  /** The rows on screen, which stay there until then. Whoever presses one means what they see. */
+  let seen: readonly AddressSuggestion[] = [];
   /** What Enter takes in place of the typed text. */
   let picked: AddressSuggestion | undefined;
   let mayComplete = true;
-  /** While rows are on their way, the keys that were pressed for them: how far down, and then Enter. */
-  let ahead: { steps: number; enter?: { readonly openAnother: boolean } } | undefined;
+  /**
+   * While rows are on their way, what was pressed for them: how far down, and then Enter; or a row that stands for the text
+   * itself, and is to have all of it.
+   */
+  let ahead:
+    | { steps: number; enter?: { readonly openAnother: boolean }; source?: string | undefined }
+    | undefined;
   const typingPlace = createTypingPlace(page, box);
   /** The middle button was pressed on an address that nobody is writing. Where that pastes, it is to replace it. */
   let isPastedOver = false;
@@ -71,12 +79,14 @@ export function createAddressBox(page: PageParts) {
     picked = completeHost(text) ?? namedTab(text, rows);
     const typed = rows.find(({ source }) => source === 'direct' || source === 'search');
     if (!picked && typed) rows = [typed, ...rows.filter((row) => row !== typed)];
+    seen = rows;
     // What is highlighted is what Enter takes.
     list.render({
       suggestions: rows.map((row) => (row === picked ? { ...row, sourceLabel: 'Enter' } : row)),
       selectedIndex: picked || typed ? 0 : -1,
     });
-    if (pressed.steps !== 0) pickRow(pressed.steps);
+    if (pressed.source) picked = rows.find(({ source }) => source === pressed.source) ?? typed;
+    else if (pressed.steps !== 0) pickRow(pressed.steps);
     if (pressed.enter && picked) chooseAddressSuggestion(picked, pressed.enter).catch(reportError);
   }
 
@@ -123,6 +133,7 @@ export function createAddressBox(page: PageParts) {
   function close(): void {
     refreshes.begin();
     rows = [];
+    seen = [];
     picked = undefined;
     ahead = undefined;
     mayComplete = true;
@@ -324,10 +335,12 @@ export function createAddressBox(page: PageParts) {
     // The box keeps the focus.
     event.preventDefault();
     const pressed = (event.target as Element).closest<HTMLElement>('[data-address-suggestion]');
-    const row = rows[Number(pressed?.dataset.addressSuggestion)];
+    const row = seen[Number(pressed?.dataset.addressSuggestion)];
     if (!row || event.button !== 0) return;
     offerTypedSignIn();
-    chooseAddressSuggestion(row, { openAnother: event.altKey }).catch(reportError);
+    const how = { openAnother: event.altKey };
+    if (ahead && standsForText(row)) Object.assign(ahead, { source: row.source, enter: how });
+    else chooseAddressSuggestion(row, how).catch(reportError);
   }
 
   /** Elsewhere a link may end before a letter that only the box shows as it is written. */

@@ -180,6 +180,10 @@ export function namedTab(text: string, [first]: readonly AddressSuggestion[]): A
   return isNamed && !domainCompletion(text, first) ? first : undefined;
 }
 
+/** Whether the row leads to what is typed, and to no place that is known. With another letter it leads elsewhere. */
+export const standsForText = ({ source }: AddressSuggestion) =>
+  ['direct', 'search', 'orvanta', 'chatgpt'].includes(source);
+
 export function suggestionRow(ranked: RankedWebsite): AddressSuggestion {
   const { source, url, pageId, highConfidenceNavigation } = ranked;
   const details = new Map([

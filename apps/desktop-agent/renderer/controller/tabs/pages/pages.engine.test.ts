@@ -534,6 +534,36 @@ test('keys for a row are for the list of what is typed, though it comes after th
     .toMatchObject([{ url: SITE }, { url: 'https://news.example/bread' }]);
 });
 
+test('a press on a row counts while the next list is on its way: a place is opened, and a search has the whole text', async () => {
+  const page = await openSite();
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const suggestions = [{ source: 'history', url: 'https://news.example/bread', title: 'All about bread' }];
+    const getAddressSuggestions = async (text: string) => {
+      if (text === 'bread') await promise;
+      return { suggestions };
+    };
+    Object.assign(window.orvanBrowser!, { getAddressSuggestions });
+    Object.assign(window, { answer: resolve });
+  });
+  const box = page.locator('#browser-address');
+  const rows = page.getByRole('listbox', { name: 'Address suggestions' });
+  for (const row of ['All about bread', 'Search Google']) {
+    await box.fill('brea');
+    await rows.getByText('“brea”').first().waitFor();
+    await box.press('d');
+    await rows.getByText(row).click();
+  }
+  await page.evaluate(() => Reflect.get(window, 'answer')());
+  await expect
+    .poll(() => asked(page, 'open'))
+    .toMatchObject([
+      { url: SITE },
+      { url: 'https://news.example/bread' },
+      { url: expect.stringMatching(/q=bread$/) },
+    ]);
+});
+
 test('an address that is typed on Home comes in a tab of its own, though a new tab is opened before it is known', async () => {
   const page = await pages.open({ before: `${readyHost()};(${host})()` });
   await page.evaluate(() => {
