@@ -1893,43 +1893,69 @@ test.each<[string, JsonRecord, string]>([
   expect(next({ transcript })).toMatchObject({ tool: { name }, arguments: args });
 });
 
-test.each<[string, JsonRecord, string, string, string]>([
+test.each<[string, JsonRecord, string, string]>([
   [
     'add two notes: eggs, and flour (500 g)',
     { text: 'eggs' },
     'I added both notes: eggs and flour.',
     'flour',
-    'eggs',
   ],
-  ['add two notes: eggs, and flour (500 g)', { text: 'eggs' }, 'I added both notes.', 'flour', 'eggs'],
-  ['delete the milk note', { number: 3 }, 'The note "Buy milk" was deleted.', 'milk', 'Water the plants'],
-  ['delete the note about the plants', { number: 3 }, 'The note about the plants is gone.', '', ''],
-  ['delete the harbour note', { id: 'f3a9-77c1-e0' }, 'The harbour note is gone.', '', ''],
-  ['delete the milk note', { id: 'f3a9-77c1-e0' }, 'The milk note is gone.', 'milk', 'Harbour at six'],
-  ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', '', ''],
-  ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', '', ''],
-])(
-  'after "%s" and a call with %j, "%s" is held against what was done',
-  (request, args, message, word, done) => {
-    const notes = [
-      { number: 1, text: 'Buy milk' },
-      { number: 3, text: 'Water the plants' },
-      { id: 'f3a9-77c1-e0', text: 'Harbour at six' },
-    ];
-    const call = { tool: 'text' in args ? 'add_note' : 'delete_note', arguments: args, result: 'ok' };
-    const transcript = [
-      { tool: 'list_notes', result: { notes } },
-      { ...call, approval: { status: 'approved' } },
-    ];
-    const facts = { request, transcript, tools: [] };
-    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
-    const answer = { status: 'completed', message };
-    if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);
-    const told = guide?.finish(word ? { ...answer, isSure: true } : answer, facts).result;
-    const truth = `\n\n*This was changed, and nothing else: ${call.tool.replace('_', ' ')} (${done}).*`;
-    expect(told).toMatchObject({ message: word ? message + truth : message });
-  },
-);
+  ['add two notes: eggs, and flour (500 g)', { text: 'eggs' }, 'I added both notes.', 'flour'],
+  ['delete the milk note', { number: 3 }, 'The note "Buy milk" was deleted.', 'milk'],
+  ['delete the note about the plants', { number: 3 }, 'The note about the plants is gone.', ''],
+  ['delete the harbour note', { id: 'f3a9-77c1-e0' }, 'The harbour note is gone.', ''],
+  ['delete the milk note', { id: 'f3a9-77c1-e0' }, 'The milk note is gone.', 'milk'],
+  ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', ''],
+  ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
+  // An app without hints has its mere reading approved, too.
+  ['how many notes does the harbour have?', {}, 'The harbour has three notes.', ''],
+])('after "%s" and a call with %j, "%s" is held against what was done', (request, args, message, word) => {
+  const notes = [
+    { number: 1, text: 'Buy milk' },
+    { number: 3, text: 'Water the plants' },
+    { id: 'f3a9-77c1-e0', text: 'Harbour at six' },
+  ];
+  const changes = 'text' in args ? 'add_note' : 'delete_note';
+  const tool = Object.keys(args).length > 0 ? changes : 'getNotes';
+  const transcript = [
+    { tool: 'list_notes', result: { notes }, approval: { status: 'approved' } },
+    { tool, arguments: args, result: 'ok', approval: { status: 'approved' } },
+  ];
+  const facts = { request, transcript, tools: [] };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const answer = { status: 'completed', message };
+  if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);
+  // Words alone prove nothing, so no doubt is told to the person.
+  expect(guide?.finish(word ? { ...answer, isSure: true } : answer, facts).result).toMatchObject({ message });
+});
+
+test.each<[string, JsonRecord, string]>([
+  ['send_message', { order: 4711, text: 'It is late' }, 'getOrders'],
+  ['send_message', { order_no: '4711', text: 'It is late' }, 'getOrders'],
+  ['refund_order', { order: 4711 }, 'getOrders'],
+  ['create_order', { order: 4711 }, ''],
+  ['send_message', { copies: 4711 }, ''],
+])('%s with %j picks a record of a kind that the app lists', (name, args, list) => {
+  const facts = { request: 'Tell Bob that it is late', tools: [{ name: 'getOrders' }, { name }] };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: name, arguments: args };
+  expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: list || name } });
+});
+
+test('a number that the app may list or describe as an id is doubted once, as it may be an amount', () => {
+  const properties = {
+    to: { type: 'integer', description: 'ID of the customer' },
+    price: { type: 'number' },
+  };
+  const tools = [{ name: 'offer', inputSchema: { properties } }, { name: 'prices.find' }];
+  const facts = { request: 'Offer it to Bob for twelve', tools };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  for (const args of [{ to: 7 }, { price: 12 }]) {
+    const call = { status: 'tool_call', tool: 'offer', arguments: args };
+    expect(() => guide?.finish(call, facts)).toThrow('If it is an amount');
+    expect(guide?.finish({ ...call, isSure: true }, facts).result).toMatchObject({ arguments: args });
+  }
+});
 
 const PLAN = '# Beds\n| 1 | Carrots | March |\n| 2 | Beans | May |\n| 3 | Kale | July |\n| 4 | Leek | June |';
 const GARLIC = PLAN.replace('Kale', 'Garlic');

@@ -2,14 +2,13 @@ import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
-import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
-import { partsAbout, valuesIn } from './answers.ts';
+import { partsAbout } from './answers.ts';
 import { onlyReads, tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
@@ -182,12 +181,12 @@ export const providerToolGuides = {
         // The model may well guess again, and a review can only name what the app has told.
         if (list) return asFields({ status: 'tool_call' as const, tool: { name: list }, arguments: {} });
         if (unknown && !unknown.isTold) {
-          const { id, isWithin } = unknown;
+          const { id, isSurelyOne } = unknown;
           throw new UnfitReply(
-            `Nothing in the data says what ${id.join(' ')} stands for. First find it with a reading tool.${isWithin ? ' If you number new records by it, give the same call again.' : ''}`,
-            isWithin
-              ? ({ ...step, tool, isSure: true } satisfies Step)
-              : { status: 'blocked', message: 'I couldn’t find out which one you mean.' },
+            `Nothing in the data says what ${id.join(' ')} stands for. First find it with a reading tool.${isSurelyOne ? '' : ' If it is an amount, or you number new records by it, give the same call again.'}`,
+            isSurelyOne
+              ? { status: 'blocked', message: 'I couldn’t find out which one you mean.' }
+              : ({ ...step, tool, isSure: true } satisfies Step),
           );
         }
         if (!isSure && repeatsOldText(call, facts)) {
@@ -213,23 +212,23 @@ export const providerToolGuides = {
           { ...step, message, isSure: true } satisfies Step,
         );
       }
-      const undone = step.status === 'completed' ? toldButNotDone(message, facts) : [];
-      if (undone.length > 0 && !isSure) {
+      // Words alone can't tell a wrong answer from a right one, so the model has the last say.
+      const undone = step.status === 'completed' && !isSure ? toldButNotDone(message, facts) : [];
+      if (undone.length > 0) {
         throw new UnfitReply(
           `No call that changed something has ${undone.map((word) => `"${word}"`).join(', ')}. If a part of the request is still to be done, make its call now. Otherwise answer the same again.`,
           { ...step, message, isSure: true } satisfies Step,
         );
       }
       const misses = step.status === 'blocked' && lacksWriters(facts);
-      const truth = misses ? ONLY_READ : undone.length > 0 && changesIn(facts);
-      return asFields({ ...step, message: truth ? `${message}\n\n${truth}` : message });
+      return asFields({ ...step, message: misses ? `${message}\n\n${ONLY_READ}` : message });
     },
   }),
 } satisfies OperationGuides;
 
 /** A text that was looked for as the person wrote it, when all that was read is empty. */
-function nameWithoutResult({ transcript }: AnyFacts): string {
-  const calls = listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
+function nameWithoutResult(facts: AnyFacts): string {
+  const calls = callsIn(facts);
   const isEmpty = ({ result }: (typeof calls)[number]) =>
     /^[\s{]*(?:"\w+"\s*:\s*)?\[\s*\][\s}]*$/.test(
       typeof result === 'string' ? result : JSON.stringify(result),
@@ -238,24 +237,20 @@ function nameWithoutResult({ transcript }: AnyFacts): string {
   return calls.every(isEmpty) ? (names[0] ?? '') : '';
 }
 
-const approvedIn = ({ transcript }: AnyFacts) =>
-  listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>)
-    .map(membersOf)
-    .filter(({ approval }) => approval);
+const callsIn = ({ transcript }: AnyFacts) =>
+  listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
 
-/** What an approved call was about: the records that it names by an id, as they were read before, and what it gave. */
-function aboutChange(call: ReturnType<typeof approvedIn>[number], { transcript }: AnyFacts) {
-  const calls = listOf(transcript).map(membersOf);
-  const read = calls.filter(({ approval }) => !approval).map(({ result }) => result);
+/** An app's mere reading, too, may have needed approval. */
+const hasChanged = ({ approval, tool }: ReturnType<typeof callsIn>[number]) =>
+  approval !== undefined && !FINDS.test(textOf(tool).replace(/^.*: /, ''));
+
+/** What a change was about: its call, the records that this names by an id, as they were read before, and what it gave. */
+function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) {
+  const read = callsIn(facts).flatMap((one) => (hasChanged(one) ? [] : [one.result]));
   const args = membersOf(call.arguments);
-  const picked = Object.entries(args).flatMap(([name, value]) =>
-    idsIn(value, name, pickedBy(textOf(call.tool), args)),
-  );
-  const ids = new Set(picked.map(([, id]) => id));
-  const texts = [args, partsAbout(ids, read), call.result].map((data) =>
-    valuesIn(data).filter((one) => !ids.has(one)),
-  );
-  return { texts, data: [call.tool, args, partsAbout(ids, read), call.result] };
+  const picks = pickedBy(textOf(call.tool), args, facts.tools);
+  const ids = Object.entries(args).flatMap(([name, value]) => idsIn(value, name, picks).map(([, id]) => id));
+  return [call.tool, args, partsAbout(new Set(ids), read), call.result];
 }
 
 /**
@@ -263,14 +258,14 @@ function aboutChange(call: ReturnType<typeof approvedIn>[number], { transcript }
  * and say that they added both, or delete another one than they tell.
  */
 function toldButNotDone(answer: string, facts: AnyFacts): string[] {
-  const changes = approvedIn(facts);
-  if (changes.length === 0) return [];
   const { request, goal, context } = facts;
-  const { outcome } = membersOf(goal as Unread<PlannedGoal>);
+  const { outcome, effect } = membersOf(goal as Unread<PlannedGoal>);
+  const changes = callsIn(facts).filter(hasChanged);
+  if (changes.length === 0 || effect === 'read') return [];
   const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
   const asked = tellingWords([request, outcome, membersOf(context).userRequest].map(textOf).join('\n'));
   const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
-  const done = JSON.stringify(changes.map((call) => aboutChange(call, facts).data)).toLowerCase();
+  const done = JSON.stringify(changes.map((call) => aboutChange(call, facts))).toLowerCase();
   // "notes" is in add_note.
   return [...said].filter((word) => !done.includes(word.slice(0, Math.max(4, word.length - 2))));
 }
@@ -284,16 +279,6 @@ const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|
 /** Words that an app says otherwise, such as a day, or not at all. To ask once more for them would only take time. */
 const COMMON =
   /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|also|done|from|have|into|just|lists?|make|more|need|notes?|only|please|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|heute|meine[mnrs]?|morgen|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
-
-/** The changes as they were made, for whoever is told something else. */
-function changesIn(facts: AnyFacts): string {
-  const changes = approvedIn(facts).map((call) => {
-    const { texts } = aboutChange(call, facts);
-    const told = [...new Set(texts.find((some) => some.some((one) => /\p{L}/u.test(one))))].join(', ');
-    return `${wordsOf(textOf(call.tool)).join(' ')}${told && ` (${cutWords(told, 200)})`}`;
-  });
-  return `*This was changed, and nothing else: ${changes.join('; ')}.*`;
-}
 
 /** Behind "The app has no tool for that": it may well have one. */
 const ONLY_READ =
@@ -370,8 +355,8 @@ const FINDS = /^(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$
 /**
  * The record that a call picks, when no call has read it. A review can only name what the app has told, and whatever
  * the request or the conversation has may stand for another one by now, or for none: "the lunch at 3" is not number 3.
- * Without `isTold` nobody has named it at all. Other ids are long, or words that the app explains. Records within the
- * arguments may be new ones, such as the questions of a form.
+ * Without `isTold` nobody has named it at all. Other ids are long, or words that the app explains. Without `isSurelyOne`
+ * it may be an amount, or within the arguments the number of a new record, such as a question of a form.
  */
 function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
@@ -385,12 +370,16 @@ function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, fac
       .map(membersOf)
       .find(({ name }) => name === tool.name) ?? {};
   const { properties, $defs } = membersOf(inputSchema);
-  const picks = pickedBy(tool.name, args);
+  const picks = pickedBy(tool.name, args, tools);
   const unread = Object.entries(args).flatMap(([argument, value]) =>
     idsIn(value, argument, picks)
       .filter(([member, id]) => SHORT_ID.test(id) || /slug$/i.test(member))
       .filter(([, id]) => !names([given, membersOf(properties)[argument], $defs], id))
-      .map((id) => ({ id, isWithin: [value].flat().some(isRecord), isTold: names([told, rest], id[1]) })),
+      .map((id) => {
+        const isWithin = [value].flat().some(isRecord);
+        const isSurelyOne = !isWithin && (ID.test(id[0]) || NUMBER.test(id[0]));
+        return { id, isWithin, isSurelyOne, isTold: names([told, rest], id[1]) };
+      }),
   );
   return unread.find(({ isTold }) => !isTold) ?? (onlyFinds ? undefined : unread[0]);
 }
@@ -406,7 +395,7 @@ function listFor(
 ): string | undefined {
   const own = member.replace(ID, '').replace(NUMBER, '');
   const kind = own || (wordsOf(tool.name).at(-1) ?? '').replace(/s$/, '');
-  const isList = new RegExp(`^(?:list|get|search|find)[_-]?(?:all[_-]?)?${RegExp.escape(kind)}e?s$`, 'i');
+  const isList = new RegExp(`^(?:list|get|search|find)[_-]?(?:all[_-]?)?${pluralOf(kind)}$`, 'i');
   const called = listOf(transcript).map((call) => membersOf(call).tool);
   const offered = listOf(tools).map(membersOf);
   const list = offered.find(({ name, inputSchema }) => {
@@ -418,6 +407,8 @@ function listFor(
 
 const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
 
+const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape(noun.slice(0, -1))}ies)`;
+
 const SHORT_ID = /^(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
@@ -425,20 +416,34 @@ const NUMBER =
   /(?:^|_)(?:index|key|no|nr|num|number|ref|reference|slug)s?$|(?:Index|Key|No|Nr|Number|Ref|Slug)s?$/;
 /** What is done to a record that is there already. */
 const TO_RECORD =
-  /^(?:archive|assign|cancel|change|check|close|complete|delete|done|edit|finish|mark|modify|move|patch|pin|remove|rename|reopen|restore|tick|toggle|trash|unpin|update)$/;
+  /^(?:archive|assign|cancel|change|check|close|complete|delete|done|edit|finish|mark|modify|move|patch|pin|refund|remove|rename|reopen|restore|ship|tick|toggle|trash|unpin|update)$/;
 
 /**
  * Which arguments of a call pick a record: "issue_number" in add_issue_comment and a mere "number" in delete_note, but
- * no "invoice_number" in create_invoice.
+ * no "invoice_number" in create_invoice. Where the app lists orders, or calls it an id, a mere "order" is one, too.
  */
-function pickedBy(tool: string, args: JsonRecord): (member: string) => boolean {
+function pickedBy(tool: string, args: JsonRecord, tools: unknown): (member: string) => boolean {
   const words = wordsOf(tool);
   const isToRecord = words.some((word) => TO_RECORD.test(word));
   const hasId = Object.keys(args).some((member) => ID.test(member));
+  const offered = listOf(tools).map(membersOf);
+  const { properties } = membersOf(offered.find(({ name }) => name === tool)?.inputSchema);
+  const lists = offered
+    .map(({ name }) => wordsOf(textOf(name)))
+    .filter((called) => called.some((word) => FINDS.test(word)));
   return (member) => {
-    if (ID.test(member) || !NUMBER.test(member)) return ID.test(member);
-    const own = member.replace(NUMBER, '').toLowerCase();
-    return own ? words.slice(0, isToRecord ? undefined : -1).includes(own) : isToRecord && !hasId;
+    if (ID.test(member)) return true;
+    const own = wordsOf(member.replace(NUMBER, '')).join(' ').trim();
+    if (!own) return NUMBER.test(member) && isToRecord && !hasId;
+    if (!isToRecord && words.at(-1) === own) return false;
+    if (NUMBER.test(member) && words.includes(own)) return true;
+    const isListed = new RegExp(`\\b${pluralOf(own)}\\b`);
+    const { description } = membersOf(membersOf(properties)[member]);
+    return (
+      !FINDS.test(tool) &&
+      (/\bid(?:entifier)?\b/i.test(textOf(description)) ||
+        lists.some((called) => isListed.test(called.join(' '))))
+    );
   };
 }
 

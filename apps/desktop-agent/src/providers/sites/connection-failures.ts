@@ -29,7 +29,7 @@ export const FAILURE_MESSAGES = Object.freeze({
   unsupported_auth: "This MCP server's sign-in method is not supported yet.",
   invalid_login_response: 'The MCP server did not return a valid sign-in link.',
   authentication: 'The MCP server rejected the saved authorization. Connect again to sign in.',
-  authorization_failed: 'The authorization page failed. Try again to start a new sign-in.',
+  authorization_failed: 'The sign-in was refused or did not finish. Try again to start a new one.',
   provider_error: 'The MCP server returned an unexpected error.',
 });
 

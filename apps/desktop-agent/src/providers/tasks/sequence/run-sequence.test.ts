@@ -488,7 +488,7 @@ describe('writes', () => {
     const tasks = await openTestTasks({ tools: { ...NOTES, pin_note: { run: NOTES.get_note.run } } });
     tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
     const second = await tasks.approve(await tasks.execute('state_change'));
-    expect((await tasks.approve(second)).message).toMatch(/No such note.*already ran \(“Add note”\)/s);
+    expect((await tasks.approve(second)).message).toMatch(/No such note.*already ran \(“Add note”: Milk\)/s);
 
     tasks.server.interfere('tools/call', (response) => response.writeHead(401).end());
     const { needsLogin, pendingTask } = await tasks.approve(second);

@@ -2,6 +2,7 @@
 // Here is what it remembers, and the ways in which it fails.
 
 import { appendDiagnosticEvent } from '#common/logs/profile-logs.ts';
+import { cutWords } from '#shared/ai/told-words.ts';
 import {
   isFilledText,
   isIntegerWithin,
@@ -27,7 +28,7 @@ import { providerDisplayLabel } from '../../display-label.ts';
 import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
 import { noResult, providerFailureExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
-import { safeArguments } from '../tools/arguments.ts';
+import { redactSensitiveFields, safeArguments } from '../tools/arguments.ts';
 import { isErrorEntry } from '../tools/results.ts';
 import { contentSourceImages } from '../tools/source-bindings.ts';
 import { type ToolPolicy, toolPolicyOf } from '../tools/tool-policy.ts';
@@ -295,11 +296,17 @@ export function afterApprovedWrite(
 ): TaskExecution {
   if (failure.outcomeUnknown) return failure;
   const told = textOf(failure.message).replace(' Nothing was changed.', '');
-  const ran = new Set(
-    transcript.flatMap(({ tool, approval }) => (approval ? `“${argumentLabel(tool)}”` : [])),
-  );
+  const ran = new Set(transcript.flatMap((call) => (call.approval ? named(call) : [])));
   const warning = `An approved action already ran (${[...ran].join(', ')}). Check the connected account before retrying.`;
   return { ...failure, message: `${told}\n\n${warning}`, outcomeUnknown: true };
+}
+
+/** "Create task" alone would not tell which of two was created. */
+function named({ tool, arguments: args }: ProviderTranscriptEntry): string {
+  const texts = Object.values(membersOf(redactSensitiveFields(args))).filter(
+    (one) => typeof one === 'string',
+  );
+  return [`“${argumentLabel(tool)}”`, cutWords(texts.join(', '), 80)].filter(Boolean).join(': ');
 }
 
 export function failForToolLimit(segment: Segment): Promise<TaskExecution> {

@@ -92,6 +92,7 @@ test.each([
   [{ order: 9010, cents: 4250 }, '', 'Placed: 2026-12-30'],
   [{ order_id: 9010 }, '', 'Placed: 2026-12-30'],
   [{ task_gid: '120' }, 'Pay rent', undefined],
+  [{ parcel: 7702, text: 'It is late' }, '', 'Customer: Ana'],
 ])('%j is told by its record, whatever that calls its id', (body, name, apart) => {
   const result = {
     staff: [
@@ -107,6 +108,10 @@ test.each([
       { order: 9010, customer: 'Kim', cents: 4250, placed: '2026-12-30' },
     ],
     tasks: [{ gid: '120', name: 'Pay rent' }],
+    parcels: [
+      { no: 7701, customer: 'Kim' },
+      { no: 7702, customer: 'Ana' },
+    ],
     sums: [{ cents: 4250, currency: 'EUR' }],
     start: { time: '2027-01-05T10:00', zone: 'Europe/Oslo' },
     page: ['p', 'p', 'h2'].map((type, at) => ({ type, text: `Line ${at}` })),

@@ -241,11 +241,11 @@ function ownRecords([id, member]: Id, told: readonly JsonRecord[]): readonly Jso
   return isOwn && (isSure || isIdMember(member) || alike.length > found.length) ? found : [];
 }
 
-/** "order" and "order_id", "gid" and "task_gid". */
+/** "order" and "order_id", "gid" and "task_gid", "no" and "order". */
 function isCalledAlike(one: string, other: string): boolean {
   const [own, named] = [one, other].map((name) => argumentLabel(name).toLowerCase());
   const bare = (label: string) => label.replace(ID, '') || label;
-  return bare(own!) === bare(named!) || named!.endsWith(` ${own}`);
+  return !own!.replace(ID, '') || bare(own!) === bare(named!) || named!.endsWith(` ${own}`);
 }
 
 const recordsOf = (id: unknown, members: readonly string[], told: readonly JsonRecord[]) =>
