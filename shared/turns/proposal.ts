@@ -74,11 +74,13 @@ export interface ApprovalPreview {
   readonly isAnother?: boolean;
 }
 
-/** As the model wrote it, or as an earlier version kept it. */
+/** As the model wrote it, or as an earlier version kept it, with what stands before and after the place. */
 export type ShownEdit = {
   readonly [Name in
     | keyof ReplyForms['planGoogleDocEdits']['data']['edits'][number]
-    | 'replacementText']?: unknown;
+    | 'replacementText'
+    | 'before'
+    | 'after']?: unknown;
 };
 
 export interface ShownField {

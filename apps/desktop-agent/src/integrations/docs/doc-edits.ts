@@ -25,6 +25,9 @@ const EDIT_TYPES = [
   'replace_document',
 ] as const satisfies readonly DocumentEditType[];
 
+const LONGEST_BESIDE = 80;
+const LIST_MARK = /^[ \t]*(?:[•*-]|\d+\.)[ \t]+/gm;
+
 type ProposedEdit = UnreadMembers<ReplyForms['planGoogleDocEdits']['data']['edits'][number]>;
 
 export interface DocumentEdit {
@@ -34,6 +37,9 @@ export interface DocumentEdit {
   readonly replacement_html: string | null;
   readonly replace_all: boolean;
   readonly description?: unknown;
+  /** What stands beside the one place that is changed: the same words may stand elsewhere, too. */
+  readonly before?: string;
+  readonly after?: string;
 }
 
 export interface EditValidation {
@@ -51,21 +57,32 @@ export interface EditPlan {
   readonly error?: string;
 }
 
-export function validateGoogleDocEdits(proposal: unknown, documentText = ''): EditValidation {
+export function validateGoogleDocEdits(
+  proposal: unknown,
+  documentText = '',
+  isRepair = false,
+): EditValidation {
   const rejected = (reason: string, editIndex: number | null = null) => ({ edits: [], reason, editIndex });
   if (!Array.isArray(proposal)) return rejected('invalid_shape');
   if (proposal.length === 0) return rejected('empty_proposal');
   const edits: DocumentEdit[] = [];
+  let text = documentText;
   for (const [index, proposed] of proposal.entries()) {
-    const edit = reviewableEdit(membersOf(proposed), documentText);
+    const edit = reviewableEdit(membersOf(proposed), text, isRepair);
     if (typeof edit === 'string') return rejected(edit, index);
     edits.push(edit);
+    // They are made one after another, and each finds what the earlier ones have left.
+    text = textAfter(edit, text);
   }
   return { edits, reason: null, editIndex: null };
 }
 
 /** An edit that can be reviewed, or why it is none. */
-function reviewableEdit(proposed: ProposedEdit, documentText: string): DocumentEdit | string {
+function reviewableEdit(
+  proposed: ProposedEdit,
+  documentText: string,
+  isRepair: boolean,
+): DocumentEdit | string {
   const { edit_type, find_text, description } = proposed;
   if (!isOneOf(edit_type, EDIT_TYPES)) return 'unsupported_edit_type';
   const text = textOf(proposed.replacement_text);
@@ -81,7 +98,10 @@ function reviewableEdit(proposed: ProposedEdit, documentText: string): DocumentE
     if (text === find_text) return 'unchanged_edit';
     // The editor's fields for finding and replacing hold one line.
     if (/[\r\n]/.test(find_text + text)) return 'multiline_replacement';
-    return { ...edit, replacement_text: text, replacement_html: null };
+    const found = { ...edit, replacement_text: text, replacement_html: null };
+    if (edit.replace_all) return found;
+    if (isAmbiguous(find_text, documentText, isRepair)) return 'ambiguous_find_text';
+    return { ...found, ...besideFirst(find_text, documentText) };
   }
   const replacement_html =
     sanitizeGoogleDocHtml(proposed.replacement_html) || googleDocHtmlFromMarkdown(text);
@@ -89,6 +109,38 @@ function reviewableEdit(proposed: ProposedEdit, documentText: string): DocumentE
   if (!replacement_text) return 'empty_replacement';
   if (edit_type === 'replace_document' && replacement_text === documentText) return 'unchanged_edit';
   return { ...edit, replacement_text, replacement_html };
+}
+
+/** Only the first place is changed, and another may be meant. Once asked for more of its line, a whole line is enough. */
+function isAmbiguous(found: string, text: string, isRepair: boolean): boolean {
+  const at = text.indexOf(found);
+  if (!text.includes(found, at + found.length)) return false;
+  const [start = ''] = text.slice(0, at).match(/.*$/) ?? [];
+  const [end = ''] = text.slice(at + found.length).match(/^.*/) ?? [];
+  return !isRepair || `${start.replace(LIST_MARK, '')}${end}`.trim() !== '';
+}
+
+function besideFirst(found: string, text: string): Pick<DocumentEdit, 'before' | 'after'> {
+  const at = text.indexOf(found);
+  const [before, after] = [text.slice(0, at), text.slice(at + found.length)];
+  const isCut = (side: string) => side.length > LONGEST_BESIDE;
+  const shown = (side: string) => side.replace(/\s*\n\s*/g, '\n').toWellFormed();
+  return {
+    before: shown(isCut(before) ? before.slice(-LONGEST_BESIDE).replace(/^\S*/, '…') : before),
+    after: shown(isCut(after) ? after.slice(0, LONGEST_BESIDE).replace(/\S*$/, '…') : after),
+  };
+}
+
+/** What a document holds once an edit is made. */
+export function textAfter(
+  { edit_type, find_text, replacement_text: added, replace_all }: DocumentEdit,
+  text: string,
+): string {
+  if (edit_type === 'replace_text')
+    return text[replace_all ? 'replaceAll' : 'replace'](textOf(find_text), () => added);
+  return { append_text: `${text}\n${added}`, prepend_text: `${added}\n${text}`, replace_document: added }[
+    edit_type
+  ];
 }
 
 /**
@@ -108,7 +160,7 @@ export async function planReviewableGoogleDocEdits(
     );
     const { edits: proposal, summary } = membersOf(data);
     const { edits, reason, editIndex } = ok
-      ? validateGoogleDocEdits(proposal, documentText)
+      ? validateGoogleDocEdits(proposal, documentText, attempt > 1)
       : { edits: [], reason: 'planner_failed', editIndex: null };
     if (reason) {
       const sizes = {
@@ -140,8 +192,6 @@ export function googleDocSourceEdits(editType: unknown, source: unknown, descrip
 
 /** The words of a text, without its lists' marks and the addresses behind its links, which an export writes its own way. */
 export function googleDocComparableText(text: string): string {
-  const unmarked = text
-    .replace(/^[ \t]*(?:[•*-]|\d+\.)[ \t]+/gm, '')
-    .replace(/\s+\((?:https?:\/\/|mailto:)\S*\)/gi, '');
+  const unmarked = text.replace(LIST_MARK, '').replace(/\s+\((?:https?:\/\/|mailto:)\S*\)/gi, '');
   return collapseGoogleDocWhitespace(unmarked);
 }

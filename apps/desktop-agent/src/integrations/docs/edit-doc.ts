@@ -19,6 +19,7 @@ import {
   googleDocComparableText,
   googleDocSourceEdits,
   planReviewableGoogleDocEdits,
+  textAfter,
 } from './doc-edits.ts';
 import { type ClipboardAction, showsDocument, useOwnClipboard } from './editor.in-page.ts';
 import {
@@ -48,9 +49,9 @@ const reviewed = new WeakMap<BrowserPlanStep, Reviewed>();
 const INPUT = { timeout: 5000 };
 const VERIFICATION = { reads: 8, everyMs: 750 };
 const REPAIR =
-  'Your last edits were invalid. find_text must stand in the document letter by letter, and replace_text works within one line.';
+  'Your last edits were invalid. They are made one after another: find_text must stand letter by letter in what the earlier ones leave, and replace_text works within one line. Where find_text stands more than once, only its first place is changed: give more of the words in the line that is meant, without the mark of a list.';
 const PROPOSED =
-  'These edits were shown to the person, and have not been made. Give them again, with only that changed which the instruction changes in them:';
+  'These edits were shown to the person, and have not been made. Give them again, with only that changed which the instruction changes in them, and a longer find_text where it now stands more than once:';
 const KEYS =
   process.platform === 'darwin'
     ? {
@@ -254,17 +255,6 @@ async function applyEdits(
       return googleDocComparableText(text) === expected;
     });
   }
-}
-
-function textAfter(
-  { edit_type, find_text, replacement_text: added, replace_all }: DocumentEdit,
-  text: string,
-): string {
-  if (edit_type === 'replace_text')
-    return text[replace_all ? 'replaceAll' : 'replace'](textOf(find_text), () => added);
-  return { append_text: `${text}\n${added}`, prepend_text: `${added}\n${text}`, replace_document: added }[
-    edit_type
-  ];
 }
 
 async function replaceText(

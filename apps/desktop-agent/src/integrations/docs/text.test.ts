@@ -50,6 +50,28 @@ test.each([
   expect(validateGoogleDocEdits(proposal, 'We launch in April.')).toMatchObject({ reason, edits: [] });
 });
 
+test('an edit names the one place that it changes, in what the edits before it leave', () => {
+  const text = 'The April party was fun.\nWe launch in April.\n* Cake: Bob\n* open\n* open';
+  const edit = (find_text: string, replacement_text: string, replace_all = false) => {
+    return { edit_type: 'replace_text', find_text, replacement_text, replace_all };
+  };
+  const judge = (isRepair: boolean, ...edits: unknown[]) => validateGoogleDocEdits(edits, text, isRepair);
+  for (const isRepair of [false, true])
+    expect(judge(isRepair, edit('April', 'May')).reason).toBe('ambiguous_find_text');
+  expect(judge(false, edit('April', 'May', true)).reason).toBeNull();
+  expect(judge(false, edit('in April', 'in May')).edits).toMatchObject([
+    { before: 'The April party was fun.\nWe launch ', after: '.\n* Cake: Bob\n* open\n* open' },
+  ]);
+  // Only the first of these edits brings a second "party".
+  const chain = [edit('launch in April', 'party in May'), edit('party', 'fair')];
+  expect(judge(false, ...chain)).toMatchObject({ reason: 'ambiguous_find_text', editIndex: 1 });
+  // No more words can tell one of these from the other.
+  expect([false, true].map((isRepair) => judge(isRepair, edit('open', 'Eve')).reason)).toEqual([
+    'ambiguous_find_text',
+    null,
+  ]);
+});
+
 test('a document gets the lines that the review of an edit shows', () => {
   const proposal = [{ edit_type: 'append_text', replacement_text: 'Mon: 7 – 18\nSun: *closed*' }];
   expect(validateGoogleDocEdits(proposal, '').edits).toMatchObject([

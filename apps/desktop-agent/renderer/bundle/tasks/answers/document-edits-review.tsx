@@ -10,6 +10,9 @@ const LONGEST_IN_PLACE = 2400;
 interface Edit {
   readonly label: string;
   readonly current: string;
+  /** What stands beside it, and stays. */
+  readonly before: string;
+  readonly after: string;
   readonly proposed: string;
 }
 
@@ -114,18 +117,24 @@ function toEdit(edit: ShownEdit): Edit {
   return {
     label: textOf(edit.description) || kindOf(edit) || 'Edit',
     current,
+    before: textOf(edit.before),
+    after: textOf(edit.after),
     proposed: isDeletion ? 'Nothing. This text is deleted.' : written.trim(),
   };
 }
 
-function editSection({ label, current, proposed }: Edit, index: number) {
+function editSection({ label, current, before, after, proposed }: Edit, index: number) {
   return (
     <section key={index} className="document-edit">
       <h4 aria-level={3}>{label}</h4>
       {current && (
         <>
           <small>Current</small>
-          <del>{current}</del>
+          <p className="document-edit-place" dir="auto">
+            {before}
+            <del>{current}</del>
+            {after}
+          </p>
         </>
       )}
       <small>Proposed</small>
