@@ -81,7 +81,7 @@ const isApprovedStep = ({ reason }: Partial<TaskExecution>) => reason === 'permi
 const offerSending = (account = '') =>
   feature('toast').show(
     account
-      ? `Google is connected as ${account}. You can send it now, if it is meant to come from there.`
+      ? `Google is connected as ${account}. You can send it now. If it was to come from another account, you see it again first.`
       : 'Google is connected. You can send it now.',
   );
 

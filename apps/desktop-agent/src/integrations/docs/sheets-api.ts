@@ -54,8 +54,9 @@ export function createSheetsApi(
         'Google Sheets API access is not configured in this build.',
       );
     }
-    if (!googleWorkspaceHasPermissions(await account.readGrant(), permissions))
-      return signIn('Connect', permissions);
+    const grant = await account.readGrant();
+    const missing = permissions.filter((one) => !googleWorkspaceHasPermissions(grant, [one]));
+    if (missing.length > 0) return signIn('Connect', permissions, missing);
     try {
       return await fetchWorksheet(reference, permissions);
     } catch (error) {
@@ -69,16 +70,21 @@ export function createSheetsApi(
     }
   }
 
-  async function signIn(verb: string, permissions: readonly GooglePermission[]): Promise<Refusal> {
+  async function signIn(
+    verb: string,
+    permissions: readonly GooglePermission[],
+    missing = permissions,
+  ): Promise<Refusal> {
+    const apps = missing.map((one) => (one === 'sheets' ? 'Google Sheets' : 'Gmail'));
     const refusal = refuse(
       LOGIN_REQUIRED,
-      `${verb} Google Sheets and Gmail before preparing this email batch.`,
+      `${verb} ${apps.join(' and ')} before preparing this email batch.`,
     );
     const offer = await account.offerSignIn(permissions, textOf(refusal.message));
     return {
       ...refusal,
       ...offer,
-      loginService: 'Google Sheets',
+      loginService: apps[0],
       externalLogin: true,
       requiredPermissions: [...permissions],
     };

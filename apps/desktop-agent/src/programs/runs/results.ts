@@ -56,7 +56,7 @@ export async function approvalRequest(
     },
     subject: {
       what: `Make ${count} ${plural(count, 'change')} in ${label}`,
-      where: domain,
+      where: plan.accountEmail ? `${label} of ${plan.accountEmail}` : domain,
       toWhom: recipientsOf(bodies),
     },
     dynamicApiPlan: {

@@ -46,9 +46,8 @@ export function showDayChoice(day: Day): void {
 export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshing = false): void {
   const { meetings = [], accountCount = 1, accounts, selection } = result;
   const promotionWindow = Number(selection?.policy?.promotionWindowMinutes);
-  const [next, ...later] = upcomingCalendarMeetings(meetings, day === 0, new Date(), promotionWindow).map(
-    meetingViewModel,
-  );
+  const upcoming = upcomingCalendarMeetings(meetings, day === 0, new Date(), promotionWindow);
+  const [next, ...later] = upcoming.map(meetingViewModel);
   const dayLabel = DAY_WORDS[day];
   const count = meetings.length;
   const events = count || refreshing ? pluralize(count, 'event') : 'No events';
@@ -61,7 +60,8 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
     'aria-label': pluralize(count, 'calendar item'),
   });
   if (day === 0) {
-    say('home-calendar-count', String(count));
+    // It stands beside "Up next".
+    say('home-calendar-count', String(upcoming.length));
     say('home-calendar-footer-label', `${count ? pluralize(count, 'item') : 'No items'} today`);
   }
 

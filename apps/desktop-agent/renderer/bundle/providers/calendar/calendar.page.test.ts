@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CalendarCard } from '../../../contracts/providers/calendar.ts';
 import { registerFeature } from '../../core/registry.ts';
 import { createCalendar } from './calendar.ts';
+import { calendarControls } from './calendar-view.ts';
 
 test('what is next moves on when a meeting ends, and with the day', async () => {
   vi.useFakeTimers({ now: new Date(2030, 0, 1, 9) });
@@ -45,7 +46,7 @@ test('what is next moves on when a meeting ends, and with the day', async () => 
   await calendar.restoreConnection();
   expect(next).toBe('Stand-up');
   await vi.advanceTimersByTimeAsync(32 * 60_000);
-  expect(next).toBe('Review');
+  expect([next, calendarControls().get('home-calendar-count').children]).toEqual(['Review', '1']);
   await vi.advanceTimersByTimeAsync(15 * 60 * 60_000);
   expect(next).toBe('Fair');
 });

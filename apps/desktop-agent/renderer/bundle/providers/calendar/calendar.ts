@@ -37,6 +37,7 @@ interface RunOptions {
 const SIGN_IN_CHECK_MS = 2500;
 const CLOCK_MS = 60_000;
 const ALLOW_READING = 'Allow Calendar read access to see your schedule.';
+const CONNECT_AGAIN = 'Google Calendar needs to be connected again, with read access.';
 const UNREADABLE_PAGE = 'calendar_structured_evidence_unavailable';
 
 export function createCalendar(sources: CalendarSources): Calendar {
@@ -76,7 +77,9 @@ export function createCalendar(sources: CalendarSources): Calendar {
       const connected = api.connected && canReadCalendar(api.permissions);
       renderConnection(
         connected,
-        `${ALLOW_READING} Signing in to Google alone does not grant this permission.`,
+        api.hasGrant && !api.connected
+          ? CONNECT_AGAIN
+          : `${ALLOW_READING} Signing in to Google alone does not grant this permission.`,
       );
       return connected;
     }
@@ -191,7 +194,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
         const lacksGrant = first.reason === 'google_calendar_login_required';
         return renderConnection(
           false,
-          lacksGrant ? ALLOW_READING : 'Your Google session needs to be connected again.',
+          lacksGrant ? CONNECT_AGAIN : 'Your Google session needs to be connected again.',
         );
       }
       tell(result, day);
