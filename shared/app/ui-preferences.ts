@@ -13,6 +13,8 @@ export interface UiPreference {
   readonly longest?: number;
   /** Part of such a value would be worth nothing, so a longer one is refused and not cut. */
   readonly whole?: true;
+  /** Nobody says so when the disk refuses it, so it holds at once and is written as soon as it can be. */
+  readonly heldUntilWritten?: true;
 }
 
 /**
@@ -23,17 +25,17 @@ export const UI_PREFERENCES = {
   themeMode: { accept: normalizeThemeMode },
   betaFeaturesEnabled: {},
   /** How large Home and tasks are drawn; 1 is their own size. */
-  contentZoom: { accept: matching(/^(?:[01](?:\.\d\d?)?|2)$/) },
+  contentZoom: { heldUntilWritten: true, accept: matching(/^(?:[01](?:\.\d\d?)?|2)$/) },
 
-  sidebarCollapsed: {},
-  sidebarHidden: {},
-  sidebarWidth: {},
+  sidebarCollapsed: { heldUntilWritten: true },
+  sidebarHidden: { heldUntilWritten: true },
+  sidebarWidth: { heldUntilWritten: true },
   sidebarPosition: { accept: matching(/^(?:left|top)$/), announced: true },
   sidebarLayoutVersion: {},
   topAppsVisibleSlots: { accept: matching(/^(?:[1-9]|1\d|20)$/), announced: true },
 
   /** Whether Ask is open, for each place that has it. */
-  browserAssistantOpen: { longest: 100_000, whole: true },
+  browserAssistantOpen: { heldUntilWritten: true, longest: 100_000, whole: true },
   askPanelPosition: { accept: matching(/^(?:left|right)$/), announced: true },
   askPanelLayout: { accept: matching(/^(?:docked|floating)$/), announced: true },
   askPanelTransparency: { accept: matching(/^(?:\d|[1-4]\d|50)$/), announced: true },
@@ -43,11 +45,17 @@ export const UI_PREFERENCES = {
     longest: 512,
     whole: true,
   },
-  askIntroductionSeen: { announced: true },
+  askIntroductionSeen: { heldUntilWritten: true, announced: true },
 
   onboardingState: { announced: true },
   onboardingTourState: {},
-  contextualGuidanceState: { accept: grownGuidance, announced: true, longest: 4_096, whole: true },
+  contextualGuidanceState: {
+    heldUntilWritten: true,
+    accept: grownGuidance,
+    announced: true,
+    longest: 4_096,
+    whole: true,
+  },
   pendingBrowserSetup: {
     accept: normalizePendingBrowserSetup,
     announced: true,
@@ -58,17 +66,17 @@ export const UI_PREFERENCES = {
   defaultBrowserRewardNotices: { longest: 100_000 },
 
   /** Left, top, width, height, and whether it was maximized. */
-  firstWindowPlace: { accept: matching(/^(?:-?\d{1,6},){2}(?:\d{1,6},){2}[01]$/) },
-  lastWorkspaceTaskId: {},
+  firstWindowPlace: { heldUntilWritten: true, accept: matching(/^(?:-?\d{1,6},){2}(?:\d{1,6},){2}[01]$/) },
+  lastWorkspaceTaskId: { heldUntilWritten: true },
   /** Whether Home stands in the first window's strip. */
-  homeTab: { accept: matching(/^(?:open|closed|minimized)$/) },
+  homeTab: { heldUntilWritten: true, accept: matching(/^(?:open|closed|minimized)$/) },
   /** The tasks in each window's strip. */
-  openTaskTabs: { longest: 100_000, whole: true },
+  openTaskTabs: { heldUntilWritten: true, longest: 100_000, whole: true },
   /** Those without a page that were closed by themselves, in whichever window. */
-  closedConversations: { longest: 100_000, whole: true },
+  closedConversations: { heldUntilWritten: true, longest: 100_000, whole: true },
   /** Where the tabs stood that were closed lately. */
-  closedPlaces: { longest: 100_000, whole: true },
-  musicProvider: {},
+  closedPlaces: { heldUntilWritten: true, longest: 100_000, whole: true },
+  musicProvider: { heldUntilWritten: true },
   readingModePreferences: {},
   browsingTimeNoticeState: {},
 } as const satisfies Record<string, UiPreference>;

@@ -26,6 +26,9 @@ export interface EngineProcess {
 /** An engine that was asked to close writes to disk what it still holds; this is long enough for a slow machine. */
 const CLOSE_LIMIT_MS = 30_000;
 
+/** What the program ends with when another one has its folder: it left the work to that one, or could not reach it. */
+const FOLDER_IS_TAKEN: readonly unknown[] = [0, 21];
+
 /** By so much at most the pipe closes before the process tells that it has ended. */
 const PIPE_LEAD_MS = 5_000;
 
@@ -54,11 +57,15 @@ function follow(child: ChildProcess, server: FramePageServer): EngineProcess {
   const connection = createConnection(
     createPipeTransport(child.stdio[TO_ENGINE] as Writable, child.stdio[FROM_ENGINE] as Readable),
   );
-  let complaint = 'The browser ended at once. Another Orvanta may be using the same data folder.';
+  let complaint = 'The browser ended at once.';
   let closing = false;
 
   const ended = new Promise<EngineLoss>((resolve) => {
-    child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }));
+    child.once('exit', (exitCode, signal) => {
+      if (FOLDER_IS_TAKEN.includes(exitCode))
+        complaint += ' Another Orvanta may be using the same data folder.';
+      resolve({ exitCode, signal });
+    });
     child.on('error', ({ message }) => {
       if (child.pid !== undefined) return;
       complaint = `The browser could not be started: ${message}`;

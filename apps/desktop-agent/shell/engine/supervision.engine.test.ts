@@ -149,7 +149,8 @@ test('the engine that a killed application has left behind keeps nobody from sta
 
 test.each([
   ['is missing', '/nowhere/browser', /could not be started/],
-  ['ends at once', process.execPath, /ended at once/],
+  ['ends at once', process.execPath, /ended at once\.$/],
+  ['leaves its folder to another one', 'true', /same data folder/],
 ])('a browser that %s gives a message fit to show', async (_, browser, message) => {
   const folder = await mkdtemp(join(tmpdir(), 'orvanta-shell-'));
   const { application } = createShell(createEngine({ name: 'Orvanta', folder, headless: true, browser }));

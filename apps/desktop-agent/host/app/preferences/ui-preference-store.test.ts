@@ -1,9 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import fs, { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { onDamage } from '#common/storage/damage-reports.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { createUiPreferenceStore } from './ui-preference-store.ts';
 
 let folder: string;
@@ -86,6 +88,25 @@ test('what holds after damage holds for good', () => {
   const keys = { allowedStringKeys: ['onboardingState'], afterDamage: { onboardingState: 'completed' } };
   for (const store of [createUiPreferenceStore(file, keys), createUiPreferenceStore(file, keys)])
     expect(store.getString('onboardingState')).toBe('completed');
+});
+
+test('what nobody says is unsaved holds on a full disk, and is written once there is room', () => {
+  vi.useFakeTimers();
+  const full = vi.spyOn(fs, 'fsyncSync').mockImplementation(() => {
+    throw codedError('ENOSPC', 'write');
+  });
+  syncBuiltinESMExports();
+  const store = open();
+  expect(store.setString('sidebarWidth', '240')).toBe(true);
+  expect(() => store.setString('themeMode', 'dark')).toThrow('write');
+  vi.advanceTimersByTime(20_000);
+  expect([store.read(), open().read()]).toEqual([{ sidebarWidth: '240' }, {}]);
+
+  full.mockRestore();
+  syncBuiltinESMExports();
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  expect(open().read()).toEqual({ sidebarWidth: '240' });
 });
 
 test('leaves the file of a newer version alone', () => {

@@ -1,11 +1,12 @@
 import { constants, copyFileSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
+import { scheduleQuietly } from '#common/schedule.ts';
 import { atomicWriteSync } from '#common/storage/atomic-write-sync.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { keepCopySync } from '#common/storage/second-copy.ts';
-import { STORE_TOO_NEW } from '#common/storage/storage-trouble.ts';
-import { isUiPreferenceKey, UI_PREFERENCES } from '#shared/app/ui-preferences.ts';
+import { logFailure, STORE_TOO_NEW } from '#common/storage/storage-trouble.ts';
+import { isUiPreferenceKey, UI_PREFERENCES, type UiPreference } from '#shared/app/ui-preferences.ts';
 import { isPlainRecord } from '#shared/bridge/bounded-value.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -35,6 +36,9 @@ export interface UiPreferenceStore {
 
 const COMMON_LIMIT = 120;
 
+/** How long after a failure the disk is asked again. */
+const WRITE_AGAIN_MS = 5_000;
+
 export function createUiPreferenceStore(
   file: string,
   keys: {
@@ -46,8 +50,13 @@ export function createUiPreferenceStore(
 ): UiPreferenceStore {
   const stringKeys = new Set(keys.allowedStringKeys);
   const booleanKeys = new Set(keys.allowedBooleanKeys);
+  /** What the disk has refused. It holds already, and goes along with whatever is written next. */
+  let held: PreferenceValues = {};
+  let cancelWrite = () => {};
 
-  function read(): PreferenceValues {
+  const read = (): PreferenceValues => ({ ...readFile(), ...held });
+
+  function readFile(): PreferenceValues {
     const text = readText(file);
     if (text === undefined) return {};
 
@@ -67,8 +76,17 @@ export function createUiPreferenceStore(
     return isPlainRecord(found.values) ? sanitizeValues(found.values) : setAside();
   }
 
-  function merge(patch: PreferenceValues): true {
-    write(sanitizeValues({ ...read(), ...patch }));
+  function merge(patch: PreferenceValues, { isHeld = false } = {}): true {
+    const values = sanitizeValues({ ...read(), ...patch });
+    try {
+      write(values);
+      held = {};
+    } catch (error) {
+      if (!isHeld) throw error;
+      logFailure(error);
+      held = { ...held, ...patch };
+      writeAgainSoon();
+    }
     return true;
   }
 
@@ -76,6 +94,18 @@ export function createUiPreferenceStore(
     const document = { version: UI_PREFERENCE_STORE_VERSION, values };
     atomicWriteSync(file, `${JSON.stringify(document, null, 2)}\n`);
     keepCopySync(file);
+  }
+
+  function writeAgainSoon(): void {
+    cancelWrite();
+    cancelWrite = scheduleQuietly(() => {
+      if (Object.keys(held).length === 0) return;
+      try {
+        merge({});
+      } catch {
+        writeAgainSoon();
+      }
+    }, WRITE_AGAIN_MS);
   }
 
   function sanitizeValues(values: Readonly<Record<string, unknown>>): PreferenceValues {
@@ -107,7 +137,8 @@ export function createUiPreferenceStore(
 
   function setString(key: string, value: unknown): boolean {
     const text = stringKeys.has(key) ? fitted(key, asText(value)) : undefined;
-    return text !== undefined && merge({ [key]: text });
+    if (text === undefined) return false;
+    return merge({ [key]: text }, { isHeld: rulesOf(key).heldUntilWritten });
   }
 
   function setStrings(patch: Readonly<Record<string, unknown>>): boolean {
@@ -115,7 +146,7 @@ export function createUiPreferenceStore(
   }
 
   function fitsWhole(key: string, value: unknown): value is string {
-    return stringKeys.has(key) && typeof value === 'string' && value.length <= limitOf(key).longest;
+    return stringKeys.has(key) && typeof value === 'string' && value.length <= rulesOf(key).longest;
   }
 
   function getBoolean(key: string, fallback = false): boolean {
@@ -147,13 +178,13 @@ export function createUiPreferenceStore(
   });
 }
 
-function limitOf(key: string): { readonly longest: number; readonly whole?: true } {
+function rulesOf(key: string): UiPreference & { readonly longest: number } {
   return { longest: COMMON_LIMIT, ...(isUiPreferenceKey(key) && UI_PREFERENCES[key]) };
 }
 
 /** Undefined for a text that is refused. */
 function fitted(key: string, text: string): string | undefined {
-  const { longest, whole } = limitOf(key);
+  const { longest, whole } = rulesOf(key);
   if (text.length <= longest) return text;
   return whole ? undefined : text.slice(0, longest);
 }

@@ -92,6 +92,18 @@ test('time never fails a load, and whoever chose to wait is not asked again in t
   expect(page.shows).toBe('ready');
 });
 
+test('the offer to reload waits for whoever is typing in the page that is still there', () => {
+  const page = openPage();
+  page.start(PAGE);
+  for (let typedMs = 0; typedMs < 20_000; typedMs += 500) {
+    page.emit('key', { type: 'keyDown', key: 'a' } as ViewEvents['key']);
+    vi.advanceTimersByTime(500);
+  }
+  expect(page.shows).toBe('loading');
+  vi.advanceTimersByTime(2_000);
+  expect(page.shows).toBe('waiting!');
+});
+
 test('a navigation that becomes a download or nothing leaves the old page the current one', () => {
   const page = openPage();
   page.start(PAGE);

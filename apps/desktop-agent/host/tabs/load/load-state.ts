@@ -15,6 +15,9 @@ export const ABORTED_LOAD = -3;
 /** After this long without a document the person is offered a way out. Time alone never fails a load. */
 export const WAITING_AFTER_MS = 15_000;
 
+/** The offer covers the page. Whoever types in it meanwhile would lose what they type next. */
+const TYPING_PAUSE_MS = 2_000;
+
 /** The end of loading says nothing new in these. */
 const SETTLED_PHASES: readonly LoadPhase[] = ['failed', 'ready', 'download', 'renderer-exited'];
 
@@ -60,6 +63,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
   let keepsWaiting = false;
   let phaseBeforeHang: LoadPhase = 'ready';
   let cancelWaiting = () => {};
+  let typedAt = -Infinity;
   let cutOffUrl = '';
 
   const recovery =
@@ -74,6 +78,13 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
 
   function offerRecovery(phase: LoadPhase): void {
     publish(phase, { recoveryRequired: true });
+  }
+
+  function offerWaiting(): void {
+    if (current.phase !== 'loading' && current.phase !== 'network-retrying') return;
+    const pauseMs = typedAt + TYPING_PAUSE_MS - performance.now();
+    if (pauseMs > 0) cancelWaiting = scheduleQuietly(offerWaiting, pauseMs);
+    else offerRecovery('waiting');
   }
 
   function stopWatching(): void {
@@ -121,9 +132,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     if (recovery?.navigationStarted(url)) publish('network-retrying', { navigation, recoveryRequired: true });
     else publish(isWebUrl(url) ? 'loading' : 'ready', { navigation });
     if (!isWebUrl(url)) return;
-    cancelWaiting = scheduleQuietly(() => {
-      if (current.phase === 'loading' || current.phase === 'network-retrying') offerRecovery('waiting');
-    }, WAITING_AFTER_MS);
+    cancelWaiting = scheduleQuietly(offerWaiting, WAITING_AFTER_MS);
   });
   view.on('redirected', ({ url, mainFrame }) => {
     if (!mainFrame) return;
@@ -184,7 +193,9 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     publish('renderer-exited', { recoveryRequired: true, rendererReason: reason || 'unknown' });
   });
   view.on('key', ({ type, key }) => {
-    if (type === 'keyDown' && key === 'Escape') cancelRecovery();
+    if (type !== 'keyDown') return;
+    typedAt = performance.now();
+    if (key === 'Escape') cancelRecovery();
   });
   view.on('closed', stopWatching);
 

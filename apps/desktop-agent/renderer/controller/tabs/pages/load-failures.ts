@@ -1,3 +1,4 @@
+import { failureFacts } from '#shared/coded-error.ts';
 import type { LoadPhase, LoadStateSnapshot, TabState } from '#shared/tabs/pages.ts';
 import type { BrowserFallbackCard } from '../../../contracts/tabs/pages/browser-fallback.ts';
 import type { LoadFailures } from '../../../contracts/tabs/pages/operations.ts';
@@ -153,6 +154,7 @@ export function createLoadFailures(page: PageParts): LoadFailures {
 
   function showTaskRestoreError(taskId: string, error: unknown): void {
     const message = (error instanceof Error ? error.message : String(error ?? '')).trim();
+    const allowRetry = failureFacts(error).retryable !== false;
     const address = tabs.url(taskId);
     task.patch({ currentTaskId: taskId });
     page.browser.setBrowserTaskContext(false);
@@ -169,6 +171,7 @@ export function createLoadFailures(page: PageParts): LoadFailures {
       title: 'This task could not be restored',
       detail: `${message || 'Could not restore this task.'} Task: ${taskId}`,
       url: address,
+      allowRetry,
     });
     page.browser.renderOpenBrowserPages();
   }

@@ -66,6 +66,7 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     const response = await ask(taskId);
     const saved = response.ok ? await savedTask(response) : null;
     if (!isCurrent()) return null;
+    if (response.status === 404) throw Object.assign(new Error(UNAVAILABLE), { retryable: false });
     if (!response.ok) throw new Error(`Could not load this task (HTTP ${response.status}).`);
     if (!saved) throw new Error(UNAVAILABLE);
     return saved;

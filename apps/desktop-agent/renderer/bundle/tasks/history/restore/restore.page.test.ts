@@ -435,7 +435,10 @@ it('says that a task is gone, unless something newer was asked for', async () =>
   const first = restore('gone');
   const second = restore('gone');
   expect(await first).toBe(false);
-  await expect(second).rejects.toThrow('Could not load this task (HTTP 404).');
+  await expect(second).rejects.toMatchObject({
+    message: expect.stringContaining('saved history is unavailable'),
+    retryable: false,
+  });
 });
 
 it('shows how a task ended that comes back with its page', async () => {
