@@ -4,7 +4,7 @@ import type { ServerResponse } from 'node:http';
 import { isForOwnListener } from '#shared/processes/own-listener.ts';
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
-import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
+import { againMark } from '../pages/keys.in-page.ts';
 import type { ShellOptions } from '../types/index.ts';
 import { framePage } from '../windows/frame-page.in-page.ts';
 import { INSTALL_HOST } from './installation.ts';
@@ -24,7 +24,7 @@ export const BLANK_PATH = '/blank-view';
 const TYPEFACE_PATH = '/typeface.woff2';
 
 const FRAME_SCRIPT = `globalThis.ignoreEarlyPresses = ${ignoreEarlyPresses};
-(${framePage})(${shortcutKey}, ${PRESSED_AGAIN});`;
+(${framePage})(${shortcutKey}, ${againMark});`;
 
 interface ServedFile {
   readonly type: string;

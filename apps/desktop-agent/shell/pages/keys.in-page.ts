@@ -20,6 +20,8 @@ export interface ReportedKey extends KeyPress {
   readonly repeats?: boolean;
   /** Pressed by automation, which the keyboard was lent to for it. */
   readonly isOfLoan?: boolean;
+  /** The host has pressed it again for another page, and this one has not seen it. */
+  readonly isMissed?: boolean;
   /** No key, but a press of the mouse that waits behind such. */
   readonly isPointer?: boolean;
 }
@@ -40,8 +42,16 @@ export interface KeyboardLoan {
   readonly hasEarlier?: boolean;
 }
 
-/** The `location` of a key that the host presses again: a letter of the person's has none. */
-export const PRESSED_AGAIN = 2;
+/**
+ * The `location` of a key that the host presses again: a letter of the person's has none. By it a page knows one that was
+ * meant for the other kind: the engine brings keys to whoever has the keyboard by then, and the person may just have
+ * clicked elsewhere.
+ */
+export const PRESSED_AGAIN = { inWindowPage: 2, inView: 1 };
+
+/** The `location` by which the host marks such a key; 0 for one of the person's. Theirs at both sides have one, too. */
+export const againMark = ({ location, code }: KeyboardEvent): number =>
+  location > 2 || /^(Control|Shift|Alt|Meta|OS)/.test(code) ? 0 : location;
 
 /**
  * Sees every key press before the page does. The engine acts on many combinations by itself, up to closing the
@@ -55,6 +65,7 @@ export function watchKeys(
   pressedAgain: number,
   keyOf: typeof shortcutKey,
   keepComposed: typeof keepComposedLetters,
+  markOf: typeof againMark,
 ): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
   const loans = window as unknown as Record<string, KeyboardLoan | null | undefined>;
@@ -139,7 +150,7 @@ export function watchKeys(
   function isStray(event: KeyboardEvent): boolean {
     const loan = loans[loanName];
     if (!loan || !isLent()) return false;
-    if (event.location === pressedAgain && !modifier.test(event.key)) return false;
+    if (markOf(event) === pressedAgain) return false;
     if (event === pressOfLoan) return false;
     if (event.key !== loan.key) return true;
     pressOfLoan = event;
@@ -167,6 +178,8 @@ export function watchKeys(
     loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS, isAhead: true };
     return true;
   }
+
+  const isForOther = (event: KeyboardEvent) => ![0, pressedAgain].includes(markOf(event));
 
   function hide(event: KeyboardEvent): void {
     event.preventDefault();
@@ -198,6 +211,11 @@ export function watchKeys(
 
   function down(event: KeyboardEvent): void {
     settleLast();
+    if (isForOther(event)) {
+      hide(event);
+      report({ ...describe(event, -1, false), isMissed: true });
+      return;
+    }
     composed.settle();
     const isAwaited = isAwaitedElsewhere(event);
     const { index, key } = findRule(event);
@@ -253,6 +271,10 @@ export function watchKeys(
 
   function up(event: KeyboardEvent): void {
     settleLast();
+    if (isForOther(event)) {
+      hide(event);
+      return;
+    }
     if (isStray(event)) composed.released(event);
     const taken = unseen.delete(event.code);
     if (taken || isStray(event)) hide(event);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { IsolatedEnd } from './isolated-end.in-page.ts';
-import { PRESSED_AGAIN, type ReportedKey, watchKeys } from './keys.in-page.ts';
+import { againMark, PRESSED_AGAIN, type ReportedKey, watchKeys } from './keys.in-page.ts';
 
 /** What the host hears of keys that were pressed so many milliseconds before a busy page got to them. */
 function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): string[] {
@@ -17,8 +17,24 @@ function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): 
     send: (_, press) => void heard.push((press as ReportedKey).key),
   };
   const composed = { settle() {}, takes: () => false, released() {} };
-  watchKeys(end as IsolatedEnd, 'keys', 'rules', 'loan', PRESSED_AGAIN, shortcutKey, () => composed);
-  const event = { isTrusted: true, type: 'keydown', preventDefault() {}, stopImmediatePropagation() {} };
+  watchKeys(
+    end as IsolatedEnd,
+    'keys',
+    'rules',
+    'loan',
+    PRESSED_AGAIN.inView,
+    shortcutKey,
+    () => composed,
+    againMark,
+  );
+  const event = {
+    isTrusted: true,
+    type: 'keydown',
+    location: 0,
+    code: '',
+    preventDefault() {},
+    stopImmediatePropagation() {},
+  };
   const now = performance.now();
   for (const [key, msAgo] of presses)
     down({ ...event, key, ctrlKey: key === 'w', getModifierState: () => false, timeStamp: now - msAgo });

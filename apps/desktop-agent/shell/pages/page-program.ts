@@ -6,7 +6,7 @@ import type { KeyRule, PageScript } from '../types/index.ts';
 import { claimComposedLetters, keepComposedLetters } from './composition.in-page.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
 import { readKeptState, tellKeptState } from './kept-state.in-page.ts';
-import { hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './keys.in-page.ts';
+import { againMark, hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
 import { markPastPasswords } from './past-passwords.in-page.ts';
@@ -47,8 +47,11 @@ export const names: IsolatedEndSettings & { readonly keyRules: string; readonly 
   greeting: `hello:${randomUUID()}`,
 };
 
-/** What runs first in every document, for the two worlds. */
-export function pageProgram(scripts: readonly PageScript[]): { isolated: string; page: string } {
+/** What runs first in every document, for the two worlds. `pressedAgain` marks the keys that the host presses again there. */
+export function pageProgram(
+  scripts: readonly PageScript[],
+  pressedAgain: number,
+): { isolated: string; page: string } {
   const calls = (world: PageScript['world'], end: string) =>
     scripts
       .filter((script) => script.world === world)
@@ -64,7 +67,7 @@ export function pageProgram(scripts: readonly PageScript[]): { isolated: string;
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${PRESSED_AGAIN}, ${shortcutKey}, ${keepComposedLetters});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${shortcutKey}, ${keepComposedLetters}, ${againMark});
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, () => { ${KEEP_KEYS_FOR_FRAME} });
       (${claimComposedLetters})(end);

@@ -1,5 +1,4 @@
 import type { EngineSession, Params } from '../engine/connection.ts';
-import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
 import { PRESS_IS_RELEASED, TAKE_PRESS } from '../pages/page-program.ts';
 import { AGAIN_FORCE } from '../pages/presses.in-page.ts';
 import type { KeyRule, KeyStroke, Modifiers, PointerInput, ViewInput } from '../types/index.ts';
@@ -68,7 +67,7 @@ export function createInput(live: LiveView, sharedRules: () => readonly KeyRule[
  */
 export async function pressKey(live: LiveView, stroke: KeyStroke, again?: 'again'): Promise<void> {
   await takeKeyboard(live);
-  await sendKey(live.session, stroke, again);
+  await sendKey(live.session, stroke, again && live.pressedAgain);
 }
 
 /**
@@ -86,9 +85,9 @@ export async function pressPointerAgain(live: LiveView, modifiers: Partial<Modif
     await session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' });
 }
 
-/** Sends a key into the document that has the keyboard. */
-export async function sendKey(session: EngineSession, stroke: KeyStroke, again?: 'again'): Promise<void> {
-  const key = { ...describeKey(stroke), ...(again && { location: PRESSED_AGAIN }) };
+/** Sends a key into the document that has the keyboard. `location` marks one that the person has pressed already. */
+export async function sendKey(session: EngineSession, stroke: KeyStroke, location = 0): Promise<void> {
+  const key = { ...describeKey(stroke), location };
   const { isAutoRepeat: autoRepeat = false } = stroke;
   const type = key.text ? 'keyDown' : 'rawKeyDown';
   await session.send('Input.dispatchKeyEvent', { ...key, type, autoRepeat });

@@ -38,6 +38,8 @@ export interface LiveView {
   readonly ready: boolean;
   /** Sessions of the page and of its frames with a process of their own. */
   readonly documents: Set<EngineSession>;
+  /** Marks the keys that are pressed again for it. */
+  readonly pressedAgain: number;
   keyRules: readonly KeyRule[];
   /** How many have the page believe that it has the keyboard. What it tells of it is worth nothing then. */
   pretenders: number;

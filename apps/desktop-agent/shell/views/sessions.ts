@@ -64,7 +64,7 @@ export function createSessions(parts: SessionParts): ViewSessions {
     if (hasDocument || live.options.local) return;
     // The blank document that it begins with has the keyboard for as long as a slow site is awaited.
     const rules = keyRulesProgram([...live.keyRules, ...parts.sharedRules()]);
-    await live.frames.main.evaluate(`${pageProgram([]).isolated} ${rules}`);
+    await live.frames.main.evaluate(`${pageProgram([], live.pressedAgain).isolated} ${rules}`);
   }
 
   async function prepare(
@@ -111,7 +111,8 @@ export function createSessions(parts: SessionParts): ViewSessions {
       const speaker = live.frames.speaker(session, executionContextId);
       if (speaker) parts.hub.receive(text, speaker.sender, speaker.answer);
     });
-    const program = pageProgram([...partitionScripts(live.options.partition), ...live.scripts]);
+    const pageScripts = [...partitionScripts(live.options.partition), ...live.scripts];
+    const program = pageProgram(pageScripts, live.pressedAgain);
     return [
       session.send('Page.enable'),
       session.send('Runtime.enable'),

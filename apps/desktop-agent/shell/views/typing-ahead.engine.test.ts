@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
+import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
 import { startTestCore } from '../testing/test-shell.ts';
 import { startTestSite, type TestPage } from '../testing/test-site.ts';
 import type { PageView } from '../types/index.ts';
@@ -421,4 +422,22 @@ test('a press of the mouse waits behind what was typed before it, and takes alon
   await received;
   await expect.poll(() => written(letter)).toBe(',d');
   expect(await written(window.page)).toBe('ab,c');
+});
+
+test('a letter that is pressed again while the person clicks into another page still comes to its own, before the next', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions } = pages;
+  await beginInLetter(pages);
+  const press = (key: string, how: object = { text: key }) =>
+    sessions.session(letter).send('Input.dispatchKeyEvent', { type: 'keyDown', key, ...how });
+  const written = (view: PageView) => view.evaluate('document.querySelector("input").value');
+  const led = new Promise((resolve) => letter.on('key', resolve));
+  await press('l', { modifiers: 2, windowsVirtualKeyCode: 76 });
+  await led;
+  await press('b');
+  // The engine brings it to whoever has the keyboard, though it was meant for the window's page.
+  await press('a', { text: 'a', location: PRESSED_AGAIN.inWindowPage });
+  await window.page.receiveTyping();
+  await expect.poll(() => written(window.page)).toBe('ab');
+  expect(await written(letter)).toBe('');
 });

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createEpoch, type Epoch } from '#shared/epoch.ts';
 import { ignoreGone } from '../engine/errors.ts';
-import type { ReportedKey } from '../pages/keys.in-page.ts';
+import { PRESSED_AGAIN, type ReportedKey } from '../pages/keys.in-page.ts';
 import { FRAME_HAS_KEYS, keepKeysProgram, releaseKeysProgram } from '../pages/page-program.ts';
 import type { Frame, KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
@@ -54,7 +54,7 @@ interface TypingAhead {
 
 /**
  * Where a key came that was meant for another view: to some view's page, or to the frame page, which has the keyboard
- * for an instant on its way. `missed`: there, too, when it was pressed again.
+ * for an instant on its way. `missed`: it was pressed again, and has not come to its view.
  */
 export type StrayKey = KeyStroke &
   Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'> & {
@@ -303,7 +303,7 @@ export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<voi
         const next = takeNext(strokes);
         if (!next) return;
         // What was pressed with the mouse is behind the dialog now.
-        if (!next.pressedIn) await sendKey(link.session, next, 'again');
+        if (!next.pressedIn) await sendKey(link.session, next, PRESSED_AGAIN.inWindowPage);
       }
     }
   };

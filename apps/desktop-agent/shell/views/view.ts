@@ -1,10 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
-
 import type { EngineSession } from '../engine/connection.ts';
 import { createEmitter } from '../engine/emitter.ts';
 import { ignoreGone, shellError } from '../engine/errors.ts';
 import { createState } from '../engine/state.ts';
 import type { EngineAccess } from '../internals.ts';
+import { PRESSED_AGAIN } from '../pages/keys.in-page.ts';
 import type {
   Bounds,
   Emitter,
@@ -113,6 +113,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     events,
     state,
     documents,
+    pressedAgain: parts.kind.fill ? PRESSED_AGAIN.inWindowPage : PRESSED_AGAIN.inView,
     keyRules: [],
     pretenders: 0,
     keyboardIn: undefined,

@@ -18,7 +18,15 @@ import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
 import { hearStrayKey } from './stray-keys.ts';
-import { beginTypingAhead, followKeyboardTo, followPress, goesOnAtOnce, letKeysGo } from './typing-ahead.ts';
+import {
+  beginTypingAhead,
+  followKeyboardTo,
+  followPress,
+  goesOnAtOnce,
+  hearTypedAhead,
+  letKeysGo,
+  receiverOf,
+} from './typing-ahead.ts';
 import { createView, type ViewKind } from './view.ts';
 import { noteClick, noteKey } from './writing.ts';
 
@@ -73,6 +81,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const live = views.get(view.id);
     const press = reported as ReportedKey;
     live?.own.escapedKeys.seen(press);
+    if (live && press.isMissed) {
+      hearTypedAhead(receiverOf(live.own) ?? live, press, 'missed');
+      return;
+    }
     if (live) noteKey(live.own.window, press);
     if (live && press.stray) {
       if (goesOnAtOnce(live, frame, press)) live.events.emit('key', { ...press, taken: true });

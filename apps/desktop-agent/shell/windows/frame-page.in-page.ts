@@ -1,4 +1,5 @@
 import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
+import type { againMark } from '../pages/keys.in-page.ts';
 import type { KeyStroke } from '../types/index.ts';
 
 /** What the frame page tells the host. `view` is the key that the host gave the view. */
@@ -127,7 +128,7 @@ export interface FrameCommands {
 }
 
 /** Runs in the document that holds a window's views. It only does what the host says and reports what happens. */
-export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void {
+export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): void {
   type Held = {
     allow?: () => void;
     deny?: () => void;
@@ -414,7 +415,7 @@ export function framePage(keyOf: typeof shortcutKey, pressedAgain: number): void
   addEventListener(
     'keydown',
     (event) => {
-      const again = event.location === pressedAgain;
+      const again = markOf(event) !== 0;
       const isKept = keepsKeys && !again;
       if (isForPanel(event) && !isKept) return;
       event.preventDefault();
