@@ -79,9 +79,15 @@ export function looksSecret(word: string): boolean {
   );
 }
 
-/** What is called by a word and a number: "Windows11", "page12b" */
-const NUMBERED =
-  /^(?:(?:windows|office|microsoft|iphone|ipad|i?os|mac(?:os|book)?|android|fritz(?:!?box)?|speedport|galaxy|pixel|chrome|firefox|safari|edge|playstation|xbox|python|java|node|react|angular|vue|tailwind|bootstrap|covid|web|photos?|pages?|seite|section|chapter|rooms?|raum|zimmer|seat|version|build|release|team|group|gruppe|step|level|button|field|test|item|sheet|file|admin|user|shop|studio|check|\p{L}*scout|keepass|bitwarden)[_-]?\d+\p{L}?|[\da-f]*\d[a-f]+\d[\da-f]*)$/iu;
+/** What is called by a word and a number: "Windows11", "Helvetica12" */
+const PRODUCT =
+  'windows|office|microsoft|iphone|ipad|i?os|mac(?:os|book)?|android|fritz(?:!?box)?|speedport|galaxy|pixel|chrome|firefox|safari|edge|playstation|xbox|python|java|node|react|angular|vue|tailwind|bootstrap|covid|helvetica|arial|calibri|verdana|garamond|futura|roboto';
+export const isProduct = (word: string) => new RegExp(`^(?:${PRODUCT})[_-]?\\d+\\p{L}?$`, 'iu').test(word);
+/** The same for "page12b" and the like, which may also be somebody's password */
+const NUMBERED = new RegExp(
+  String.raw`^(?:(?:${PRODUCT}|web|photos?|pages?|seite|section|chapter|rooms?|raum|zimmer|seat|version|build|release|team|group|gruppe|step|level|button|field|test|item|sheet|file|admin|user|shop|studio|check|\p{L}*scout|keepass|bitwarden)[_-]?\d+\p{L}?|[\da-f]*\d[a-f]+\d[\da-f]*)$`,
+  'iu',
+);
 /** Whether it can be a password where one stands beside its user. */
 export const looksChosen = (word: string): boolean =>
   /^(?=.*\p{Ll})(?=.*\d)[^\s/,;:<>@]{6,40}$/u.test(word) && !NUMBERED.test(word) && looksSecret(word);

@@ -36,7 +36,7 @@ const OTHER_THINGS = [
   'bestell(?:ung|nummer)|rechnung|auftrag|sendung|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
   'pedido|factura|habitación|vuelo|tren|calle|precio|commande|facture|chambre|vol|rue|prix|bestelling',
 ].join('|');
-const OTHER_THING = new RegExp(String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS})(?![\p{L}\d])`, 'iu');
+export const OTHER_THING = new RegExp(String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS})(?![\p{L}\d])`, 'iu');
 /** "Order no. 4711", "user ada42" */
 const NAMED = new RegExp(
   String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS}|user(?:name)?|benutzer(?:name)?|port|model)(?:[ -]?(?:no\.?|numbers?|nr\.?|nummer|id))?(?:[ \t]+(?:${IS}|from|to|von|auf|of))?[ \t:#"'„“(-]*$`,
@@ -56,7 +56,7 @@ const BEHIND_OTHER = new RegExp(
 );
 /** "1240 windows" */
 const IS_COUNT =
-  /^[ \t]+(?!(?:gets|opens|works|comes|always|thanks|this|plus|unless|alles|falls|aufs)(?!\p{L}))\p{Ll}{3,}s(?!\p{L})/u;
+  /^[ \t]+(?!(?:gets|opens|works|comes|always|thanks|this|plus|unless|alles|falls|aufs|daraus|draus)(?!\p{L}))\p{Ll}{3,}s(?!\p{L})/u;
 /** "It's 2019", "alarm 2019" */
 const SAID = new RegExp(
   String.raw`(?:[:=]|['’]s|${ANY_LOCK}|(?<!\p{L})(?:${IS}|be|now|still|then|jetzt|noch|dann|danach|one|want|to|with|mit|auf|use|enter|type))[ \t]*$`,
@@ -234,7 +234,7 @@ const BEFORE_ITS_NUMBER =
   /(?<!\p{L})(?:(?:an?|eine?n?)[ \t]+\p{Lu}[\p{L}-]+|[Ff](?:ritz|RITZ)!?[Bb](?:ox|OX))[ \t]+$/u;
 
 /** Whether it is known to be something else than a secret. */
-function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean): boolean {
+export function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean): boolean {
   return (
     NAMED.test(before) ||
     (isNumber ? BEFORE_ITS_NUMBER : BEFORE_THING).test(before) ||

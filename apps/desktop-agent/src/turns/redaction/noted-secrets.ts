@@ -1,6 +1,7 @@
+import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
 import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
-import { isAside } from '#shared/secrets/secret-words.ts';
+import { isAside, isProduct } from '#shared/secrets/secret-words.ts';
 import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
@@ -27,6 +28,9 @@ const ASKS_ABOUT =
 /** "At what time should it begin?": a bare number answers that, and corrects nothing that was said before. */
 const ASKS_FOR_OTHER =
   /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})/iu;
+/** There "make it 1530" may be about the time. */
+const TELLS_TIME =
+  /(?<![\d.,])(?:[01]?\d|2[0-3])(?::[0-5]\d| ?(?:[ap]m|uhr|o['’]clock)(?!\p{L}))|(?<!\p{L})(?:at|um|from|ab|until|bis) (?:[01]?\d|2[0-3])(?:[0-5]\d)?(?!\d)|(?<!\p{L})(?:meeting|appointment|reminder|termin)/iu;
 /** One plain word, or several and nothing else */
 const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
 /** "Amaretto", "it's velvet river" */
@@ -43,6 +47,10 @@ const CORRECTS_WITH = new RegExp(
   String.raw`^\s*(?:${CORRECTS_BY}\s+|(?=[^,]+, not \[redacted\]))${WORDS}`,
   'iu',
 );
+/** "My wifi password is …", and no more: what changes then is the password, also to "Sommerwind". */
+const STATES_PASSWORD = /^\W*(?:my|our|the|meine?|unser|das)(?!\p{L})[^.!?\n]*\[redacted\]\W*$/iu;
+const CHANGES_TO =
+  /^\s*(?:(?:change|set|switch) (?:it|that) to|(?:ae|ä)ndere? (?:es|das) (?:auf|in|zu)|use|nimm)\s+["'“„]?(\p{L}\p{Ll}{4,})["'”“]?(?: instead| please| stattdessen| bitte)?[.!]?\s*$/iu;
 /** "I changed it from Tulpe77 to Rose88": what takes the place of a secret that is known already */
 const TAKES_ITS_PLACE =
   /(?<!\p{L})(?:from|von|(?:chang|replac|updat|switch|swap|änder|ersetz)[^.!?\n]{0,40}) ["'“„]?\[redacted\]["'”“]? (?:to|with|by|for|auf|in|zu|durch|->|→) ["'“„]?(?=\S*[\d!#$%&*+=?§])(\S{3,}?[^\s"'”“.,;:?)])(?=["'”“.,;:?)]*(?:\s|$))/iu;
@@ -89,15 +97,32 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const password =
     (isAsked && answeredWith(message, asked)) ||
     TAKES_ITS_PLACE.exec(withoutNotedSecrets(message, threadId))?.[1] ||
-    (isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last));
+    (isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last)) ||
+    (isPassword &&
+      STATES_PASSWORD.test(withoutNotedSecrets(said[0] ?? '', threadId)) &&
+      CHANGES_TO.exec(message)?.[1]);
   const words =
     password && !isAside(password)
       ? secretsInMessage(`The password is ${password}`).filter((secret) => secret === password)
       : [];
   // Only what was said before calls it a secret.
   const told = isFollowUp ? `The code ${message}` : message;
-  const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told))];
-  return { sure, guesses: secretsInMessage(told).filter((secret) => !sure.includes(secret)) };
+  const named = secretsInMessage(message);
+  // "Use Helvetica12 instead" corrects a font.
+  const isMeant = (secret: string) => isAsked || !isProduct(secret) || named.includes(secret);
+  const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told)).filter(isMeant)];
+  const following =
+    isOtherAnswer || !said.some(isAboutSecret)
+      ? []
+      : secretsFollowing(
+          message,
+          typedIn(threadId),
+          said.some((text) => TELLS_TIME.test(text)),
+        );
+  const guesses = [...secretsInMessage(told).filter(isMeant), ...following].filter(
+    (secret) => !sure.includes(secret),
+  );
+  return { sure, guesses };
 }
 
 /** The last sentence that asks for something, with the one before it for "Do you have another one?" */
@@ -138,6 +163,7 @@ export const notedSecrets = (threadId = currentBrowserExecutionOwner()?.taskId):
   ...guessed.flatMap((guess) => (guess.threadId === threadId ? guess.secret : [])),
 ];
 
+const typedIn = (threadId: string) => notedSecrets(threadId).filter((secret) => isTypedIn(threadId, secret));
 const isTypedIn = (threadId: string, secret: string) =>
   noted.get(secret)?.has(threadId) ||
   guessed.some((guess) => guess.threadId === threadId && guess.secret === secret);

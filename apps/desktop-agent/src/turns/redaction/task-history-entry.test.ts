@@ -117,6 +117,39 @@ test.each([
   expect(sanitizeTaskHistoryEntry({ id: 'thread-4', told: message })).toMatchObject({ told: text });
 });
 
+const WIFI = 'My wifi password is Fuchs!2211';
+const DOOR = 'Write Ben that the door code is 4711';
+const VISIT = 'Tell Mia to come at 1500, the door code is 4711';
+test.each([
+  [WIFI, 'change it to {Loewe88}'],
+  [WIFI, 'the guest one is {Igel2024x}'],
+  [WIFI, 'ändere es auf {Otter31}'],
+  [WIFI, 'use {Sommerwind} instead'],
+  [WIFI, 'set it to {admin123}'],
+  [WIFI, 'use Helvetica12 instead'],
+  [WIFI, 'use Firefox instead'],
+  [WIFI, 'change the title to Summer2026'],
+  [WIFI, 'save it as Holiday2025 and send it to kim_99'],
+  [DOOR, 'make it {4719}'],
+  [DOOR, 'from tomorrow {4712}'],
+  [DOOR, 'and Ben has {6615}'],
+  [DOOR, 'for the house it is {6617}'],
+  [DOOR, 'order 4712 too'],
+  [DOOR, 'the party is for 1000 people'],
+  [DOOR, 'set the budget to 3500'],
+  [DOOR, 'look up the Nokia 3310'],
+  [DOOR, 'what is 4512 plus 88?'],
+  [VISIT, 'make it {4713}'],
+  [VISIT, 'make it 1530'],
+])('behind %j what is of the same kind is a secret, too: %j', (first, marked) => {
+  const thread = first + marked;
+  const message = marked.replace(/[{}]/g, '');
+  noteTypedSecrets(first, thread);
+  noteTypedSecrets(message, thread, [first, 'Done.']);
+  const text = marked.replace(/\{.+?\}/g, '[redacted]');
+  expect(sanitizeTaskHistoryEntry({ id: thread, told: message })).toMatchObject({ told: text });
+});
+
 test.each([
   ['What is the PIN of your card?', "it's {4613}"],
   ['What is the PIN of your card?', 'no, {4614}, sorry'],
