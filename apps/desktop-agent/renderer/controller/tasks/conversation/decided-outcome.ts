@@ -3,10 +3,12 @@ import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { isTurnWorking } from '../pending-turn.ts';
 
-/** The next step of the task is decided where it is told of. */
+/** The next step of the task is decided where it is told of, and so is the sign-in that keeps it from being done. */
 function nextCard({ resultFormat }: PageParts, { execution, executableCommand }: TaskResult) {
-  const asks = execution?.reason === 'permission_required';
-  return asks ? resultFormat.answerActionsForExecution({ ...execution, executableCommand }).slice(0, 1) : [];
+  if (execution?.reason !== 'permission_required') return [];
+  return resultFormat
+    .answerActionsForExecution({ ...execution, executableCommand })
+    .filter(({ action }, index) => index === 0 || action === 'connect_google');
 }
 
 /** Tells in its task what came of a decision, wherever the user is by then and whatever they have asked since. */
