@@ -269,6 +269,7 @@ async function askConnection(
     }
 
     const single = await runSingleTool(tools, task);
+    if (single === 'unfit') return answerWith(await takeSteps());
     if (single)
       return single.isFailedRead && browserCanContinue() ? elsewhere() : answerWith(single.execution);
     if (mayFallBack) return elsewhere();

@@ -7,15 +7,18 @@ import { createProviderPlan, executeProviderPlan, type PlanOutcome, tellResult }
 import { noResult, providerFailureExecution } from './records.ts';
 import { providerPlannerContext } from './sequence/ask-planner.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { safeArguments } from './tools/arguments.ts';
+import { declaredArguments, safeArguments } from './tools/arguments.ts';
 import { bindProviderSourceArguments } from './tools/source-bindings.ts';
 import type { ProviderTask } from './types.ts';
 
-/** Has the AI pick the one call that does it all, and makes or holds it. Null when no tool fits. */
+/**
+ * Has the AI pick the one call that does it all, and makes or holds it. Null when no tool fits; unfit when the one that
+ * does lacks an argument that was given, which only a planner of steps can be told.
+ */
 export async function runSingleTool(
   tools: ProviderTaskTools,
   task: ProviderTask,
-): Promise<{ readonly execution: TaskExecution; readonly isFailedRead?: boolean } | null> {
+): Promise<{ readonly execution: TaskExecution; readonly isFailedRead?: boolean } | 'unfit' | null> {
   const { connection, planned } = task;
   const source = planned.task?.source ?? null;
   const failure = (message: string) => ({ execution: providerFailureExecution(connection, message) });
@@ -35,6 +38,7 @@ export async function runSingleTool(
   if (!args) return failure('The provider action required invalid or oversized inputs. Nothing was changed.');
   const tool = task.tools.find(({ name }) => name === selection.tool.name);
   if (!tool) return failure('The provider selected an unavailable action. Nothing was changed.');
+  if (declaredArguments(tool.inputSchema, args).error) return 'unfit';
   const call = { connection, tool, arguments: args };
   const plan = createProviderPlan(tools, task, call, selection.summary);
   const isRead = plan.risk === 'read_only';

@@ -10,6 +10,7 @@ import { noResult, signInExecution } from '../records.ts';
 import {
   argumentsToSend,
   checkProviderArguments,
+  declaredArguments,
   MAX_ARGUMENT_BYTES,
   providerCallKey,
   repeatsChange,
@@ -121,7 +122,12 @@ async function checkCall(
   if (bound.some(([field, value]) => Object.hasOwn(chosen, field) && chosen[field] !== value)) {
     return reject(segment, { kind: 'discovery_binding_conflict' });
   }
-  const call = { connection, tool, arguments: { ...chosen, ...Object.fromEntries(bound) } };
+  const known = declaredArguments(tool.inputSchema, { ...chosen, ...Object.fromEntries(bound) });
+  // A planner that insists has them left out: then nothing is shown or told that the app would not get.
+  if (known.error && !isIdleAgain(segment, `${tool.name}: ${known.error}`)) {
+    return reject(segment, invalidArguments(known.error));
+  }
+  const call = { connection, tool, arguments: known.declared };
   const { error, unchecked } = await checkProviderArguments(tool.inputSchema, call.arguments);
   if (error) return reject(segment, invalidArguments(error));
   if (unchecked) warn(segment, 'provider_schema_unreadable', { tool: diagnosticName(tool.name) });

@@ -26,7 +26,7 @@ const NOTES = {
   list_notes: reads(({ page }) => ({ page, notes: [`Note of page ${page}`] })),
   get_note: reads(() => ({ isError: true, content: [{ type: 'text', text: 'No such note.' }] })),
   add_note: {
-    ...takes({ text: { type: 'string' } }),
+    ...takes({ text: { type: 'string' } }, { additionalProperties: true }),
     run: () => ({ content: [{ type: 'resource_link', name: 'Note', uri: 'https://example.com/n/1' }] }),
   },
 };
@@ -408,6 +408,36 @@ describe('writes', () => {
       { text: 'Milk', ...more },
       { text: 'Tea' },
     ]);
+  });
+
+  test.each([
+    ['alone', {}],
+    ['beside a tool that reads', { list_notes: NOTES.list_notes }],
+  ])('an argument that the tool lacks is never shown for approval (%s)', async (_, others) => {
+    const properties = {
+      title: { type: 'string' },
+      items: { type: 'array', items: { properties: { day: { type: 'string' } } } },
+    };
+    const add = { ...takes(properties, { required: [] }), run: () => 'Added' };
+    const tasks = await openTestTasks({ tools: { add_task: add, ...others } });
+    const wrong = call('add_task', { title: 'Cake', due: 'Friday', items: [{ day: 'Monday', at: 5 }] });
+    tasks.service.reply('selectProviderToolWithAI', { result: { ok: true, ...wrong } });
+    tasks.plan(wrong, wrong);
+    const held = await tasks.run('state_change');
+    expect(tasks.told.at(-1)).toMatchObject({
+      context: {
+        plannerFeedback: {
+          validationError:
+            '/due does not exist: the tool takes title, items; /items/0/at does not exist: /items/0 takes day',
+        },
+      },
+    });
+    // The planner has insisted.
+    expect(held?.execution).toMatchObject({
+      approvalPreview: {
+        requests: [{ path: 'add_task', body: { title: 'Cake', items: [{ day: 'Monday' }] } }],
+      },
+    });
   });
 
   test.each([{ text: 'Milk', tags: ['Home'] }, { text: 'milk ' }])(

@@ -103,6 +103,55 @@ export async function checkProviderArguments(schema: JsonRecord, args: JsonRecor
   return { error: faults.join('; ') || 'arguments are invalid' };
 }
 
+/** With these a schema may take members that its `properties` don't name. */
+const OPENS = [
+  '$ref',
+  'additionalProperties',
+  'allOf',
+  'anyOf',
+  'dependentSchemas',
+  'else',
+  'if',
+  'oneOf',
+  'patternProperties',
+  'then',
+  'unevaluatedProperties',
+];
+
+/**
+ * The arguments without those that the tool doesn't have, and what is told of these to the planner. Most schemas allow
+ * them, and most servers drop them without a word, after the person has approved "Due: Friday".
+ */
+export function declaredArguments(
+  schema: JsonRecord,
+  args: JsonRecord,
+): { readonly declared: JsonRecord; readonly error?: string } {
+  const faults: string[] = [];
+  const declared = membersOf(withDeclared(schema, args, '', faults));
+  return faults.length > 0 ? { declared, error: faults.slice(0, 5).join('; ') } : { declared };
+}
+
+function withDeclared(schema: JsonRecord, value: unknown, path: string, faults: string[]): unknown {
+  if (Array.isArray(value)) {
+    return value.map((item, at) => withDeclared(membersOf(schema.items), item, `${path}/${at}`, faults));
+  }
+  const properties = membersOf(schema.properties);
+  // An empty list of them stands also for a schema that was too long to keep.
+  if (!isRecord(value) || Object.keys(properties).length === 0) return value;
+  const isOpen = OPENS.some((name) => (schema[name] ?? false) !== false);
+  const members = Object.entries(value).flatMap(([name, member]) => {
+    const isDeclared = Object.hasOwn(properties, name);
+    if (isDeclared || isOpen) {
+      return [[name, withDeclared(membersOf(properties[name]), member, `${path}/${name}`, faults)]];
+    }
+    faults.push(
+      `${path}/${name} does not exist: ${path || 'the tool'} takes ${Object.keys(properties).join(', ')}`,
+    );
+    return [];
+  });
+  return Object.fromEntries(members);
+}
+
 /** Ids that JavaScript would round are kept as their digits. Where the tool wants a number, they are sent as one. */
 export async function argumentsToSend(schema: JsonRecord, args: JsonRecord): Promise<JsonRecord> {
   const validate = await validatorFor(schema);
