@@ -432,13 +432,11 @@ function finishPlan(
   );
   const plan = inPlaceOfCorrected(told, facts);
   const { answer, question, cannot } = wordsOf(plan);
-  const steps = withPartOfPage(
-    asOneVisit(
-      stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
-      facts,
-    ),
+  const visits = asOneVisit(
+    stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
     facts,
   );
+  const steps = withUnreadWritten(withPartOfPage(visits, facts), plan, facts);
   const { refuses_pending, refuses } = plan;
   const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
   const isOnlyWritten = isWords(steps);
@@ -945,6 +943,61 @@ function withPartOfPage(steps: readonly Step[], { message }: Facts): readonly St
   const input = { ...file.input, content: '$steps.part.output.message' };
   return [...steps.slice(0, -1), writer, { ...file, input, needs: ['part'] }];
 }
+
+/**
+ * The steps with each text written by who has read what it is about. Small models write "Opening hours: 9:00 - 17:00" out
+ * of a page before anybody has looked at it: no plan ever sees the page.
+ */
+function withUnreadWritten(steps: readonly Step[], plan: Plan, facts: Facts): readonly Step[] {
+  const message = textOf(facts.message);
+  const isOfWhatIsOpen = !mayAnswer(facts) && NAMES_WHAT_IS_OPEN.test(message);
+  const needed = steps.flatMap(({ needs = [] }) => needs);
+  // Others may need a step by its place, which changes.
+  const nameOf = ({ id }: Step, at: number) =>
+    id ?? (needed.includes(String(at + 1)) ? String(at + 1) : stepId(at));
+  const written = steps.flatMap((step, at): Step[] => {
+    const id = nameOf(step, at);
+    const member = step.action === 'create_workspace_file' ? 'content' : 'body';
+    const text = member === 'content' || step.action === 'send_email' ? textOf(step.input?.[member]) : '';
+    const pages = steps.slice(0, at).filter(({ action }) => action === READ_PAGE);
+    const mostWords = member === 'content' ? 0 : WORDS_OF_COURTESY;
+    if (!(isOfWhatIsOpen || pages.length > 0) || !isMadeUp(text, mostWords, facts)) return [{ ...step, id }];
+    const waiting = textOf(waitingOfKind(step.action, plan, facts)?.[member]);
+    const what = member === 'content' ? `what ${textOf(step.input?.path)} is to hold` : 'the letter';
+    const order = `Write ${what}, and nothing else. The person said: ${message}`;
+    const writer = `${id}-text`;
+    return [
+      {
+        id: writer,
+        action: ANSWER,
+        input: { description: waiting ? `${order}\n\nSo far it is:\n${waiting}` : order },
+        needs: pages.map((page) => nameOf(page, steps.indexOf(page))),
+      },
+      {
+        ...step,
+        id,
+        input: { ...step.input, [member]: `$steps.${writer}.output.message` },
+        needs: [...(step.needs ?? []), writer],
+      },
+    ];
+  });
+  return written.length > steps.length ? written : steps;
+}
+
+/** Whether a text says what nobody has told: a number, or more words than these. */
+function isMadeUp(text: string, mostWords: number, facts: Facts): boolean {
+  if (/\$steps?\.|\{\{|\$\{/.test(text)) return false;
+  const { message, conversationMessages, pendingTask, activePageSource } = facts;
+  const told = JSON.stringify([message, conversationMessages, pendingTask, activePageSource]).toLowerCase();
+  const isNew = (word: string) => !told.includes(word.toLowerCase());
+  const numbers = text.match(/\d+(?:[.,:]\d+)*/g) ?? [];
+  return numbers.some(isNew) || (text.match(/\p{L}{3,}/gu) ?? []).filter(isNew).length > mostWords;
+}
+
+/** "Hi Ana, here is the page that I told you about. Best wishes" */
+const WORDS_OF_COURTESY = 12;
+const NAMES_WHAT_IS_OPEN =
+  /(?<!\p{L})(?:this|the|that|open|current|attached|dies\p{L}*|de[rmn]|das|die|angehängt\p{L}*) (?:web ?)?(?:page|site|article|screen|attachment|document|pdf|photo|picture|image|(?:web)?seite|artikel|bild(?:schirm)?|anhang|dokument)(?!\p{L})/iu;
 
 const PART_OF_PAGE =
   /(?<!\p{L})(?:from|on|off|of|von|aus|auf) (?:this|the|that|dies\p{L}*|der) (?:web ?)?(?:page|site|seite)(?!\p{L})/iu;
