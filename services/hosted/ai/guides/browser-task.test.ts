@@ -102,6 +102,28 @@ test('a proof may be called evidence, as the application does when it refuses on
 });
 
 test.each([
+  ['A towel costs €3.80.', 'e5', '3.80'],
+  ['A towel costs €2.00.', 'e5', ''],
+  ['Your number is 4417.', 'e6', '4417'],
+  ['Your number is 4471, for 3 people.', 'e6', ''],
+  ['1. A child pays €3.80', 'e3', ''],
+])(
+  'a completion that says "%s" is asked for again when its proof %s lacks a number: "%s"',
+  (message, target, missing) => {
+    const snapshot = `- table [ref=e1]:
+  - row [ref=e2]:
+    - cell "Child" [ref=e3]
+    - cell "€3.80" [ref=e4]
+- paragraph [ref=e5]: Towels can be hired for €2
+- paragraph [ref=e6]: Thank you! Number 4471`;
+    const step = decision('step', { goal: 'Register 3 people', snapshot });
+    const complete = { status: 'complete', reason: 'r', message, proof: [{ target }] };
+    if (missing) expect(() => step.answer(complete)).toThrow(`does not show ${missing}.`);
+    else expect(step.answer(complete)).toMatchObject({ message });
+  },
+);
+
+test.each([
   ['Your table is booked and I emailed the confirmation to ada@a.test.', 'Your table is booked.'],
   ['Your table is booked. I also emailed you a copy! See you.', 'Your table is booked. See you.'],
   ['It is booked. A confirmation was emailed to you.', 'It is booked. A confirmation was emailed to you.'],

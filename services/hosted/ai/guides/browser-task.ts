@@ -209,6 +209,9 @@ const stepForm = alsoCalled(
   { ...ANSWER_NAMES, proof: ['evidence'] },
 );
 
+/** What the model writes, and whether it stands by it. */
+type WrittenStep = Written<typeof stepForm> & { readonly isSure?: true };
+
 const nextStep = guide({
   purpose: `You work on a web page for the person. Choose the one next step towards goal; you see the page anew after each.
 completionFeedback, when it is there, says why your last proposal was refused or what came of it: heed it. lastToolResult is what the last action gave. observationHistory has parts of pages seen earlier.
@@ -317,7 +320,7 @@ function answerInWords(message: string, { context }: AnyFacts): Written<typeof s
 
 /** The application takes arguments as JSON text, which models cannot be trusted to escape. */
 function proposalOf(
-  written: Written<typeof stepForm>,
+  written: WrittenStep,
   context: UnreadMembers<BrowserDecisionFacts>,
 ): WrittenReply<'browserMCPDecision'> {
   const { status, reason, tool: named, proof = [], results = [], asks = false } = written;
@@ -332,6 +335,13 @@ function proposalOf(
       criterion,
       target: provingReference(target, textOf(context.snapshot)),
     }));
+    const unproven = written.isSure || cites ? [] : numbersBeyondProof(message, evidence, context);
+    if (unproven.length > 0) {
+      throw new UnfitReply(
+        `The proof does not show ${unproven.join(', ')}. Read it again: give in message what the page says, and as proof the element that says it. If message is right all the same, such as for a sum, give the same again.`,
+        { ...written, isSure: true } satisfies WrittenStep,
+      );
+    }
     const args: CompletionProof = cites ? { collectedResults: results } : { evidence };
     const told = withoutMail(message, `${textOf(context.goal)} ${textOf(context.url)}`);
     return {
@@ -366,6 +376,55 @@ function proposalOf(
   const isReport = effect === 'commit' && tellsAsDone(message);
   const told = isReport ? `Press ${name ? `“${name}”` : 'the button'} on this page` : message || 'Next step';
   return { status, tool, effect, message: told, arguments: JSON.stringify(proposed) };
+}
+
+/**
+ * The numbers in an answer that neither its proof nor the task has. Small models copy 4417 for 4471, or take the price
+ * from the next line, and whoever reviews the completion is not told the answer.
+ */
+function numbersBeyondProof(
+  message: string,
+  proof: readonly { readonly target: string }[],
+  {
+    snapshot,
+    observationHistory,
+    tools: _,
+    completionFeedback: _refused,
+    ...task
+  }: UnreadMembers<BrowserDecisionFacts>,
+): string[] {
+  const page = textOf(snapshot);
+  if (!page || proof.length === 0) return [];
+  const others = listOf(observationHistory).filter((earlier) => membersOf(earlier).url !== task.url);
+  const shown = [JSON.stringify([task, others]), ...proof.map(({ target }) => textWithin(target, page))];
+  const known = new Set(numbersIn(shown.join('\n')).map(([, value]) => value));
+  return numbersIn(message.replace(/^\s*\d+[.)]\s/gm, '')).flatMap(([written, value]) =>
+    known.has(value) ? [] : written,
+  );
+}
+
+/** Numbers as they are written, and their values: "2.00" is 2, and "1,204" is 1204. */
+const numbersIn = (text: string): (readonly [written: string, value: string])[] =>
+  (text.match(/(?<![\p{L}\d])\d+(?:[.,]\d+)*/gu) ?? []).map((written) => {
+    const value = Number(written.replace(/[.,](?=\d{3}(?!\d))/g, '').replace(',', '.'));
+    return [written, Number.isSafeInteger(Math.trunc(value)) ? String(value) : written];
+  });
+
+/** What an element shows with all that is in it, or the row of a cell. All of the page for one that is not found. */
+function textWithin(reference: string, snapshot: string): string {
+  const lines = snapshot.split('\n');
+  const depthOf = (line = '') => line.search(/\S/);
+  let at = lines.findIndex((line) => line.includes(`[ref=${reference}]`));
+  if (at < 0) return snapshot;
+  if (/^\s*- '?(?:\w*cell|\w+header)\b/.test(lines[at] ?? '')) {
+    const depth = depthOf(lines[at]);
+    at = Math.max(
+      0,
+      lines.findLastIndex((line, index) => index < at && depthOf(line) < depth),
+    );
+  }
+  const end = lines.findIndex((line, index) => index > at && depthOf(line) <= depthOf(lines[at]));
+  return lines.slice(at, end < 0 ? undefined : end).join('\n');
 }
 
 const MAILED =
