@@ -105,7 +105,10 @@ export function record<Members extends Readonly<Record<string, Form | undefined>
   };
 }
 
-/** A record that is read also where the model calls its members by these names: small letters, and nothing else. */
+/**
+ * A record that is read also where the model calls its members by these names: small letters, and nothing else. "date
+ * time" stands for a time that is written as two members.
+ */
 export function alsoCalled<Value>(form: Form<Value>, names: OtherNames<Value>): Form<Value> {
   return { ...form, [otherNames]: names as Form[typeof otherNames] };
 }

@@ -321,6 +321,15 @@ function takeCall(form: Form, written: Map<string, unknown>, others: Map<string,
 function takeOtherNames(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
   if (restOf(form) && (written.has('tool') || [...others.keys()].some((name) => DEED.test(name)))) return;
   for (const [name, names] of Object.entries(form[otherNames] ?? {})) {
+    const parts = names
+      .map((both) =>
+        both.split(' ').flatMap((part) => [...others.keys()].find((key) => fold(key) === part) ?? []),
+      )
+      .find((keys) => keys.length > 1);
+    if (parts && !written.get(name)) {
+      written.set(name, parts.map((key) => textOf(others.get(key))).join('T'));
+      for (const key of parts) others.delete(key);
+    }
     const other = [...others.keys()].find((key) => names.includes(fold(key)));
     if (other === undefined || (written.get(name) ?? '') !== '') continue;
     written.set(name, others.get(other));

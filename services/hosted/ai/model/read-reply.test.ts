@@ -388,6 +388,18 @@ test.each([
   expect(guide && readReply(guide, json({ title: 'Tea', duration }))).toMatchObject({ durationMinutes });
 });
 
+test.each([
+  { date: '2027-01-05', time: '12:30' },
+  { start_time: '12:30', start_date: '2027-01-05' },
+])('a start that is written as %j is one time', (start) => {
+  const signal = AbortSignal.abort();
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts: {}, signal });
+  expect(guide && readReply(guide, json({ title: 'Tea', ...start }))).toEqual({
+    title: 'Tea',
+    startsAt: '2027-01-05T12:30',
+  });
+});
+
 test('a record with none of the members is not taken for "nothing to say"', () => {
   const operation = 'selectProviderToolWithAI';
   const guide = guideFor({ operation, facts: {}, signal: AbortSignal.abort() });
