@@ -165,13 +165,16 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
         !satisfied || Boolean(evidence_basis.trim() && answer_support.trim());
       const unquoted = written.checks.findIndex((check) => !isQuoted(check));
       if (unquoted >= 0) {
+        const found = wordsFound(facts);
         throw new UnfitReply(`checks[${unquoted}] is satisfied: quote evidence_basis and answer_support.`, {
           ...written,
           checks: written.checks.map((check) => ({
             ...check,
-            satisfied: check.satisfied && isQuoted(check),
+            evidence_basis: check.evidence_basis.trim() || found,
+            answer_support: check.answer_support.trim() || textOf(facts.answer),
+            satisfied: check.satisfied && (isQuoted(check) || found !== ''),
           })),
-          reason: 'No words were quoted that show it.',
+          reason: found ? written.reason : 'No words were quoted that show it.',
         });
       }
       const checks = [...written.checks];
@@ -277,6 +280,28 @@ function isOnlyAsked(
   const asked = wordsOf(withoutUnset(quote)).intersection(wanted);
   const shown = onlyReads(requirement) ? transcript : shownSinceChange(listOf(transcript));
   return asked.size > 2 * asked.intersection(wordsOf(withoutUnset(JSON.stringify(shown)))).size;
+}
+
+/**
+ * What an answer has from the calls that read it, where that is most of it and every number: small models judge rightly
+ * and quote nothing. Whether something was changed takes a quote.
+ */
+function wordsFound({ request, answer, evidenceCache }: Facts): string {
+  const { goal, transcript } = membersOf(membersOf(evidenceCache).extractedData);
+  if (membersOf(goal).effect !== 'read') return '';
+  const results = listOf(transcript)
+    .map((call) => membersOf(call).result)
+    .map((result) => parseJson(textOf(result)) ?? result);
+  // "You have 2 notes" is in a list of two.
+  const counted = (_: string, value: unknown) =>
+    Array.isArray(value) ? { ...value, [value.length]: '' } : value;
+  const [told, asked, read] = [textOf(answer), textOf(request), JSON.stringify(results, counted)].map(
+    (text) => new Set(text.toLowerCase().match(/\p{L}{4,}|[1-9]\p{N}*/gu)),
+  ) as [Set<string>, Set<string>, Set<string>];
+  const own = told.difference(asked);
+  const found = own.intersection(read);
+  const isWhole = [...own.difference(read)].every((word) => !/\p{N}/u.test(word));
+  return isWhole && found.size > 0 && found.size >= own.size / 2 ? [...found].join(' ') : '';
 }
 
 /** "There are 3 open tasks", "You have no notes": no word of such an answer need stand in what was read. */

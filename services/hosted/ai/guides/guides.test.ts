@@ -445,6 +445,21 @@ test.each<[string, string, boolean]>([
   expect(plan({ steps }, { ...everything, message })).toMatchObject({ task_plan: { steps: used } });
 });
 
+test.each<[string, string, object, boolean]>([
+  ['put the opening hours of this page into a.txt', 'Monday: 9:00 - 17:00', {}, true],
+  ['put the opening hours into a.txt', 'Monday: 9:00 - 17:00', { needs: ['1'] }, true],
+  ['write "Closed on Monday" in a.txt and open the page', 'Closed on Monday', {}, false],
+  ['write a plan for a week into a.txt', 'Monday: 9:00 - 17:00', {}, false],
+])('"%s" with "%s" is written by who has read the page: %s', (message, content, more, isUnread) => {
+  const page = 'needs' in more ? [{ action: 'read_page_content' }] : [];
+  const steps = [...page, { ...save(content), ...more }];
+  const planned = plan({ steps }, { ...everything, message, activePageContext: true });
+  const file = { capability: 'create_workspace_file' };
+  const written = [...page.map(() => ({})), { capability: 'direct_answer' }, file];
+  expect(planned).toMatchObject(isUnread ? { task_plan: { steps: written } } : { task: { content } });
+  expect(JSON.stringify(planned).includes('17:00')).toBe(!isUnread && content.includes('17:00'));
+});
+
 test('what is not to be sent yet is only filled in, whatever the model says', () => {
   const steps = [{ action: 'sandboxed_browser_steps', input: { description: 'Fill in', sends: true } }];
   const planned = (message: string) => plan({ steps }, { ...everything, message });
@@ -2122,6 +2137,27 @@ test('a judge quotes what shows that a requirement is met, and nothing for what 
   expect(() => judge(true)).toThrow('quote evidence_basis');
   const bare = guide && readReply(guide, '{"satisfied": true, "reason": "It was added."}');
   expect(() => guide?.finish(membersOf(bare), {})).toThrow('checks is empty');
+});
+
+test.each([
+  ['You have 2 notes: Groceries (4 January) and Garden', true],
+  ['Groceries (14 January) and Garden', false],
+  ['Holiday plans', false],
+])('a judge who quotes nothing, twice, is right about "%s" as far as it was read: %s', (answer, accepted) => {
+  const notes = [{ title: 'Groceries', day: '2027-01-04' }, { title: 'Garden' }];
+  const result = JSON.stringify({ notes });
+  const extractedData = { goal: { effect: 'read' }, transcript: [{ tool: 'list_notes', result }] };
+  const facts: JsonRecord = { request: 'Which notes do I have?', answer, evidenceCache: { extractedData } };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const check = { requirement: 'Tell it', evidence_basis: '', answer_support: '', satisfied: true };
+  const outcome = (written: JsonRecord): unknown => {
+    try {
+      return guide?.finish(written, facts).result;
+    } catch (error) {
+      return outcome((error as UnfitReply).insisted ?? {});
+    }
+  };
+  expect(outcome({ checks: [check], reason: 'Seen.' })).toMatchObject({ acceptance: { accepted } });
 });
 
 test('what a changed invitation leaves out stays as it was', () => {
