@@ -345,12 +345,14 @@ function beyondRefusal(answer: string, { message, conversationMessages }: AnyFac
   const request = said.findLast(({ role, text }) => role === 'user' && text !== message);
   const waiting = said.findLast(({ text }) => textOf(text).startsWith(TOLD_AS_WAITING));
   const isToUndo = [request, waiting].some((one) => TO_UNDO.test(textOf(one?.text)));
+  // "No, keep the shopping list" refuses a change of it, and "I deleted the shopping list" tells of no draft.
+  const [, kept] = /(?<!\p{L})(?:keep|leave) (?:my|the) (\p{L}{4,})/iu.exec(textOf(message)) ?? [];
   const sentences = answer.split(/((?<=[.!?])\s+|\n+)/);
   const isDenial = (one: string) => DENIES.test(one) && !INSTEAD.test(one);
   // Of "I cancelled it and created the other file" the second half.
   const others = sentences.map((one) => {
     if (isDenial(one)) return '';
-    if (isToUndo || !GIVES_UP.test(one)) return one;
+    if (isToUndo || !GIVES_UP.test(one) || (kept && one.includes(kept))) return one;
     const [, more] = / (?:and|und) (?:I )?(.+)/i.exec(one) ?? [];
     return more ? `I ${more}` : '';
   });

@@ -1326,6 +1326,13 @@ test.each<[string, string, string, string?]>([
   ['Delete the milk task', 'wrong one! the milk', 'Sorry! I have deleted the milk task instead.', 'not so'],
   ['Delete the milk task', 'no, the other', 'I have deleted it.', 'not so'],
   [
+    'Add butter to a.txt',
+    'No, keep the shopping list as it is',
+    'I have deleted the shopping list.',
+    'not so',
+  ],
+  ['Add butter to a.txt', 'No, keep the shopping list as it is', 'Okay, I have cancelled it.'],
+  [
     'add eggs to list.txt',
     'no! keep the old lines',
     'I have added eggs to list.txt and kept the rest.',
