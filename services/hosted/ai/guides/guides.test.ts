@@ -450,10 +450,12 @@ test.each<[string, string, object, boolean]>([
   ['put the opening hours into a.txt', 'Monday: 9:00 - 17:00', { needs: ['1'] }, true],
   ['write "Closed on Monday" in a.txt and open the page', 'Closed on Monday', {}, false],
   ['write a plan for a week into a.txt', 'Monday: 9:00 - 17:00', {}, false],
+  ['save the address of this page in a.txt', 'https://pool.example/', {}, false],
 ])('"%s" with "%s" is written by who has read the page: %s', (message, content, more, isUnread) => {
   const page = 'needs' in more ? [{ action: 'read_page_content' }] : [];
   const steps = [...page, { ...save(content), ...more }];
-  const planned = plan({ steps }, { ...everything, message, activePageContext: true });
+  const open = { activePageContext: true, openTabs: [{ url: 'https://pool.example/', active: true }] };
+  const planned = plan({ steps }, { ...everything, ...open, message });
   const file = { capability: 'create_workspace_file' };
   const written = [...page.map(() => ({})), { capability: 'direct_answer' }, file];
   expect(planned).toMatchObject(isUnread ? { task_plan: { steps: written } } : { task: { content } });

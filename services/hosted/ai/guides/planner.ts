@@ -987,8 +987,8 @@ function withUnreadWritten(steps: readonly Step[], plan: Plan, facts: Facts): re
 /** Whether a text says what nobody has told: a number, or more words than these. */
 function isMadeUp(text: string, mostWords: number, facts: Facts): boolean {
   if (/\$steps?\.|\{\{|\$\{/.test(text)) return false;
-  const { message, conversationMessages, pendingTask, activePageSource } = facts;
-  const told = JSON.stringify([message, conversationMessages, pendingTask, activePageSource]).toLowerCase();
+  const { actionCatalog: _, ...others } = facts;
+  const told = JSON.stringify(others).toLowerCase();
   const isNew = (word: string) => !told.includes(word.toLowerCase());
   const numbers = text.match(/\d+(?:[.,:]\d+)*/g) ?? [];
   return numbers.some(isNew) || (text.match(/\p{L}{3,}/gu) ?? []).filter(isNew).length > mostWords;
