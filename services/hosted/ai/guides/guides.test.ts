@@ -445,15 +445,16 @@ test.each<[string, string, boolean]>([
   expect(plan({ steps }, { ...everything, message })).toMatchObject({ task_plan: { steps: used } });
 });
 
-test.each<[string, string, object, boolean]>([
-  ['put the opening hours of this page into a.txt', 'Monday: 9:00 - 17:00', {}, true],
-  ['put the opening hours into a.txt', 'Monday: 9:00 - 17:00', { needs: ['1'] }, true],
-  ['write "Closed on Monday" in a.txt and open the page', 'Closed on Monday', {}, false],
-  ['write a plan for a week into a.txt', 'Monday: 9:00 - 17:00', {}, false],
-  ['save the address of this page in a.txt', 'https://pool.example/', {}, false],
-])('"%s" with "%s" is written by who has read the page: %s', (message, content, more, isUnread) => {
-  const page = 'needs' in more ? [{ action: 'read_page_content' }] : [];
-  const steps = [...page, { ...save(content), ...more }];
+test.each<[string, string, string, boolean]>([
+  ['put the opening hours of this page into a.txt', 'Monday: 9:00 - 17:00', '', true],
+  ['put the opening hours into a.txt', 'Monday: 9:00 - 17:00', 'read_page_content', true],
+  ['look up when the pool opens, for a.txt', 'Monday: 9:00 - 17:00', 'sandboxed_browser_steps', true],
+  ['write "Closed on Monday" in a.txt and open the page', 'Closed on Monday', '', false],
+  ['write a plan for a week into a.txt', 'Monday: 9:00 - 17:00', '', false],
+  ['save the address of this page in a.txt', 'https://pool.example/', '', false],
+])('"%s" with "%s" is written by who has read the page: %s', (message, content, reader, isUnread) => {
+  const page = reader ? [{ action: reader, input: { description: 'Read' }, changes: false }] : [];
+  const steps = [...page, { ...save(content), needs: page.map(() => '1') }];
   const open = { activePageContext: true, openTabs: [{ url: 'https://pool.example/', active: true }] };
   const planned = plan({ steps }, { ...everything, ...open, message });
   const file = { capability: 'create_workspace_file' };

@@ -959,9 +959,12 @@ function withUnreadWritten(steps: readonly Step[], plan: Plan, facts: Facts): re
     const id = nameOf(step, at);
     const member = step.action === 'create_workspace_file' ? 'content' : 'body';
     const text = member === 'content' || step.action === 'send_email' ? textOf(step.input?.[member]) : '';
-    const pages = steps.slice(0, at).filter(({ action }) => action === READ_PAGE);
+    const readers = steps
+      .slice(0, at)
+      .filter(({ action, changes }) => action === READ_PAGE || (action === BROWSE && !changes));
     const mostWords = member === 'content' ? 0 : WORDS_OF_COURTESY;
-    if (!(isOfWhatIsOpen || pages.length > 0) || !isMadeUp(text, mostWords, facts)) return [{ ...step, id }];
+    if (!(isOfWhatIsOpen || readers.length > 0) || !isMadeUp(text, mostWords, facts))
+      return [{ ...step, id }];
     const waiting = textOf(waitingOfKind(step.action, plan, facts)?.[member]);
     const what = member === 'content' ? `what ${textOf(step.input?.path)} is to hold` : 'the letter';
     const order = `Write ${what}, and nothing else. The person said: ${message}`;
@@ -971,7 +974,7 @@ function withUnreadWritten(steps: readonly Step[], plan: Plan, facts: Facts): re
         id: writer,
         action: ANSWER,
         input: { description: waiting ? `${order}\n\nSo far it is:\n${waiting}` : order },
-        needs: pages.map((page) => nameOf(page, steps.indexOf(page))),
+        needs: readers.map((reader) => nameOf(reader, steps.indexOf(reader))),
       },
       {
         ...step,
