@@ -2,10 +2,12 @@
 // "4711 is my PIN". Any text is searched for them, also an answer or a page, where nothing else may be taken for one.
 import {
   ANY_LOCK,
+  EVENT,
   IS,
   NAMES,
   nameOf,
   ON_PAGE,
+  OTHER_CODES,
   OTHER_NOUNS,
   SECRET_CODE,
   SECRET_NAMES,
@@ -152,6 +154,8 @@ const TOLD_BEHIND = new RegExp(
 const TOLD_BEFORE = new RegExp(
   [
     String.raw`^["'”“*\x60]*(?:,?[ \t]+(?:thats|(?:that|it)['’]s)[ \t]+|[ \t]+(?:${IS}|=|as|als|for|in|into)[ \t]+|[ \t]+(?=(?:an?|eine?)[ \t]))(?:(?:the|an?|eine?|my|your|our|der|die|das|mein|dein|mon)[ \t]+)?(?:[\p{L}-]+[ \t]+){0,2}[\p{L}-]*?${NAME}`,
+    // "Alarm 8842 (PIN)"
+    String.raw`^["'”“*\x60]*[ \t]*\((?!${EVENT})(?:[\p{L}-]+[ \t]+)?(?:${NAMES.digits}|${NAMES.password}|(?:code)(?<!${OTHER_CODES}))\)`,
     String.raw`^[ \t]+(?:still )?opens? (?:\p{L}+ )?${ANY_LOCK}`,
     String.raw`^[ \t]+to (?:verify|confirm|authenticate|(?:log|sign) ?in)(?!\p{L})`,
   ].join('|'),
@@ -228,7 +232,8 @@ const OPENED_WITH = new RegExp(
 );
 const ENDS_CLAUSE = /^["'”“*`)]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:and|then|und|dann|auf|aus)(?!\p{L}))/iu;
 /** "Enter 4473 at the gate" */
-const ENTERS = /(?<!\p{L})(?:enter|type|press|dial|gib|tippe?)[ \t]+["'„“(*`]*$/iu;
+const ENTERS =
+  /(?<!\p{L})(?:enter|type|press|dial|(?:key|punch|tap|put|type)(?:s|es)? in|gib|tippe?)[ \t]+["'„“(*`]*$/iu;
 const AT_LOCK_BEHIND = new RegExp(
   String.raw`^["'”“*\x60)]*#?[ \t]+(?:at|on|into|an|am)[ \t]+(?:(?:the|der|die|das)[ \t]+)?${ANY_LOCK}`,
   'iu',

@@ -43,7 +43,8 @@ const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 
 /** Words by which people call their secrets. */
 export const NAMES = {
-  phrase: '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|pass?[ -]?phrase',
+  phrase:
+    '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|(?:bitcoin|btc|crypto|ethereum|wallet)[ -]seed|pass?[ -]?phrase',
   password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|(?<![a-z])safe ?word|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])p\/?wd?(?![a-z\d])`,
   /** May be a plain word. Of networks in general people tell other things: "the router code is JavaScript". */
   wifi: `(?:wi-?fi|wlan)[ _-]?(?:${KEY}|code|pass(?=:| is ))|(?:${KEY}|code) (?:for|to|f(?:ü|ue)rs?) (?:(?:the|our|my|das) )?(?:wi-?fi|wlan)(?![a-z])`,

@@ -90,6 +90,12 @@ const TOLD_TO_LOCK = new RegExp(
   String.raw`^#|^[ \t]+(?:(?:into|for|für)[ \t][^.,;!?\n\d]{0,8}(?:keypad|alarm)|(?:gets?|opens?)[ \t][^.,;!?\n\d]{0,25}${ANY_LOCK})`,
   'iu',
 );
+/** "The cleaner needs 3390 for the front door", but not "We need 1200 for the new door" */
+const NEEDS = /(?<!\p{L})(?:needs?|uses?|takes?|braucht|nimmt)[ \t]+["'„“]?$/iu;
+const FOR_LOCK = new RegExp(
+  String.raw`^["'”“]?[ \t]+(?:for|at|für|an)[ \t]+(?:(?:the|my|our|die|das|den|der)[ \t]+)?(?!new |neue)${ANY_LOCK}`,
+  'iu',
+);
 /** "Bike: 4711, gym locker: 4712" */
 const LISTED_WITH_LOCK = new RegExp(String.raw`^[,;\n][ \t]*(?:\p{L}+[ \t]+)?${ANY_LOCK}: \d`, 'iu');
 /** Tells a number in a clause behind that about a secret: "…, 4712 from Friday", "…, now it's 4712", "…, I meant 4712" */
@@ -225,6 +231,7 @@ const isToldOfLock = ({ word, before, after }: Candidate) =>
   !(TIME.test(word) && BEFORE_TIME.test(before)) &&
   (TOLD_OF_LOCK.test(before) ||
     TOLD_TO_LOCK.test(after) ||
+    (!/00$/.test(word) && NEEDS.test(before) && FOR_LOCK.test(after)) ||
     (!TIME.test(word) && LISTED_WITH_LOCK.test(after) && /: $/.test(before)));
 
 /** "My FritzBox7590", "an Archer AX55", but a number only as in "a FritzBox 7590" */

@@ -52,6 +52,10 @@ test.each([
   '| Name | Password | Login |\n| ada | (hidden) | never |, in 12 days from here with them',
   'Passwords are 12 characters long in Windows10. Passwords:\nat least 12 characters\nRaum 2026 is free',
   'Encrypt the file with AES256 and open the folder with photos2026. The pins are 1200 mm apart',
+  'Amazon 1299 (credit card), Ulm 89073 (postal code), washer 4015 (error code), Packstation 123, 10115 Berlin',
+  'Redeem the voucher SUMMER25',
+  'https://shop.example/?code=10115&product_code=48122201&postcode=560001',
+  'We need 1200 for the new door and 2400 for the garage',
   'Country code 0049 is Germany; take the door to garage 12 at 1530',
   "My password isn't working since 2025; the PIN changed to 6 digits. Reset password | Shop24",
 ])('leaves %j', (text) => {
@@ -204,6 +208,9 @@ test.each([
 });
 
 test.each([
+  'Tell Mia to key in {3390} at the side door',
+  'The cleaner needs {3391} for the front door',
+  'Get my parcel: packstation 123 pickup {4418}',
   'wifi: {sonne12}',
   'Our Netflix is lea@example.com and {Tulpe77}, tell Anna',
   'The Disney account is tom@example.com with {Hase2020}',
@@ -552,6 +559,9 @@ test.each([
   'Password Netflix {Huflattich20}\nPasswort Amazon {Distel77}\nLaptop login {Giraffe!6}',
   'PIN EC-Karte {9943}\nPIN for my card {9944}\nPIN new card {9931}',
   'Zugangsdaten\nNAS admin {Wolke#33}\nDrucker scan {Toner99}\n\nFalcon2000 is a film',
+  'Alarm {8842} (PIN)\nGate {7719} (door code)\nbitcoin seed: {abandon ability able about above absent}',
+  'Page URL: https://shop.example/in?next=3&code={778812}',
+  'Redeem gift card {AQ3K-7F2M9P-LL4D} on my account. Redeem this voucher: {XK3F9Q2M7PLL4D}',
   'Guest Wi-Fi\nName: Seeblick\n{Fischbrot45}\n\nRoom B204',
   'Log in  My account\nOrder X7K2PQ44, item AB-4471X, Falcon2000\nForgot password?\nMarathon2027 begins at 9',
 ])('the same in a file or a page, beside what names it: %j', (text) => findsTheMarked(text, secretsInText));

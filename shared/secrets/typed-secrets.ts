@@ -91,6 +91,7 @@ const SHAPES: readonly RegExp[] = [
     String.raw`([?&#](?:[\w-]{0,20}sig(?:nature)?|code|key|invite|magic|reset|auth|ticket|session(?:_?id)?)=)${RANDOM_SIGNS}`,
     'gi',
   ),
+  /([?&#](?:(?:(?:verification|auth|login|sms|confirmation|security)[_-]?)?code|otp)=)\d{6,8}(?![\w.-])/gi,
   new RegExp(
     String.raw`(\/(?:(?:[\w-]{1,20}[_-])?(?:reset|magic|verify|confirm)(?:[_-][\w-]{1,20})?|activate|invite|login)\/)${RANDOM_SIGNS}`,
     'gi',
@@ -106,6 +107,9 @@ const SHAPES: readonly RegExp[] = [
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
   // "I got this by text: 448201"
   /(\b(?:(?:by|via|per) (?:text|sms)(?: message)?:|sms (?:says|said):?) ?)\d{3}[ -]?\d{3}(?![\w-]|[.,]\d)/gi,
+  // Whoever reads the code of a gift card has its money: "Redeem gift card AQ3K-7F2M9P-LL4D".
+  /(\b(?:[Gg]ift ?[Cc]ards?|[Vv]ouchers?|[Rr]edeem|[Gg]eschenkkarte|(?:[Gg]eschenkg|[Gg])utschein)\b[^.!?\n]{0,40}?[\s:"'„“(])(?=[A-Z\d-]{0,30}(?:[A-Z]\d|\d[A-Z]))(?:[A-Z\d]{3,8}(?:-[A-Z\d]{3,8}){2,5}|(?=(?:[A-Z]*\d){3})[A-Z\d]{12,20})(?![\w-])/g,
+  /(\bpackstation \d{3},? (?:pick-?up|abholung|abholen)(?: with| mit)?:? )\d{4}(?!\d)/gi,
   // Keys for an authenticator, in groups of four.
   /()(?<![\w-])(?=(?:[A-Z]{4} ){0,2}(?:[A-Z]+[2-7]|[2-7]+[A-Z]))(?:[A-Z2-7]{4} ){3,15}[A-Z2-7]{2,4}(?![\w-])/g,
   /()(?<![\w-])(?=(?:[a-z]{4} ){0,6}(?:[a-z]+[2-7]|[2-7]+[a-z]))(?:[a-z2-7]{4} ){7}[a-z2-7]{4}(?![\w-])/g,
