@@ -74,7 +74,11 @@ export function refuseSecretsInAddresses(answer: unknown, question: unknown): vo
   mapTexts(answer, (text, name = '') => {
     if (/^url(?:_or_query)?$/.test(name) && text.search(STAND_IN) >= 0) {
       const address = text.trim().replace(/^https?:\/\//i, '');
-      if (!/\s/.test(address) && !JSON.stringify(question).includes(address)) throw unusable();
+      if (!/\s/.test(address) && !JSON.stringify(question).includes(address))
+        throw codedError(
+          MODEL_FAILED,
+          'Stopped: a website would have got one of your secrets in its address.',
+        );
     }
     return text;
   });

@@ -111,12 +111,15 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   // "Use Helvetica12 instead" corrects a font.
   const isMeant = (secret: string) => isAsked || !isProduct(secret) || named.includes(secret);
   const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told)).filter(isMeant)];
+  // After a restart only the words around them tell of what kind they were.
+  const known = typedIn(threadId);
+  const alike = known.length > 0 ? known : [isPassword ? 'kettle25' : '4711'];
   const following =
     isOtherAnswer || !said.some(isAboutSecret)
       ? []
       : secretsFollowing(
           message,
-          typedIn(threadId),
+          alike,
           said.some((text) => TELLS_TIME.test(text)),
         );
   const guesses = [...secretsInMessage(told).filter(isMeant), ...following].filter(

@@ -210,6 +210,11 @@ test('few digits are hidden in their own task, and elsewhere only where they are
   expect(notedSecrets('thread-8')).not.toContain('3377');
 });
 
+test('a code that is changed after a restart is hidden, too', () => {
+  noteTypedSecrets('make it 4731', 'thread-10', ['Write Ben that the door code is [redacted]', 'Done.']);
+  expect(notedSecrets('thread-10')).toContain('4731');
+});
+
 test('an answer to a question for a time is no other code', () => {
   noteTypedSecrets('Invite Bob, the entrance code is 5542', 'thread-9');
   noteTypedSecrets('1520', 'thread-9', ['Invite Bob, the entrance code is [redacted]', 'At what time?']);
