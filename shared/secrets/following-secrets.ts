@@ -12,7 +12,7 @@ const CLAUSE = /[\s\S]+?(?:[,;.!?](?=\s)|\n|$)/g;
 
 /** Begins another task: "Search for the Nokia 3310", "What is 4512 plus 88?" */
 const OTHER_TASK =
-  /^\W*(?:(?:and|then|now|please|und|dann|bitte|(?:can|could|would) you(?: please)?) )*(?:search|google|look|find|compare|calculate|convert|translate|play|count|open|show|buy|order|run|suche?|finde?|vergleiche?|berechne|öffne|zeige?|kaufe?|(?:what|how)(?! (?:about|if)(?!\p{L}))|which|why|when|where|who|was|wie|warum|wann|wo|wer)(?!\p{L})/iu;
+  /^\W*(?:(?:and|then|now|please|und|dann|bitte|(?:can|could|would) you(?: please)?) )*(?:search|google|look|find|compare|calculate|convert|translate|play|count|add \d+ to \d+|open|show|buy|order|run|suche?|finde?|vergleiche?|berechne|öffne|zeige?|kaufe?|(?:what|how)(?! (?:about|if)(?!\p{L}))|which|why|when|where|who|was|wie|warum|wann|wo|wer)(?!\p{L})/iu;
 /** "Change the title to Summer2026", "set the margin to 1200", but not "change the code to …" */
 const OTHER_TARGET =
   /(?<!\p{L})(?:change|set|make|update|rename|ändere?|setze?|stelle?)[ \t]+(?:the|my|its|den|die|das|meine?n?)[ \t]+(?!(?:other|back|front|new|second|last|guest|andere|neue|zweite)\p{L}*[ \t])\p{L}+/iu;
@@ -23,7 +23,7 @@ const BEFORE_TITLE =
 const BEFORE_POSTCODE = /(?<!\p{L})(?:in|near|from|nach|aus)[ \t]+$/iu;
 /** "The Canon 6100", "a photo of the Nokia 3310", but not "for the Sparkasse 5519" and "Ben 6615" */
 const BEFORE_MODEL =
-  /(?<!(?<!\p{L})(?:and|or|for|und|oder|für|bei|at)[ \t]+(?:(?:the|my|die|den|das|der)[ \t]+)?)(?<=\p{L}[ \t]+)\p{Lu}[\p{L}-]+[ \t]+$/u;
+  /(?<!(?<!\p{L})(?:and|or|for|und|oder|für|bei)[ \t]+(?:(?:the|my|die|den|das|der)[ \t]+)?)(?<=\p{L}[ \t]+)\p{Lu}[\p{L}-]+[ \t]+$/u;
 /** A house or a room has a code, too: "for the house it is 6617", "room 2 has 6618". */
 const PLACE = /(?<!\p{L})(?:house|room|floor|haus|zimmer|raum)(?! \d{3})(?!\p{L})/giu;
 
@@ -33,7 +33,7 @@ const PUT_IN_PLACE =
 
 /** "The zip is 8004", "use the font Futura12" */
 const NAMED_THING =
-  /(?<!\p{L})(?:zip|fonts?|rows?|columns?|cells?|remind(?:ers?)?|size|colou?r|port|year|schrift|farbe|jahr)(?!\p{L})/iu;
+  /(?<!\p{L})(?:zip|fonts?|rows?|columns?|cells?|remind(?:ers?)?|size|colou?r|port|year|serial|salary|concert|festival|event|schrift|farbe|jahr|gehalt|konzert)(?!\p{L})/iu;
 
 const digitsOf = (word: string) => (/\p{L}/u.test(word) ? 0 : word.replace(/\D/g, '').length);
 
@@ -51,7 +51,8 @@ export function secretsFollowing(message: string, known: readonly string[], isTi
         !isOther(one, false) &&
         (lengths.includes(digits) || (isPut && lengths.some(Boolean))) &&
         !(isTimed && TIME.test(word)) &&
-        (isPut || !BEFORE_POSTCODE.test(before)) &&
+        // A round number is an amount: "The insurance covers 5000".
+        (isPut || !(BEFORE_POSTCODE.test(before) || /00$/.test(word))) &&
         !BEFORE_MODEL.test(before)
       );
     if (!lengths.includes(0)) return false;

@@ -30,7 +30,7 @@ const ASKS_FOR_OTHER =
   /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})/iu;
 /** There "make it 1530" may be about the time. */
 const TELLS_TIME =
-  /(?<![\d.,])(?:[01]?\d|2[0-3])(?::[0-5]\d| ?(?:[ap]m|uhr|o['’]clock)(?!\p{L}))|(?<!\p{L})(?:at|um|from|ab|until|bis) (?:[01]?\d|2[0-3])(?:[0-5]\d)?(?!\d)|(?<!\p{L})(?:meeting|appointment|reminder|termin)/iu;
+  /(?<![\d.,])(?:[01]?\d|2[0-3])(?::[0-5]\d| ?(?:[ap]m|uhr|o['’]clock)(?!\p{L}))|(?<!\p{L})(?:at|um|from|ab|until|bis) (?:[01]?\d|2[0-3])(?:[0-5]\d)?(?!\d)|(?<!\p{L})for (?:[01]\d|2[0-3])[0-5]\d(?!\d)|(?<!\p{L})(?:meeting|appointment|reminder|termin)/iu;
 /** One plain word, or several and nothing else */
 const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
 /** "Amaretto", "it's velvet river" */
@@ -47,8 +47,9 @@ const CORRECTS_WITH = new RegExp(
   String.raw`^\s*(?:${CORRECTS_BY}\s+|(?=[^,]+, not \[redacted\]))${WORDS}`,
   'iu',
 );
-/** "My wifi password is …", and no more: what changes then is the password, also to "Sommerwind". */
-const STATES_PASSWORD = /^\W*(?:my|our|the|meine?|unser|das)(?!\p{L})[^.!?\n]*\[redacted\]\W*$/iu;
+/** "My wifi password is …", and no more: what changes then is the password, also to "Sommerwind". "My Disney …" names an app. */
+const STATES_PASSWORD =
+  /^\W*(?:[Mm]y|[Oo]ur|[Tt]he|[Mm]ein|[Uu]nser|[Dd]as)(?: (?:\p{Ll}|W[Ii]|WLAN|Passwor|Kennwort)[^\s.!?]*)+ \[redacted\]\W*$/u;
 const CHANGES_TO =
   /^\s*(?:(?:change|set|switch) (?:it|that) to|(?:ae|ä)ndere? (?:es|das) (?:auf|in|zu)|use|nimm)\s+["'“„]?(\p{L}\p{Ll}{4,})["'”“]?(?: instead| please| stattdessen| bitte)?[.!]?\s*$/iu;
 /** "I changed it from Tulpe77 to Rose88": what takes the place of a secret that is known already */
