@@ -95,7 +95,7 @@ export function readSurroundings(): FrameSurroundings {
       if (reference) references.set(form, [...(references.get(form) ?? []), reference]);
     }
     // Sites renew these by themselves.
-    const isToken = /token|nonce|csrf|xsrf|captcha|viewstate|timestamp/i;
+    const isToken = /token|nonce|csrf|xsrf|captcha|viewstate|timestamp|draft\w*id/i;
     return [...references].map(([element, inside]) => {
       const form = element as HTMLFormElement;
       const unseen = ([...form.elements] as HTMLInputElement[])

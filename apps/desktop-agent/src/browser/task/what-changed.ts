@@ -15,6 +15,7 @@ import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { hasPrice, MESSAGES, pricesBeside } from './around-control.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
+import { withoutSaveNotes } from './save-notes.ts';
 
 /** The parts of an observation that are compared. */
 export interface SeenPage {
@@ -61,7 +62,8 @@ export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage[
     standing: earlier && clocksOn(earlier),
     settled: now.earlier && now.earlier.at > before.at ? clocksOn(now.earlier) : undefined,
   };
-  return (one, other) => isSameButForClocks(calm(quiet(one)), calm(quiet(other)), looks);
+  const told = (text: string) => withoutSaveNotes(calm(quiet(text)));
+  return (one, other) => isSameButForClocks(told(one), told(other), looks);
 }
 
 export const clocksOn = ({ snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>): ReadonlySet<string> =>
