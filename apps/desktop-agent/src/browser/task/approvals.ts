@@ -86,8 +86,11 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
 
   const { message: label } = step.proposal;
   const seen = { ...(step.seen ?? observation), url };
-  const before = run.lastInput?.seen.document === observation.document ? run.lastInput : null;
-  const fields = reviewedContent(step, seen, step.seen ? '' : openedOn(step, seen, before));
+  const { lastInput } = run;
+  // A held step was the last input itself.
+  const isLast = step.seen && lastInput?.seen === step.seen;
+  const thing = isLast ? lastInput.openedOn : step.seen ? '' : openedOn(step, observation, lastInput);
+  const fields = reviewedContent(step, seen, thing);
   // The card tells a table of the page in one line, where no column calls them secrets any more.
   for (const secret of secretsInText(seen.snapshot)) {
     if (fields.some(({ value }) => value.includes(secret))) noteShownSecret(secret);

@@ -8,6 +8,8 @@ import {
   type SnapshotNode,
 } from '../session/snapshot-text.ts';
 
+import { isSaveNote } from './save-notes.ts';
+
 /** An element of a snapshot with what lies in it. */
 interface Part extends SnapshotNode {
   readonly depth: number;
@@ -70,6 +72,19 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
 export const itemBeside = (snapshot: string, control: string): string =>
   lookAround(snapshot, control).find(({ isOne }) => isOne)?.text ?? '';
 
+/**
+ * The thing beside which a control stands that opens a dialog or menu. Its like beside others of its kind is enough to tell
+ * that it is one of several.
+ */
+export const thingBeside = (snapshot: string, control: string): string =>
+  lookAround(snapshot, control).find(({ isOne, hasLike }) => isOne || hasLike)?.text ?? '';
+
+/** What a dialog says itself around a control that lies in it, without the page behind. */
+export function dialogWords(snapshot: string, control: string): string {
+  const around = lookAround(snapshot, control);
+  return around.find(({ isDialog }) => isDialog)?.text ?? '';
+}
+
 /** The dialog or menu in which a control lies. */
 export function popupAround(snapshot: string, control: string): string | null {
   let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
@@ -88,6 +103,9 @@ interface Around {
   readonly isWhole: boolean;
   /** It is one thing of several, such as a product. */
   readonly isOne: 'surely' | 'perhaps' | null;
+  /** Others beside it hold such a control, too. */
+  readonly hasLike: boolean;
+  readonly isDialog: boolean;
 }
 
 /** What the parts say in which the control lies, the nearest first. */
@@ -107,6 +125,8 @@ function lookAround(snapshot: string, control: string): Around[] {
       text,
       isWhole: WHOLE.has(part.role),
       isOne: text ? isOneOfSeveral(part, pressed!, text) : null,
+      hasLike: text !== '' && hasLike(part, pressed!),
+      isDialog: part.role === 'dialog' || part.role === 'alertdialog',
     });
   }
   return around;
@@ -421,23 +441,33 @@ function partsOf(snapshot: string): Part[] {
   return parts;
 }
 
+const holds = (part: Part, isMeant: (inner: Part) => boolean): boolean =>
+  isMeant(part) || part.inside.some((inner) => holds(inner, isMeant));
+
+const othersBeside = (part: Part): readonly Part[] =>
+  part.above?.inside.filter((one) => one !== part && one.role === part.role) ?? [];
+
+const hasLike = (part: Part, { role, text }: Part): boolean =>
+  othersBeside(part).some((other) => holds(other, (one) => one.role === role && one.text === text));
+
 function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'] {
-  const others = part.above?.inside.filter((one) => one !== part && one.role === part.role) ?? [];
-  const holds = (one: Part, isMeant: (inner: Part) => boolean): boolean =>
-    isMeant(one) || one.inside.some((inner) => holds(inner, isMeant));
+  const others = othersBeside(part);
   const isListed = ITEMS.has(part.role);
-  const isAlike = (one: Part) => one.role === pressed.role && one.text === pressed.text;
   const isItem = isListed || hasPrice(text) || part.inside.some(({ role }) => role === 'heading');
-  if (isItem && others.some((one) => holds(one, isAlike))) return 'surely';
+  if (isItem && hasLike(part, pressed)) return 'surely';
   // Some write a form as a list of its fields.
   const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
-  const hasLike = others.some((one) => holds(one, ({ role }) => role === pressed.role));
-  return isListed && (!isForm || hasLike) ? 'perhaps' : null;
+  const hasSuch = others.some((one) => holds(one, ({ role }) => role === pressed.role));
+  return isListed && (!isForm || hasSuch) ? 'perhaps' : null;
 }
 
 /** Beside what is still to be sent, "Sent" would mislead. A status with a number may be the sum of an order. */
-const isMereMessage = ({ role, text, inside }: Part): boolean =>
-  role === 'status' && inside.length === 0 && !/\d/.test(text ?? '');
+const isMereMessage = (part: Part): boolean =>
+  (part.role === 'status' && part.inside.length === 0 && !/\d/.test(part.text ?? '')) ||
+  isSaveNote(allTextOf(part));
+
+const allTextOf = ({ text, inside }: Part): string =>
+  [text, ...inside.map(allTextOf)].filter(Boolean).join(' ');
 
 /** Its text, without what is told elsewhere: the control itself, the fields with their labels, and other buttons. */
 function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
 import { choicesBeside, pressSummary, pricesBeside } from './around-control.ts';
-import { commitmentSubject, describeUnnamed, filledFields, reviewedContent } from './commitment.ts';
+import { commitmentSubject, describeUnnamed, filledFields, openedOn, reviewedContent } from './commitment.ts';
 
 const MAILS = `- list [ref=e1]:
   - listitem [ref=e2]:
@@ -544,4 +544,65 @@ test.each([
   - textbox "Message" [ref=e3]: Come!
   - button "Send" [ref=e4]`;
   expect(choicesBeside(snapshot, 'e4')).toBe(shown);
+});
+
+const INVOICES = `- main [ref=e1]:
+  - heading "Invoices" [ref=e2]
+  - table [ref=e3]:
+    - row "Bauer GmbH 120 €" [ref=e4]:
+      - cell "Bauer GmbH" [ref=e5]
+      - cell "120 €" [ref=e6]
+      - cell [ref=e7]:
+        - button "Delete" [ref=e8]
+    - row "Bauer KG 450 €" [ref=e9]:
+      - cell "Bauer KG" [ref=e10]
+      - cell "450 €" [ref=e11]
+      - cell [ref=e12]:
+        - button "Delete" [ref=e13]
+  - text: Total 570 €`;
+const MEMBERS = `- main [ref=e1]:
+  - generic [ref=e2]:
+    - generic [ref=e3]: Anna Weber
+    - generic [ref=e4]: •••
+  - generic [ref=e5]:
+    - generic [ref=e6]: Anna Weller
+    - generic [ref=e7]: •••`;
+const MENU = '\n  - menu [ref=e20]:\n    - menuitem "Remove…" [ref=e21]';
+const ASKS =
+  '\n  - dialog [ref=e30]:\n    - paragraph [ref=e31]: Are you sure?\n    - button "Yes" [ref=e32]\n    - button "More" [ref=e33]';
+
+test.each<[string, string, (readonly [press: string, popup: string])[], string]>([
+  ['a button of a row', INVOICES, [['e8', ASKS]], 'Bauer GmbH 120 €\nAre you sure?'],
+  [
+    'the menu of a row without any role',
+    MEMBERS,
+    [
+      ['e4', MENU],
+      ['e21', ASKS],
+    ],
+    'Anna Weber\nAre you sure?',
+  ],
+  [
+    'a button of a row, after a press in it',
+    MEMBERS,
+    [
+      ['e7', ASKS],
+      ['e33', ASKS],
+    ],
+    'Anna Weller\nAre you sure?',
+  ],
+])('the card of a question that was asked by %s tells that thing alone', (_, page, presses, shown) => {
+  const press = (target: string) =>
+    ({ proposal: { tool: 'browser_click' }, args: { target } }) as Parameters<typeof openedOn>[0];
+  const rest = { url: 'https://office.example/', fieldState: [], forms: [], frames: {}, document: 1 };
+  let seen = { ...rest, snapshot: page };
+  let before: Parameters<typeof openedOn>[2] = null;
+  for (const [target, popup] of presses) {
+    before = { step: press(target), seen, openedOn: openedOn(press(target), seen, before) };
+    seen = { ...rest, snapshot: page + popup };
+  }
+  const last = press('e32');
+  expect(reviewedContent(last, seen, openedOn(last, seen, before))).toEqual([
+    { label: 'On the page', value: shown },
+  ]);
 });

@@ -13,16 +13,19 @@ import {
   type SnapshotNode,
   snapshotNodes,
 } from '../session/snapshot-text.ts';
-import type { FieldStateEntry } from '../targets/field-state.ts';
+import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
 import {
   answerByPlace,
   choicesBeside,
+  dialogWords,
+  hasPrice,
   itemAround,
   itemBeside,
   popupAround,
   pressSummary,
   questionOf,
   shownIn,
+  thingBeside,
   wordsBeside,
   wordsIn,
 } from './around-control.ts';
@@ -114,20 +117,28 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
 }
 
 /**
- * What a dialog or menu doesn't say itself: on which thing of the page the press before has opened it. Empty where that
- * press did something else.
+ * What a dialog or menu doesn't say itself: on which thing of the page it was opened, be it by a menu or by another
+ * dialog. Empty where the press before did something else.
  */
 export function openedOn(
   { args }: Step,
-  { snapshot }: Pick<SeenPage, 'snapshot'>,
+  { snapshot, document }: Pick<Observation, 'snapshot' | 'document'>,
   before: LastPress,
 ): string {
   const popup = popupAround(snapshot, usedControl(args, snapshot));
-  if (!popup || !before || findNode(before.seen.snapshot, popup)) return '';
-  return itemBeside(before.seen.snapshot, usedControl(before.step.args, before.seen.snapshot));
+  if (!popup || before?.seen.document !== document) return '';
+  const pressed = usedControl(before.step.args, before.seen.snapshot);
+  const around = popupAround(before.seen.snapshot, pressed);
+  if (findNode(before.seen.snapshot, popup)) return around === popup ? before.openedOn : '';
+  const thing = thingBeside(before.seen.snapshot, pressed);
+  return thing.includes(before.openedOn) ? thing : [before.openedOn, thing].filter(Boolean).join('\n');
 }
 
-type LastPress = { readonly step: Step; readonly seen: Pick<SeenPage, 'snapshot'> } | null;
+type LastPress = {
+  readonly step: Step;
+  readonly seen: Pick<Observation, 'snapshot' | 'document'>;
+  readonly openedOn: string;
+} | null;
 
 /**
  * What is sent, and what it is about where the fields don't tell: the item, or what is ordered at which price. `thing` is
@@ -135,12 +146,17 @@ type LastPress = { readonly step: Step; readonly seen: Pick<SeenPage, 'snapshot'
  */
 export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const fields = filledFields(step, seen);
-  const [around, chosen] = contentAround(step, seen, fields.length > 0);
+  const [whole, chosen] = contentAround(step, seen, fields.length > 0);
+  const words = thing && dialogWords(seen.snapshot, usedControl(step.args, seen.snapshot));
+  // The page behind may name all the others, too, but only it knows what an order comes to.
+  const isOrder = hasPrice(whole) && !hasPrice(thing) && !hasPrice(words);
+  const around = isOrder ? whole : words || whole;
+  const isTold = !(words && isOrder) && around.includes(thing);
   const told = chosen.split(/\n|: /);
   // Who gets it may stand there once more, with a word beside it: "To ada@example.com Cc".
   const repeats = (line: string) =>
     line.includes('@') && /^\s*\S*\s*$/.test(told.reduce((rest, one) => rest.replace(one, ''), line));
-  const about = [...(around.includes(thing) ? [] : [thing]), ...around.split('\n')]
+  const about = [...(isTold ? [] : [thing]), ...around.split('\n').filter((line) => isTold || line !== thing)]
     .filter((line) => !told.includes(line) && !repeats(line))
     .join('\n');
   return [
@@ -194,9 +210,18 @@ const formOf = (forms: SeenPage['forms'], reference: string) =>
 const isOfOther = (form: ReturnType<typeof formOf>, own: ReturnType<typeof formOf>) =>
   Boolean(form && own && own !== form);
 
+/** Another form's fields stay behind. */
+export function fieldsSentWith(
+  { args }: Pick<Step, 'args'>,
+  { snapshot, fieldState, forms }: Pick<SeenPage, 'snapshot' | 'fieldState' | 'forms'>,
+): FieldState {
+  const form = formOf(forms, usedControl(args, snapshot));
+  return fieldState.filter(({ target }) => !isOfOther(form, formOf(forms, target)));
+}
+
 /**
  * What the page's fields hold that may go with it, once the step has filled in its own. Passwords, codes and cards are
- * never read. Another form's fields stay behind.
+ * never read.
  */
 export function filledFields(
   { proposal, args }: Step,
@@ -213,9 +238,7 @@ export function filledFields(
       .filter(isChosen)
       .map((line) => parseSnapshotLine(line)?.reference),
   );
-  const form = formOf(forms, usedControl(args, snapshot));
-  const filled = fieldState.flatMap((field) => {
-    if (isOfOther(form, formOf(forms, field.target))) return [];
+  const filled = fieldsSentWith({ args }, { snapshot, fieldState, forms }).flatMap((field) => {
     const node = nodes.get(field.target);
     const role = node?.role ?? '';
     const drawn = {

@@ -22,9 +22,9 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
-import { filledFields } from './commitment.ts';
+import { fieldsSentWith, filledFields, openedOn } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
-import { leadsOn, noteLeft, noteWritten, saysNext } from './next-page.ts';
+import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
@@ -96,7 +96,13 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   if (step.requests) await barrier.letGo(step.requests);
   else if (watch === 'reading' || watch === 'press') {
     await barrier.arm(watch, typed, textsIn(run.observation));
-    run.lastInput = { step, seen: run.observation, entry, changeBefore: run.task.lastChange };
+    run.lastInput = {
+      step,
+      seen: run.observation,
+      entry,
+      changeBefore: run.task.lastChange,
+      openedOn: openedOn(step, run.observation, run.lastInput),
+    };
   } else if (watch === 'open') await barrier.open();
   else if (watch === 'fill') await barrier.fill(onlyPrepares(step), typed);
   const opened: Page[] = [];
@@ -124,10 +130,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
         throw error;
       });
     }
-    if (TYPING_TOOLS.has(tool)) {
-      for (const target of targets) run.ownTexts.add(target);
-      noteWritten(run, targets);
-    }
+    if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
+    noteAnswered(run, targets);
     if (step.requests) await sendHeld(run);
     entry.ok = true;
     // It may have taken along what was held before.
@@ -198,9 +202,8 @@ async function watchFor(
     const switches = await Promise.all(targets.map((target) => isControl(run, target, isSwitch)));
     return switches.includes(true) ? 'press' : 'fill';
   }
-  const { document, fieldState } = run.observation;
   const fields = filledFields(step, run.observation);
-  const left = { document, fieldState, fields, saysNext: saysNext(run, args) };
+  const left = { ownFields: fieldsSentWith(step, run.observation), fields, saysNext: saysNext(run, args) };
   // The last page may no longer show it.
   if (leadsOn(run, args)) {
     noteLeft(run, { ...left, isSent: true });

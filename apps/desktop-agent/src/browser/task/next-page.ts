@@ -42,20 +42,41 @@ export function saysNext({ observation }: BrowserRun, args: ToolArguments): bool
  * by the site or gone back to, is left once more: what it held before is no longer sent.
  */
 export function noteLeft(
-  { task, ownTexts }: Pick<BrowserRun, 'task' | 'ownTexts'>,
-  left: Omit<SentPage, 'texts' | 'isShown'>,
+  { task, ownTexts, observation }: Pick<BrowserRun, 'task' | 'ownTexts'> & { observation: SeenFields },
+  { ownFields, ...left }: Pick<SentPage, 'fields' | 'isSent' | 'saysNext'> & { ownFields: FieldState },
 ): void {
   if (left.fields.length === 0) return;
-  const written = left.fieldState.filter((field) => {
-    const { target, firstTarget = target, value, changedByPerson } = field;
-    return holdsText(field) && value && (changedByPerson || ownTexts.has(firstTarget));
-  });
-  const texts = new Map(written.map(({ target, firstTarget = target, value }) => [firstTarget, value]));
-  const isLeftAgain = ({ isShown, fields }: SentPage) =>
-    isShown && fields.every(({ label }) => left.fields.some((field) => field.label === label));
+  const { document, snapshot } = observation;
+  const written = ownFields.filter(
+    (field) => holdsText(field) && (field.changedByPerson || ownTexts.has(firstTargetOf(field))),
+  );
+  const [texts, choices] = [written, ownFields.filter((field) => !holdsText(field))].map((fields) =>
+    fields.filter((field) => answerOf(field)),
+  );
+  // Others may have chosen the same, but have hardly written the same.
+  const answers = new Map(
+    (texts!.length > 0 ? texts! : choices!).map((field) => [firstTargetOf(field), answerOf(field)]),
+  );
+  const places = new Set(ownFields.map(firstTargetOf));
+  const isLeftAgain = (earlier: SentPage) =>
+    earlier.isShown &&
+    earlier.document === document &&
+    isMost(earlier.places.intersection(places).size, earlier.places.size);
   const others = task.sentBefore.filter((earlier) => !isLeftAgain(earlier));
-  task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, { ...left, texts, isShown: true });
+  const part = { ...left, document, places, looks: looksOf(snapshot), answers, isShown: true };
+  task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, part);
 }
+
+/** What of an observation tells which part of a form it shows. */
+type SeenFields = Pick<Observation, 'document' | 'snapshot' | 'fieldState'>;
+
+const firstTargetOf = ({ target, firstTarget = target }: FieldStateEntry) => firstTarget;
+
+const answerOf = ({ control, type = '', checked, value }: FieldStateEntry): string =>
+  control === 'input' && ['checkbox', 'radio'].includes(type) ? (checked ? 'Yes' : '') : value;
+
+const looksOf = (snapshot: string): string =>
+  snapshot.replace(/ \[(?:ref=\w+|active|focused|cursor=\w+)\]/g, '');
 
 interface Unfinished extends Pick<Observation, 'document'> {
   readonly taskId: string | undefined;
@@ -84,51 +105,73 @@ export function recallParts({ page, task, observation }: BrowserRun): void {
   if (isSame && task.journal.length === 0) task.sentBefore.push(...parts);
 }
 
-/** What is written anew no longer tells whether a part of the form still stands there. */
-export function noteWritten({ task, observation }: BrowserRun, targets: readonly string[]): void {
-  for (const { document, texts } of task.sentBefore)
-    if (document === observation.document) for (const target of targets) texts.delete(target);
+/** No field holds it. */
+const OTHERS = '\0';
+
+/** What is answered anew no longer tells whether a part of the form still stands there. */
+export function noteAnswered(
+  { task, observation }: Pick<BrowserRun, 'task'> & { observation: SeenFields },
+  targets: readonly string[],
+): void {
+  const choices = observation.fieldState.filter((field) => !holdsText(field)).map(firstTargetOf);
+  // Who chooses one thing may choose another one off.
+  const answered = targets.some((target) => choices.includes(target)) ? [...targets, ...choices] : targets;
+  for (const { document, answers, isShown } of task.sentBefore)
+    if (document === observation.document)
+      for (const target of answered) {
+        if (isShown) answers.delete(target);
+        // The same fields are now for somebody else, whose answers may be the same.
+        else if (answers.has(target)) answers.set(target, OTHERS);
+      }
 }
 
 /**
- * Looks which parts of a form stand on the page, with most of what was written in them. The same fields may as well be
+ * Looks which parts of a form stand on the page, with most of what was answered in them. The same fields may as well be
  * there for somebody else, such as the next traveller.
  */
-export function findShownParts(sentBefore: readonly SentPage[], before: Observation, now: Observation): void {
-  const textOf = textsByTarget(now);
-  const known = textsByTarget(before);
-  const made = now.fieldState.filter((field) => holdsText(field) && !known.has(firstTargetOf(field)));
-  const values = new Set(now.fieldState.filter(holdsText).map(({ value }) => value));
+export function findShownParts(sentBefore: readonly SentPage[], before: SeenFields, now: SeenFields): void {
+  const fields = new Map(now.fieldState.map((field) => [firstTargetOf(field), field]));
+  const known = new Set(before.fieldState.map(firstTargetOf));
   for (const part of sentBefore) {
-    const isHere = part.document === now.document;
     // In another document this shows only before anything is written there.
-    if (!isHere && before.document === now.document) continue;
-    if (isHere && ![...part.texts.keys()].some((target) => textOf.has(target))) findAgain(part, made);
-    const texts = [...part.texts].filter(([target]) => !isHere || textOf.has(target));
-    const standing = texts.filter(([target, text]) =>
-      isHere ? textOf.get(target) === text : values.has(text),
-    );
-    if (texts.length > 0) part.isShown = standing.length > texts.length / 2;
+    if (part.document !== now.document && before.document === now.document) continue;
+    const isHere = part.document === now.document;
+    const { places, answers } = part;
+    const isThere = isHere && isMost(places.intersection(fields).size, places.size);
+    const standing = [...answers].filter(([place, answer]) => stillHolds(fields.get(place), answer));
     // A "Next" may also turn the pages of a calendar.
-    else part.isShown &&= isHere && part.fieldState.some(({ target }) => textOf.has(target));
+    part.isShown = isThere && (answers.size === 0 || isMost(standing.length, answers.size));
+    if (part.isShown) continue;
+    const made = now.fieldState.filter((field) => !isHere || !known.has(firstTargetOf(field)));
+    part.isShown = findAgain(part, made, now);
   }
 }
 
-const firstTargetOf = ({ target, firstTarget = target }: FieldStateEntry) => firstTarget;
+const isMost = (count: number, all: number): boolean => count > all / 2;
 
-const textsByTarget = ({ fieldState }: Observation): ReadonlyMap<string, string> =>
-  new Map(fieldState.map((field) => [firstTargetOf(field), field.value]));
+/** Buttons of an editor change its text, too: they part it into lines, or put something in. */
+function stillHolds(field: FieldStateEntry | undefined, answer: string): boolean {
+  if (!field) return false;
+  const [now, then] = [answerOf(field), answer].map((text) => text.replace(/\s+/g, ''));
+  const isEditor = field.control === 'contenteditable' || field.control === 'textarea';
+  return now === then || (isEditor && now !== '' && (now!.includes(then!) || then!.includes(now!)));
+}
 
 /**
- * Finds the texts of a form in its new fields. Many scripts draw a part that they refuse anew, with what was written
- * there.
+ * Finds a part of a form in new fields, as it was left. Many pages draw one anew that they refuse or that is gone back
+ * to.
  */
-function findAgain({ texts }: SentPage, made: FieldState): void {
-  const found = [...texts.values()].flatMap((text) => {
-    const field = made.find(({ value }) => value === text);
-    return field ? [[firstTargetOf(field), text] as const] : [];
+function findAgain(part: SentPage, made: FieldState, { document, snapshot }: SeenFields): boolean {
+  const texts = made.filter(holdsText);
+  const found = [...part.answers].flatMap(([, answer]) => {
+    const field = texts.find(({ value }) => value === answer);
+    return field ? [[firstTargetOf(field), answer] as const] : [];
   });
-  if (found.length <= texts.size / 2) return;
-  texts.clear();
-  for (const [target, text] of found) texts.set(target, text);
+  const isSame = made.length > 0 && part.looks === looksOf(snapshot);
+  if (!isSame && !isMost(found.length, part.answers.size)) return false;
+  part.document = document;
+  part.places = new Set(isSame ? made.map(firstTargetOf) : found.map(([place]) => place));
+  part.answers.clear();
+  for (const [place, answer] of found) part.answers.set(place, answer);
+  return true;
 }

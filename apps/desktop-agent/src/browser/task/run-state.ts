@@ -109,6 +109,8 @@ export interface RunState {
 interface LastInput extends Pick<HeldInput, 'step' | 'seen'> {
   readonly entry: BrowserJournalEntry;
   readonly changeBefore: TaskRecord['lastChange'];
+  /** The thing on which the dialog or menu of the step was opened, or ''. */
+  readonly openedOn: string;
 }
 
 export interface HeldInput {
@@ -139,14 +141,20 @@ export interface FilledPart extends Pick<Observation, 'document'> {
   readonly targets: readonly string[];
 }
 
-export interface SentPage extends Pick<Observation, 'document' | 'fieldState'> {
+export interface SentPage {
+  /** The one that it stood in last. */
+  document: number;
+  /** All its fields there. */
+  places: ReadonlySet<string>;
+  /** The page as it was left, but for what every load numbers anew. */
+  readonly looks: string;
   /** Else it waits on the page until the rest is filled in. */
   readonly isSent: boolean;
   /** It was left by a button such as "Next". */
   readonly saysNext: boolean;
   readonly fields: readonly { readonly label: string; readonly value: string }[];
-  /** What was written there, by field, but for what has been written anew since. */
-  readonly texts: Map<string, string>;
+  /** What was written there, or else chosen, by field, but for what has been answered anew since. */
+  readonly answers: Map<string, string>;
   /** It stands on the page, still or again. */
   isShown: boolean;
 }
