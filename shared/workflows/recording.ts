@@ -3,6 +3,7 @@ import type { RecordedControl } from '../catalog/recorded-control.ts';
 import type { RiskLevel } from '../risk-levels.ts';
 import type { WorkflowSubmission } from './definition.ts';
 import type { RecordedBeside } from './tell-apart.in-page.ts';
+import type { TextChange } from './text-change.ts';
 import type { TextFormat } from './text-formats.in-page.ts';
 
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
@@ -66,6 +67,8 @@ export interface RecordedStep extends RecordedTarget {
   /** Of a `goto`, which has nothing else. */
   readonly url?: string;
   readonly value?: string;
+  /** Of a text that stood there before, and was only changed. */
+  readonly change?: TextChange;
   /** Of a list in which several entries were chosen. */
   readonly values?: readonly string[];
   /** Of a text in an editor. */
@@ -86,6 +89,8 @@ export interface RecordedStep extends RecordedTarget {
   /** These come from the recorder and are never stored. A sensitive step has no value. */
   readonly sensitive?: true;
   readonly recordedAt?: number;
+  /** What stood in the field of a longer text before. */
+  readonly was?: string;
   /** Enter left nothing in the field. */
   readonly emptied?: true;
   /** The browser refused to send the form, as something was missing in it. */

@@ -26,11 +26,18 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
 
+  /** Without the calendar or list that a field may open in its label. */
+  const wordsOf = (label: Element) =>
+    [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
+      (words, opened) => words.replace(opened.textContent ?? '', ''),
+      label.textContent ?? '',
+    );
+
   function lookOf(one: Element): string {
     const { type, placeholder, labels, value } = one as HTMLInputElement;
     const isButton = one.localName === 'input' && /^(submit|button|reset)$/.test(type);
     const named = ['aria-label', 'title'].map((name) => one.getAttribute(name));
-    const text = isField(one) ? [...(labels ?? [])].map((label) => label.textContent) : [one.textContent];
+    const text = isField(one) ? [...(labels ?? [])].map(wordsOf) : [one.textContent];
     return tidy([type, placeholder, isButton && value, ...named, ...text].filter(Boolean).join(' '));
   }
 

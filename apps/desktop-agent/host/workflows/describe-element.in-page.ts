@@ -89,18 +89,25 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
   function labelOf(one: Element): string | undefined {
     const textOf = (other: Element | null) =>
       (other as HTMLElement | null)?.innerText || other?.textContent || '';
+    const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
+    // Some fields stand in their label, and open their calendar or list there.
+    const wordsOf = (label: Element) =>
+      [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
+        (words, opened) => words.replace(tidy(textOf(opened)), ''),
+        tidy(textOf(label)),
+      );
     const named = (one.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
     // The AI is told the label, and the text of an editor is what the user typed.
     const holdsTyped = one.localName === 'textarea' || (one as HTMLElement).isContentEditable;
     const sources = [
       one.getAttribute('aria-label'),
       named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
-      [...((one as HTMLInputElement).labels ?? [])].map(textOf).join(' '),
+      [...((one as HTMLInputElement).labels ?? [])].map(wordsOf).join(' '),
       isButtonInput(one) ? one.getAttribute('value') : '',
       one.getAttribute('title'),
       holdsTyped ? '' : textOf(one),
     ];
-    return sources.map((text) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 160)).find(Boolean);
+    return sources.map((text) => tidy(text).slice(0, 160)).find(Boolean);
   }
 
   const identify = (one: Element) => ({

@@ -44,9 +44,9 @@ export function installWorkflowRecorder(
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
   /**
    * What a field was called before it was written in, and what stood beside it, as a replay finds it. Some editors name
-   * an empty paragraph otherwise, and typing opens lists and hides hints.
+   * an empty paragraph otherwise, and typing opens lists and hides hints. And what stood in it, as others write there, too.
    */
-  const unwritten = new WeakMap<Element, Pick<RecordedStep, 'label' | 'beside'>>();
+  const unwritten = new WeakMap<Element, Pick<RecordedStep, 'label' | 'beside' | 'was'>>();
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
   /** The field into which the person last typed, with what was reported of it. */
@@ -147,6 +147,7 @@ export function installWorkflowRecorder(
       const formats = field.isContentEditable ? formatsOf(field) : undefined;
       const target = { ...describe(field), ...unwritten.get(field) };
       emit({ action: 'fill', ...target, value: value.slice(0, longestText + 1), formats });
+      if (target.was !== undefined) unwritten.set(field, { ...unwritten.get(field), was: value });
       if (field === typedInto?.field) typedInto = { field, text: value, formats: JSON.stringify(formats) };
     }
     // A box that is hidden behind its label is replayed by the click on that.
@@ -282,7 +283,9 @@ export function installWorkflowRecorder(
     const field = fieldOf(at);
     if (!field || !takesText(field) || pending.has(field)) return;
     const { label } = describeAlone(field);
-    unwritten.set(field, field.isContentEditable ? { label } : { label, beside: describe(field).beside });
+    const beside = field.isContentEditable ? {} : { beside: describe(field).beside };
+    const was = field.localName === 'input' ? undefined : textIn(field).slice(0, longestText);
+    unwritten.set(field, { label, ...beside, was });
   });
 
   on('input', (_event, at) => {

@@ -97,6 +97,9 @@ const site = await startTestSite({
   '/wizard': `<!doctype html><script>const save = () => fetch('/draft', { method: 'PUT' })</script>
     <input id="city" value="Rome" oninput="save()"><input id="budget" type="range" value="0"><button id="on" onclick="setTimeout(save, 500)">Next</button>
     <button id="send" onclick="fetch('/requests', { method: 'PUT' })">Send</button>`,
+  '/log': '<!doctype html><textarea id="log">Ran 5 km</textarea><button id="other">Other</button>',
+  '/day':
+    '<!doctype html><label>Day <input onfocus="nextSibling.hidden = false"><b role="dialog" hidden>May 1 2 3</b></label>',
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -528,6 +531,29 @@ test('a field is not told from others by what typing shows there, nor by what sc
   const { steps } = await stop();
   expect(steps.at(-1)).toMatchObject({ action: 'fill', value: 'a' });
   expect(steps.at(-1)?.beside).toBeUndefined();
+});
+
+test('a field is not named after the calendar that opens in its label', async () => {
+  const tab = await record(false, '/day');
+  await point(tab, 'input');
+  await type(tab, '1');
+  expect((await stop()).steps.slice(1)).toMatchObject([{ label: 'Day' }, { label: 'Day', value: '1' }]);
+});
+
+test('of a text that stood there before, it is kept what was only added, in however many goes', async () => {
+  const tab = await record(false, '/log');
+  for (const key of ['a', 'b']) {
+    await point(tab, '#log');
+    await tab.view.press({ key: 'End', control: true });
+    await type(tab, 'Enter', key);
+    await point(tab, '#other');
+  }
+  const fills = (await stop()).steps.filter(({ action }) => action === 'fill');
+  const change = { start: 'Ran 5 km'.length, end: 0, replaced: 0 };
+  expect(fills).toMatchObject([
+    { value: 'Ran 5 km\na', change },
+    { value: 'Ran 5 km\na\nb', change },
+  ]);
 });
 
 test('a text that is made bold after it was typed is recorded as bold', async () => {

@@ -12,14 +12,15 @@ import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
+import { textChange } from '#shared/workflows/text-change.ts';
 import { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
 import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
 
-/** The longest text, and what tells where it was typed. */
-const LONGEST_REPORT = 6 * LONGEST_RECORDED_TEXT + 64_000;
+/** The longest text, the one that stood there before, and what tells where it was typed. */
+const LONGEST_REPORT = 12 * LONGEST_RECORDED_TEXT + 64_000;
 const MOST_STEPS = 1000;
 const REPEATED_CLICK_MS = 500;
 const CAUSED_WITHIN_MS = 1000;
@@ -171,7 +172,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       if (active === recording) cancel();
       const { tab } = recording;
       const shown = withoutSignIn(recording.steps);
-      const steps = withDoubleClicks(withSending(shown, recording));
+      const steps = withDoubleClicks(withSending(shown, recording)).map(withTextChange);
       const endUrl = tabs.isLive(tab) ? tab.currentUrl : '';
       // One that began on a blank page starts where the person first went.
       const begun = shown === recording.steps ? recording.startUrl : '';
@@ -282,12 +283,26 @@ function withoutSignIn(steps: readonly RecordedStep[]): readonly RecordedStep[] 
   return steps.slice(0, letIn).some(isOther) ? steps : steps.slice(next - 1);
 }
 
+/** A text that others write in, too, isn't what it was when the step is repeated: then only the change counts. */
+function withTextChange({ was, ...step }: RecordedStep): RecordedStep {
+  const change = was === undefined ? undefined : textChange(was, step.value ?? '');
+  return change ? { ...step, change } : step;
+}
+
 const visitOf = (url: string): RecordedStep[] => (isWebUrl(url) ? [{ action: 'goto', url }] : []);
 
 /** The runtime sanitises the rest. */
 function isStep(value: unknown): value is RecordedStep {
   return isRecord(value) && isOneOf(value.action, RECORDED_ACTIONS);
 }
+
+const isSameField = (one: RecordedStep, other: RecordedStep) =>
+  one.selector === other.selector &&
+  one.frame === other.frame &&
+  one.tab === other.tab &&
+  one.pageUrl === other.pageUrl;
+
+const lettersOf = (text = '') => text.replace(/[\s\u200b]/g, '');
 
 /** Adds a step to a recording. Typing in several bursts leaves one. */
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: ReadonlySet<number>): void {
@@ -321,11 +336,13 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     if (steps[before]?.action === 'fill') steps.length = before + 1;
   }
   const last = steps.at(-1);
+  const written =
+    step.was !== undefined && steps.findLast((one) => one.action === 'fill' && isSameField(one, step));
+  // Who goes on with a text has still changed the one from before.
+  if (written && lettersOf(written.value) === lettersOf(step.was)) step = { ...step, was: written.was };
   const lastInTab = steps.findLast(({ tab }) => tab === step.tab);
   if (step.action === 'goto' && lastInTab?.action === 'goto' && lastInTab.url === step.url) return;
-  const isSameTarget =
-    last?.selector === step.selector && last?.frame === step.frame && last?.tab === step.tab;
-  if (step.action === 'fill' && last?.action === 'fill' && isSameTarget && last.pageUrl === step.pageUrl) {
+  if (step.action === 'fill' && last?.action === 'fill' && isSameField(last, step)) {
     // A replay finds the field as it was before all of it was typed.
     steps[steps.length - 1] = { ...step, label: last.label, beside: last.beside };
     return;

@@ -30,6 +30,7 @@ import {
   type RecordedTarget,
   type WorkflowRecording,
 } from '#shared/workflows/recording.ts';
+import type { TextChange } from '#shared/workflows/text-change.ts';
 import type { TextFormat } from '#shared/workflows/text-formats.in-page.ts';
 import { oneLine } from '../one-line.ts';
 
@@ -102,6 +103,7 @@ function sanitizeStep(step: GivenStep): RecordedStep | null {
       value: isOneOf(action, ['fill', 'select'])
         ? textOf(step.value).slice(0, LONGEST_RECORDED_TEXT)
         : undefined,
+      change: action === 'fill' ? sanitizeChange(step.change, textOf(step.value)) : undefined,
       values: action === 'select' && values.length > 1 ? values : undefined,
       formats: action === 'fill' ? formats : undefined,
       checked:
@@ -125,6 +127,7 @@ type OfOthers =
   | 'tab'
   | 'sensitive'
   | 'recordedAt'
+  | 'was'
   | 'emptied'
   | 'refused'
   | 'suggested'
@@ -140,6 +143,13 @@ const isWithinParts = ({ control }: RecordedTarget, key: unknown) =>
 
 /** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));
+
+function sanitizeChange(value: unknown, text: string): TextChange | undefined {
+  const { start, end, replaced } = membersOf(value as Unread<TextChange>);
+  const isCount = (one: unknown): one is number => Number.isInteger(one) && Number(one) >= 0;
+  const isWithin = isCount(start) && isCount(end) && isCount(replaced) && start + end <= text.length;
+  return isWithin && replaced <= LONGEST_RECORDED_TEXT ? { start, end, replaced } : undefined;
+}
 
 function sanitizeFormat(value: unknown): TextFormat[] {
   const { as, from, to } = membersOf(value as Unread<TextFormat>);

@@ -4,18 +4,25 @@ import type { RecordedTarget } from '#shared/workflows/recording.ts';
 /** What a control is called. With `labels`, as the recorder does it, a field's label elements count too. */
 export function elementLabel(element: Element, labels: boolean): string {
   const textOf = (one: Element | null) => (one as HTMLElement | null)?.innerText || one?.textContent || '';
+  const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
+  // Some fields stand in their label, and open their calendar or list there.
+  const wordsOf = (label: Element) =>
+    [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
+      (words, opened) => words.replace(tidy(textOf(opened)), ''),
+      tidy(textOf(label)),
+    );
   const named = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
   const sources = [
     element.getAttribute('aria-label'),
     named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
-    labels ? [...((element as HTMLInputElement).labels ?? [])].map(textOf).join(' ') : '',
+    labels ? [...((element as HTMLInputElement).labels ?? [])].map(wordsOf).join(' ') : '',
     element.matches('input:is([type="submit" i], [type="button" i], [type="reset" i])')
       ? element.getAttribute('value')
       : '',
     element.getAttribute('title'),
     textOf(element),
   ];
-  return sources.map((text) => (text ?? '').replace(/\s+/g, ' ').trim()).find(Boolean) ?? '';
+  return sources.map(tidy).find(Boolean) ?? '';
 }
 
 export function firstLabels(elements: Element[], most: number): string[] {
@@ -85,6 +92,10 @@ export function takeUpField(element: Element): { kind: 'keys' | 'value' | 'edito
     selection?.collapseToEnd();
   }
   return { kind: 'editor', written: field.innerText };
+}
+
+export function textInField(element: Element): string {
+  return (element as HTMLTextAreaElement).value ?? (element as HTMLElement).innerText;
 }
 
 /** What was typed, chosen or ticked there. Another choice unmakes that of a radio button, which tells nothing. */

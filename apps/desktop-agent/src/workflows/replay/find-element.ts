@@ -56,10 +56,11 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   // Each row has the same buttons: without its row only what has a name of its own can be told from the others.
   if (!scope && belongsToRow(step)) {
     const own = selectors.filter((one) => /#|\[name=/.test(one));
-    return firstVisibleRecordedLocator(
+    const named = await firstVisibleRecordedLocator(
       page,
       own.map((one) => frame.locator(one)),
     );
+    return named ?? cellWithOtherNumber(frame, step);
   }
   const root = scope ?? frame;
   // A selector was recorded for the whole document, and may name what lies outside the scope.
@@ -97,6 +98,26 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   if (named || step.role !== 'link' || isChosen) return named;
   // The newest entry of a list has other words each day.
   return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
+}
+
+/** A cell of a table that held a number, in the row that is the same but for its numbers. */
+async function cellWithOtherNumber(frame: Frame, { label, scope, selectors = [] }: Wanted) {
+  const column = selectors.map((one) => /> (td:nth-of-type\(\d+\))$/.exec(one)?.[1]).find(Boolean);
+  const wordsOf = (text = '') =>
+    plain(text)
+      .split(' ')
+      .filter((word) => !/^[^\p{L}]*\d[^\p{L}]*$/u.test(word))
+      .join(' ');
+  if (!column || !label || wordsOf(label)) return null;
+  const rows = frame.locator('tr');
+  const texts = await rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
+  const same = [...texts.keys()].filter((place) => {
+    const first = plain(texts[place]?.split('\t')[0] ?? '');
+    const isNamed = wordsOf(first) && plain(scope?.label ?? '').startsWith(`${first} `);
+    return isNamed && wordsOf(texts[place]) === wordsOf(scope?.label);
+  });
+  const [place] = same;
+  return place !== undefined && same.length === 1 ? rows.nth(place).locator(`> ${column}`) : null;
 }
 
 /** The one among controls that look the same. A number in a name may only count them. */

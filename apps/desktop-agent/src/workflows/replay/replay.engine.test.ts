@@ -14,6 +14,7 @@ import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
 import { createUserWorkflows } from '../library/user-store.ts';
 import { testSkills } from '../testing/test-skills.ts';
 import { recordedUrlStateMatches } from './addresses.ts';
+import { textInField } from './elements.in-page.ts';
 import { recordedElementLocator } from './find-element.ts';
 import { PATIENCE } from './patience.ts';
 import { createReplays } from './replays.ts';
@@ -319,6 +320,31 @@ test.each([
   if (isThere) await replay();
   else await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done' : '');
+});
+
+test.each([
+  ['is that of the same row', ['Team 2 9', 'Team 1 4'], 'Team 1'],
+  ['is left alone where its row is gone', ['Team 2 9', 'Team 3 4'], null],
+])('a cell in which another number stands now %s', async (_what, rows, expected) => {
+  const cells = rows.map((row) => row.replace(/ (\d)$/, '<td>$1'));
+  const { page } = await openReplay(`<table><tr><td>${cells.join('<tr><td>')}</table>`, []);
+  const found = await recordedElementLocator(page, {
+    ...{ action: 'click', label: '7', control: { tag: 'td' } },
+    selectors: ['table > tbody > tr:nth-of-type(1) > td:nth-of-type(2)'],
+    scope: { selectors: ['table > tbody > tr:nth-of-type(1)'], label: 'Team 1 7' },
+  });
+  const name = found && (await found.evaluate((cell) => cell.previousElementSibling?.textContent));
+  expect(name).toBe(expected);
+});
+
+test('a field is the same one while a calendar is open in its label', async () => {
+  const { page } = await openReplay(
+    '<label>Start <input></label><label>End <input><b role="dialog">January <i role="grid">1 2 3</i></b></label>',
+    [],
+  );
+  const selectors = ['label:nth-of-type(1) > input', 'label:nth-of-type(2) > input'];
+  const found = await recordedElementLocator(page, { action: 'fill', label: 'End', selectors });
+  expect(await found?.evaluate((one) => one.parentElement?.textContent)).toContain('End');
 });
 
 test.each([
@@ -668,6 +694,31 @@ test('words are made bold as they were recorded, and a format that is lost is to
 
   const linked = await openReplay('<div id="text" contenteditable></div>', [write('link', 5, 11)]);
   expect(await linked.replay()).toMatchObject({ answer: expect.stringContaining('Not all of the text has') });
+});
+
+test.each([
+  ['a field', '<textarea id="text">Done\nBest week</textarea>'],
+  ['an editor', '<div id="text" contenteditable><div>Done</div><div><b>Best</b> week</div></div>'],
+])('a line is added to %s in which others have written since', async (_where, markup) => {
+  const change = { start: 4, end: 0, replaced: 0 };
+  const { replay, page } = await openReplay(markup, [
+    { action: 'press', selector: '#text', key: 'Enter' },
+    { action: 'fill', selector: '#text', value: 'Done\nRan', change },
+    { action: 'press', selector: '#text', key: 'Enter' },
+    { action: 'fill', selector: '#text', value: 'Done\nRan\n5 km', change },
+  ]);
+  await replay();
+  expect(await page.locator('#text').evaluate(textInField)).toBe('Done\nBest week\nRan\n5 km');
+});
+
+test('a text is left alone, and nothing else tried, where what was corrected in it is gone', async () => {
+  const change = { start: 6, end: 5, replaced: 1 };
+  const { replay, page, ai } = await openReplay('<textarea id="text">Done</textarea>', [
+    { action: 'fill', selector: '#text', label: 'Notes', value: 'Anna: 6 km\nBo', change },
+  ]);
+  await expect(replay()).rejects.toThrow('The text in “Notes” is another one');
+  expect(await page.inputValue('#text')).toBe('Done');
+  expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
 });
 
 test('a password that was typed is not kept, and the person is told to fill it in', async () => {

@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { isOneOf } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
@@ -16,6 +16,7 @@ import {
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { stepName } from '../recording/recording-format.ts';
 import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
+import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
 import { postsForm, showsSignInField } from './elements.in-page.ts';
 import { type Entered, noteEntered } from './entered.ts';
 import {
@@ -67,6 +68,7 @@ export interface Walk {
   readonly unformatted: Set<string>;
   /** What still has to stand there at the end. */
   readonly entered: Entered;
+  readonly texts: Texts;
 }
 
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
@@ -76,6 +78,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     stepIndex: 0,
     unformatted: new Set(),
     entered: new Map(),
+    texts: new Map(),
   };
   let observedThrough = -1;
   /** By their place in the recording. */
@@ -121,6 +124,8 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
       walk[(await perform(step, walk.stepIndex)) ? 'executedStepCount' : 'skippedStepCount']++;
     } catch (error) {
       throwIfRequestCancelled();
+      // No other way to the goal may write over it either.
+      if (errorCode(error) === TEXT_CHANGED) throw error;
       const isMissing = errorMessage(error) === TARGET_NOT_FOUND;
       if (isMissing && (await asksToSignIn(stage.page, true))) return { ...walk, needsLogin: true };
       walk.failure = recordedReplayFailureMessage(step, walk.stepIndex, error);
@@ -208,7 +213,7 @@ async function act(
   stage: Stage,
   step: RecordedStep,
   remaining: readonly RecordedStep[],
-  { unformatted, entered }: Walk,
+  { unformatted, entered, texts }: Walk,
 ): Promise<boolean> {
   let target = await resolveRecordedReplayStep(stage, step, remaining);
   if (stage.traffic.isAwaited) {
@@ -222,14 +227,17 @@ async function act(
   throwIfRequestCancelled();
   const before = stage.context.pages();
   stage.traffic.beginAction();
-  await noteEntered(entered, stage.page, step, target, () =>
-    executeRecordedBrowserAction(stage.page, step, target),
-  );
-  if (step.formats) {
+  await inPresentText(texts, step, target, remaining, async (present) => {
+    await noteEntered(entered, stage.page, present, target, () =>
+      executeRecordedBrowserAction(stage.page, present, target),
+    );
+    if (!step.formats) return;
     const editor = `${step.frame} ${step.selector}`;
-    const isRestored = await restoreFormats(stage.page, target, step.formats).catch(() => false);
+    const isRestored = present.formats
+      ? await restoreFormats(stage.page, target, present.formats).catch(() => false)
+      : !hasOwnFormat(step);
     unformatted[isRestored ? 'delete' : 'add'](editor);
-  }
+  });
   const [next] = remaining;
   const staysInTab = (next?.tab ?? 0) === (step.tab ?? 0);
   if ((step.action === 'click' || step.action === 'press') && next?.url && staysInTab)
