@@ -40,9 +40,18 @@ export function repeatTextChange(text: string, change: TextChange, now: string):
   const added = text.slice(start, text.length - end);
   const isUnchanged = now.length === start + replaced + end && now.startsWith(before) && now.endsWith(after);
   if (isUnchanged) return text;
-  const [left, right] = [patternOf(before.slice(-NEAR)), patternOf(after.slice(0, NEAR))];
-  const wholeWord = after ? '' : '(?![\\p{L}\\p{N}])';
-  if (new RegExp(left + patternOf(added) + right + wholeWord, 'u').test(now)) return now;
+  // Above it may stand another date than then.
+  const lines = [/[^\n]*\S\s*$/.exec(before)?.[0] ?? '', /^\s*\S[^\n]*/.exec(after)?.[0] ?? ''] as const;
+  const around = [[before, after] as const, lines].map(
+    ([left, right]) => [left.slice(-NEAR), right.slice(0, NEAR)] as const,
+  );
+  const isDone = around.some(([left, right]) =>
+    oneLine(now)
+      .split(oneLine(left + added + right).trim())
+      .slice(1)
+      .some((rest) => after || !/^[\p{L}\p{N}]/u.test(rest)),
+  );
+  if (isDone) return now;
 
   if (replaced === 0 && !after.trim()) {
     const gap = /\s*$/.exec(before)?.[0] + (/^\s*/.exec(added)?.[0] ?? '');
@@ -52,12 +61,17 @@ export function repeatTextChange(text: string, change: TextChange, now: string):
     const gap = (/\s*$/.exec(added)?.[0] ?? '') + /^\s*/.exec(after)?.[0];
     return added.trimEnd() + gap + now.replace(/^\s*\n/, '');
   }
-  const places = [...now.matchAll(new RegExp(`(${left})[^]{${replaced}}(?=${right})`, 'gu'))];
-  const [place] = places;
-  if (!place || places.length > 1) return null;
-  const from = place.index + (place[1] ?? '').length;
-  return now.slice(0, from) + added + now.slice(place.index + place[0].length);
+  for (const texts of around) {
+    const [left, right] = texts.map(patternOf);
+    const places = [...now.matchAll(new RegExp(`(${left || '^'})[^]{${replaced}}(?=${right || '$'})`, 'gu'))];
+    const [place] = places;
+    if (!place || places.length > 1) continue;
+    const from = place.index + (place[1] ?? '').length;
+    return now.slice(0, from) + added + now.slice(place.index + place[0].length);
+  }
+  return null;
 }
 
 /** Editors tell blanks and line breaks now so, now otherwise. */
+const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 const patternOf = (text: string) => text.replace(/[$()*+./?[\\\]^{|}-]/g, '\\$&').replace(/\s+/g, '\\s+');
