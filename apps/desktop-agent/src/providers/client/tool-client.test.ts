@@ -1,9 +1,7 @@
 import { mkdtempDisposable } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
-import net from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import tls, { type TLSSocket } from 'node:tls';
 import { ProtocolError } from '@modelcontextprotocol/server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
@@ -293,7 +291,7 @@ test('cookies come back for as long as the connection lasts', async () => {
 
 test('a write whose reply is lost is never sent twice, and one that was refused may be', async () => {
   await using folder = await mkdtempDisposable(join(tmpdir(), 'writes-'));
-  const { server, client, connection } = await open();
+  const { internet, server, client, connection } = await open();
   const write = (text: string) =>
     client.callProviderTool(connection, 'add_note', { text }).catch((error) => error);
   const execution = {
@@ -317,10 +315,7 @@ test('a write whose reply is lost is never sent twice, and one that was refused 
     expect([refusal.status, refusal.outcomeUnknown]).toEqual([403, undefined]);
     expect(await write('refused')).toMatchObject({ result: { isError: false } });
 
-    // Nobody listens there.
-    const offline = vi.spyOn(tls, 'connect').mockImplementation(() => net.connect(2) as TLSSocket);
-    expect((await write('offline')).outcomeUnknown).toBeUndefined();
-    offline.mockRestore();
+    expect((await internet.whileOffline(() => write('offline'))).outcomeUnknown).toBeUndefined();
     expect(await write('offline')).toMatchObject({ result: { isError: false } });
 
     server.interfere('tools/call', (response, _, { id }) => {

@@ -1,5 +1,3 @@
-import net from 'node:net';
-import tls, { type TLSSocket } from 'node:tls';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
@@ -196,9 +194,7 @@ test('an approved change whose app is gone by then was certainly not made', asyn
   const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
   tasks.plan(call('add_note'));
   const held = await tasks.execute('state_change');
-  // Nobody listens there.
-  const offline = vi.spyOn(tls, 'connect').mockImplementation(() => net.connect(2) as TLSSocket);
-  const { message } = await tasks.approve(held).finally(() => offline.mockRestore());
+  const { message } = await tasks.internet.whileOffline(() => tasks.approve(held));
   expect(message).toBe(
     'Notes could not be reached. Nothing was changed. Check your connection, then try again.',
   );

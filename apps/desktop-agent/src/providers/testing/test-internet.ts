@@ -15,9 +15,14 @@ export interface TestInternet {
   readonly requests: readonly string[];
   /** How often somebody got through to `PRIVATE_HOST`. */
   readonly privateConnections: number;
+  /** Meanwhile every connection is refused. (A mock of `tls` would come back between test files, when all are restored.) */
+  whileOffline<Result>(run: () => Promise<Result>): Promise<Result>;
   /** Gives another process, such as the whole application, the same internet. Not the pages of its browser. */
   readonly env: Readonly<Record<string, string>>;
 }
+
+/** Nobody listens there. */
+const CLOSED_PORT = 2;
 
 /** Until the test ends, HTTPS requests of this process reach only the sites that it serves here. */
 export async function openTestInternet(): Promise<TestInternet> {
@@ -51,6 +56,10 @@ export async function openTestInternet(): Promise<TestInternet> {
     requests,
     get privateConnections() {
       return privateConnections;
+    },
+    async whileOffline(run) {
+      const undoOffline = divertTls(CLOSED_PORT);
+      return run().finally(undoOffline);
     },
     env: {
       NODE_OPTIONS: `--import=${new URL('divert-tls.ts', import.meta.url)}`,
