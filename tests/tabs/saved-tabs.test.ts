@@ -190,7 +190,6 @@ test('what was filled in and read is there again after the application was kille
   });
   await expect.poll(kept).toMatch(/Dear Sam.*1234.*567/s);
   await strip.getByRole('tab', { name: 'Frame' }).click();
-  // It is given the keyboard with that, which would take the caret from the frame in the middle of the words.
   await strip.getByRole('tab', { name: 'Frame', selected: true }).waitFor();
   const framed = await pageAt(first, '/frame');
   const inFrame = framed.frameLocator('iframe').locator('textarea');

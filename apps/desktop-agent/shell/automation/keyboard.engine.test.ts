@@ -60,6 +60,32 @@ test('automation types in a hidden view while the person types in another, and n
   ]);
 });
 
+test.for([
+  ['a field', '<textarea></textarea>'],
+  ['an embedded field', '<iframe srcdoc="<textarea></textarea>"></iframe>'],
+  ['an embedded editor', '<iframe srcdoc="<body contenteditable>"></iframe>'],
+] as const)(
+  'a person who comes to a page while automation types in %s there loses it no letter',
+  async ([, theirs]) => {
+    const { person, hidden, page } = await openBoth('<input style="position: fixed; inset: 0">', theirs);
+    await hidden.setVisible(true);
+    const field = page.frames().at(-1)!.locator('textarea, [contenteditable]');
+    await field.click();
+    const text = 'thequickbrownfox';
+    for (const moment of [50, 150, 250]) {
+      await person.focus();
+      await Promise.all([field.pressSequentially(text), sleep(moment).then(() => hidden.receiveTyping())]);
+    }
+    const typed = await field.evaluate((element) =>
+      'value' in element ? element.value : element.textContent,
+    );
+    expect([typed, await person.evaluate('document.querySelector("input").value')]).toEqual([
+      text.repeat(3),
+      '',
+    ]);
+  },
+);
+
 test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
   const { person, page, typeMine } = await openBoth(
     '<input id="own" style="position: fixed; inset: 0"><input id="other">',

@@ -36,6 +36,8 @@ export interface KeyboardLoan {
   readonly until: number;
   /** They belong to an embedded document, which is just getting the keyboard back. */
   readonly forFrame?: boolean;
+  /** Automation's key belongs to an embedded document, from which somebody has just taken the keyboard. */
+  isAstray?: boolean;
   /** They are typed ahead. What is pressed with the mouse after them waits, too. */
   readonly isAhead?: boolean;
   /** Others that were typed before have yet to arrive where they belong. */
@@ -154,8 +156,12 @@ export function watchKeys(
     if (event === pressOfLoan) return false;
     if (event.key !== loan.key) return true;
     pressOfLoan = event;
-    if (event.type === 'keydown') loan.key = null;
-    return false;
+    if (event.type !== 'keydown') return false;
+    const isAstray = loan.isAstray === true;
+    // Only once: nobody may have written there.
+    loan.isAstray = false;
+    if (!isAstray) loan.key = null;
+    return isAstray;
   }
 
   /**
@@ -202,6 +208,9 @@ export function watchKeys(
   }
 
   const countStray = () => ++(loans[loanName] ?? { kept: 0 }).kept;
+  /** Automation presses its key again by itself. */
+  const countKept = (event: Event) =>
+    event === pressOfLoan ? (loans[loanName]?.kept ?? 0) + 1 : countStray();
 
   const composed = keepComposed(end, isLent, (key) => {
     const modifiers = { control: false, alt: false, shift: false, meta: false };
@@ -228,7 +237,7 @@ export function watchKeys(
       const isComposed = !modifier.test(event.key) && composed.takes(event);
       if (isComposed) event.stopImmediatePropagation();
       else hide(event);
-      const press = describeStray(event, countStray());
+      const press = describeStray(event, countKept(event));
       report({ ...press, ...(isComposed && { key: 'Process' }), isAwaited });
       return;
     }

@@ -28,7 +28,7 @@ export function observePage(
   end: IsolatedEnd,
   channel: string,
   pointerName: string,
-  keepKeys: () => void,
+  keepKeys: (isForEmbedded?: boolean) => void,
 ): void {
   /** What a pinch by a tenth adds up to. */
   const ZOOM_STEP = 10;
@@ -41,7 +41,7 @@ export function observePage(
     const { activeElement } = document;
     const kind = event.type as 'focus' | 'blur';
     // From outside the page its own document gets it first, and the host then gives it back to the embedded one.
-    if (kind === 'focus' && wasInFrame && activeElement === document.body) keepKeys();
+    if (kind === 'focus' && wasInFrame && activeElement === document.body) keepKeys(true);
     wasInFrame = kind === 'blur' && activeElement?.matches('iframe, frame, object, embed') === true;
     report({ kind });
   }

@@ -69,7 +69,7 @@ export function pageProgram(
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${shortcutKey}, ${keepComposedLetters}, ${againMark});
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
-      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, () => { ${KEEP_KEYS_FOR_FRAME} });
+      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${KEEP_KEYS_FOR_FRAME} });
       (${claimComposedLetters})(end);
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       (${tellKeptState})(end, ${JSON.stringify(STATE_CHANNEL)}, ${isSecretField});
@@ -105,14 +105,17 @@ export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
 export const LOAN_IS_USED = `${LOAN}?.key === null`;
 
 /** Until an embedded document has the keyboard back, or the host doesn't answer. */
-const KEEP_KEYS_FOR_FRAME = `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + 2_000, forFrame: true };`;
+const KEEP_KEYS_FOR_FRAME = `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + 2_000, forFrame: true }; else if (isForEmbedded) ${LOAN}.isAstray = true;`;
 
 /** Ends that. False when some are kept already: they are on their way to the host, which ends it with them. */
 export const FRAME_HAS_KEYS = `!(${LOAN}?.forFrame && ${LOAN}.kept > 0) && (${LOAN}?.forFrame && (${LOAN} = null), true)`;
 
-/** Keeps all keys from the page but those that are pressed again, and goes on counting where it does so already. */
+/**
+ * Keeps all keys from the page but those that are pressed again, and the one that automation is just pressing. Goes on
+ * counting where it does so already.
+ */
 export function keepKeysProgram(forMs: number, { hasEarlier = false } = {}): string {
-  return `${LOAN} = { key: null, kept: ${LOAN}?.until > Date.now() ? ${LOAN}.kept : 0, until: Date.now() + ${forMs}, isAhead: true, hasEarlier: ${hasEarlier} }; true`;
+  return `${LOAN} = { key: null, kept: 0, ...(${LOAN}?.until > Date.now() && { key: ${LOAN}.key, kept: ${LOAN}.kept }), until: Date.now() + ${forMs}, isAhead: true, hasEarlier: ${hasEarlier} }; true`;
 }
 
 /** Lets the page have its keys again. False, and nothing done, while there are some that the host hasn't heard of. */

@@ -128,7 +128,11 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       liveOf(view).pretenders += 1;
     },
     drive: (view: PageView) => liveOf(view).leaving.drive(),
-    untilTyped: async (view: PageView, limitMs: number) => untilTyped(liveOf(view), limitMs),
+    async untilTyped(view: PageView, limitMs: number) {
+      const live = liveOf(view);
+      await untilTyped(live, limitMs);
+      await live.returning;
+    },
     async catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan) {
       const live = liveOf(owner);
       const isLeft = !windows.focused;

@@ -10,7 +10,10 @@ const LOAN_PATIENCE_MS = 500;
 
 /** A window's keyboard, while automation presses a key in one of its views and the person types in another. */
 export interface LentKeyboard {
-  /** Whether automation's key has come to the frame page, which has the keyboard for an instant on its way. */
+  /**
+   * Whether automation's key has come to the frame page, which has the keyboard for an instant on its way, or to a page
+   * in place of the document that it embeds.
+   */
   hasMissed(): Promise<boolean>;
   /**
    * Gives the keyboard back to its owner, who then gets all keys that went astray before any new one. Tells whether there
@@ -48,8 +51,9 @@ export async function catchStrayKeys(
       const isMissed = !(await hasHadKey(live));
       // The other one was the person's.
       catcher.strokes.push(...(isMissed ? others : [first, ...others]));
+      if (isMissed && first.isOfLoan) await live.returning;
       // The engine would leave it there.
-      if (isMissed) await live.own.link.command('focus', live.key, false).catch(ignoreGone);
+      else if (isMissed) await live.own.link.command('focus', live.key, false).catch(ignoreGone);
       return isMissed;
     },
     async giveBack() {
@@ -71,7 +75,9 @@ async function hasHadKey({ frames }: LiveView): Promise<boolean> {
 /** Takes in a key that came to a view, or to the frame page of its window, and was not meant for it. */
 export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
   const catcher = catchers.get(live.own);
-  if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);
+  // Whoever has pressed it does so again.
+  if (stroke.isOfLoan) catcher?.sameKeys.unshift(stroke);
+  else if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);
   // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.
   else if (at !== 'view' && stroke.key === catcher.loan.key) catcher.sameKeys.push(stroke);
   else catcher.strokes.push(stroke);

@@ -57,7 +57,7 @@ interface TypingAhead {
  * for an instant on its way. `missed`: it was pressed again, and has not come to its view.
  */
 export type StrayKey = KeyStroke &
-  Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited'> & {
+  Pick<ReportedKey, 'stray' | 'pressedAt' | 'isAwaited' | 'isOfLoan'> & {
     readonly frame?: Frame;
     /** No key, but a press of the mouse in this view. It takes its turn, and what was typed after it belongs there. */
     readonly pressedIn?: LiveView;
@@ -417,8 +417,10 @@ export async function letKeysGo(live: LiveView): Promise<void> {
 
 /** From outside the page its own document gets the keyboard, and gives it back to an embedded one in which was written. */
 async function returnToFrame({ writtenIn, frames, pretenders, returning }: LiveView): Promise<void> {
-  if (!writtenIn || writtenIn.detached || pretenders > 0) return;
+  if (!writtenIn || writtenIn.detached) return;
   await returning;
+  // One that automation works in doesn't tell of each time.
+  if (pretenders > 0) return;
   await frames.main.call(untilFocusIsPlaced, [PATIENCE_MS]).catch(ignoreGone);
 }
 

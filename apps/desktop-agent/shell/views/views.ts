@@ -131,8 +131,15 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       if (live.pretenders === 0) live.view.focus().catch(ignoreGone);
     } else if (report.kind === 'focus' || report.kind === 'blur') {
       if (live.pretenders === 0) followKeyboard(live, frame, report.kind);
+      // Whoever comes to a page in which automation types in an embedded document must not take the caret from it.
+      else if (report.kind === 'focus') followCaret(live, frame);
       if (report.kind === 'focus' && !frame.parent) letKeysGo(live).catch(ignoreGone);
     } else tellPageReport(live, frame, report);
+  }
+
+  function followCaret(live: LiveView, frame: Frame): void {
+    if (frame.parent) live.writtenIn = frame;
+    else live.returning = returnToFrame(live);
   }
 
   function followKeyboard(live: LiveView, frame: Frame, change: 'focus' | 'blur'): void {
@@ -269,7 +276,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
 async function returnToFrame(live: LiveView): Promise<void> {
   const { writtenIn } = live;
   if (!writtenIn || writtenIn.detached) return;
-  const isFree = await live.frames.main.call(hasFreeKeyboard, []).catch(() => false);
+  const isFree = await live.frames.main
+    .call(hasFreeKeyboard, [], { timeoutMs: CALL_LIMIT_MS })
+    .catch(() => false);
   if (!isFree || live.writtenIn !== writtenIn) return;
   writtenIn.send(PAGE_CHANNEL);
   // Its answer comes when it has taken it.
