@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { keepKeysProgram } from '../pages/page-program.ts';
 import type { Frame } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { hearTypedAhead, untilShortcutIsHeard, untilTyped } from './typing-ahead.ts';
+import { hearTypedAhead, receiveTyping, untilShortcutIsHeard, untilTyped } from './typing-ahead.ts';
 import { noteClick, noteKey } from './writing.ts';
 
 test('a page gives way to the next document once the shortcut that was begun there is complete', async () => {
@@ -82,4 +82,32 @@ test('a letter that an embedded document keeps and has yet to tell of comes befo
   await page.frame.evaluate('true');
   await untilTyped(live, 5_000);
   expect(written).toBe('abc');
+});
+
+test('what is typed after a press of the mouse that had to wait is for the tab that it chooses', async () => {
+  const happened: string[] = [];
+  const isChosen = Promise.withResolvers<void>();
+  const own = { link: { call: async () => {} }, window: {} };
+  function openView(name: string): LiveView {
+    const state = { focused: true, visible: true };
+    const main = { evaluate: async () => true, call: () => isChosen.promise };
+    async function send(_: string, { type, key = '' }: { readonly type: string; readonly key?: string }) {
+      if (type !== 'keyUp') happened.push(`${name}: ${key || type}`);
+    }
+    const parts = { own, frames: { all: [main], main }, state: { current: state }, view: { state } };
+    return { ...parts, session: { send } } as unknown as LiveView;
+  }
+  const [page, letter] = [openView('page'), openView('letter')];
+  Object.assign(own.window, { page: page.view });
+
+  const field = Promise.withResolvers<void>();
+  const received = receiveTyping(page, undefined, field.promise);
+  for (const stroke of [{ key: 'a' }, { key: '', pressedIn: page }, { key: 'b' }])
+    hearTypedAhead(page, stroke, 'view');
+  field.resolve();
+  await expect.poll(() => happened).toContain('page: mouseReleased');
+  await receiveTyping(letter);
+  isChosen.resolve();
+  await received;
+  expect(happened).toEqual(['page: a', 'page: mousePressed', 'page: mouseReleased', 'letter: b']);
 });

@@ -364,8 +364,22 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
   }
 }
 
-function pressAgain(live: LiveView, stroke: StrayKey): Promise<void> {
-  return stroke.pressedIn ? pressPointerAgain(live, stroke) : pressKey(live, stroke, 'again');
+async function pressAgain(live: LiveView, stroke: StrayKey): Promise<void> {
+  if (!stroke.pressedIn) return pressKey(live, stroke, 'again');
+  await pressPointerAgain(live, stroke);
+  // What was typed after it belongs to what it leads to, such as another tab. A page that hangs must not keep it for ever.
+  const timeoutMs = KEYBOARD_LIMIT_MS.within / 2;
+  if (live.view === live.own.window.page)
+    await live.frames.main.call(untilAtRest, [timeoutMs], { timeoutMs }).catch(() => {});
+}
+
+/** Runs in the window's page, which marks how long it is choosing a tab, or giving one the keyboard. */
+async function untilAtRest(limitMs: number): Promise<void> {
+  const end = Date.now() + limitMs;
+  const isUnderWay = () => document.body?.matches('[data-choosing-tab], [data-gives-keyboard]');
+  // A click on a control gives the keyboard back two frames later.
+  for (let frames = 0; (frames < 3 || isUnderWay()) && Date.now() < end; frames += 1)
+    await new Promise(requestAnimationFrame);
 }
 
 /** A key that is pressed again in the middle of it would come between its parts. */
