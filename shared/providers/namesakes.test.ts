@@ -41,3 +41,14 @@ test('of two servers on one host that told no name each is told by its whole add
   expect(labelsToldApart([app(told[0]!, 'home'), app(told[1]!, 'work')])).toEqual(told);
   expect(labelsToldApart([app('mcp.acme.com', 'work')])).toEqual(['mcp.acme.com']);
 });
+
+test('of two servers on one host one that is called like its site says which it is', () => {
+  const app = (label: string, path: string) => ({
+    label,
+    domain: 'acme.com',
+    endpoint: `https://mcp.acme.com/${path}`,
+  });
+  const told = ['Acme (mcp.acme.com/mcp)', 'ac-me (mcp.acme.com/mcp/work)'];
+  expect(labelsToldApart([app('Acme', 'mcp'), app('ac-me (acme.com)', 'mcp/work')])).toEqual(told);
+  expect(labelsToldApart([app('ac-me (acme.com)', 'mcp/work')])).toEqual(['ac-me (acme.com)']);
+});

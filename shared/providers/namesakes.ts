@@ -38,10 +38,11 @@ export function labelsToldApart(apps: readonly NamedApp[]): string[] {
 const isAddress = ({ label, endpoint }: NamedApp) =>
   labelWithoutAddress(label) === URL.parse(endpoint)?.hostname;
 
-/** The name of the app's site, if the app itself is called so, whatever stands beside it. */
+/** The name of the app's site, if the app itself is called so, however that is spelled and whatever stands beside it. */
 export function siteNameIn({ label, domain }: Pick<NamedApp, 'label' | 'domain'>): string {
   const name = labelWithoutAddress(label);
-  return domain?.split('.')[0] === name.toLowerCase() ? name : '';
+  const lettersOf = (text = '') => text.toLowerCase().replace(/[ &'+_-]/g, '');
+  return lettersOf(domain?.split('.')[0]) === lettersOf(name) ? name : '';
 }
 
 export function labelWithoutAddress(label: string): string {

@@ -1932,6 +1932,8 @@ test.each<[string, JsonRecord, string, string]>([
   ['delete the milk note', { id: 'f3a9-77c1-e0' }, 'The milk note is gone.', 'milk'],
   ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', ''],
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
+  ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
+  ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
   // An app without hints has its mere reading approved, too.
   ['how many notes does the harbour have?', {}, 'The harbour has three notes.', ''],
 ])('after "%s" and a call with %j, "%s" is held against what was done', (request, args, message, word) => {
@@ -1946,7 +1948,7 @@ test.each<[string, JsonRecord, string, string]>([
     { tool: 'list_notes', result: { notes }, approval: { status: 'approved' } },
     { tool, arguments: args, result: 'ok', approval: { status: 'approved' } },
   ];
-  const facts = { request, transcript, tools: [] };
+  const facts = { request, transcript, tools: [], provider: 'Jottings' };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const answer = { status: 'completed', message };
   if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);

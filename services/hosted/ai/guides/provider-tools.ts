@@ -258,20 +258,24 @@ function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) 
  * and say that they added both, or delete another one than they tell.
  */
 function toldButNotDone(answer: string, facts: AnyFacts): string[] {
-  const { request, goal, context } = facts;
+  const { request, goal, context, provider } = facts;
   const { outcome, effect } = membersOf(goal as Unread<PlannedGoal>);
   const changes = callsIn(facts).filter(hasChanged);
   if (changes.length === 0 || effect === 'read') return [];
   const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
-  const asked = tellingWords([request, outcome, membersOf(context).userRequest].map(textOf).join('\n'));
+  const asked = tellingWords(
+    [request, outcome, membersOf(context).userRequest].map(textOf).join('\n'),
+  ).difference(tellingWords(textOf(provider)));
   const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
   const done = JSON.stringify(changes.map((call) => aboutChange(call, facts))).toLowerCase();
   // "notes" is in add_note.
-  return [...said].filter((word) => !done.includes(word.slice(0, Math.max(4, word.length - 2))));
+  const stemOf = (word: string) => (/\d/.test(word) ? word : word.slice(0, Math.max(4, word.length - 2)));
+  return [...said].filter((word) => !done.includes(stemOf(word)));
 }
 
+/** With numbers that may name something, such as an order. */
 const tellingWords = (text: string) =>
-  new Set((text.toLowerCase().match(/\p{L}{4,}/gu) ?? []).filter((word) => !COMMON.test(word)));
+  new Set((text.toLowerCase().match(/\p{L}{4,}|\d{3,}/gu) ?? []).filter((word) => !COMMON.test(word)));
 
 const TELLS_NOT =
   /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon)(?!\p{L})|n['’]t(?!\p{L})/iu;

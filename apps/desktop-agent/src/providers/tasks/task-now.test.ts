@@ -82,7 +82,7 @@ test('a step that comes back after others knows the call that it has shown, and 
   const task = { originalCommand: 'Note the car', saidSince, proposedCall: shown };
   tasks.plan(call('add_note', { text: 'Car' }), done());
   const held = await tasks.execute('state_change', task, { userRequest: saidSince.join('\n\n') });
-  expect(tasks.told[0]?.context).toMatchObject({ proposedCall: shown });
+  expect(tasks.told[0]).toMatchObject({ request: 'Note the car', context: { proposedCall: shown } });
   await tasks.approve(held);
   expect(tasks.told[1]?.context).toMatchObject({ userRequest: 'And a stamp\n\nOne more' });
 });

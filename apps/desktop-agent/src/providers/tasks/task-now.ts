@@ -12,13 +12,15 @@ export function asItIsNow(turn: ProviderTurn): ProviderTurn {
   const { task, goal } = turn.planned;
   if (!task?.originalCommand && !task?.providerSequence) return turn;
   const saidSince = wordsSince(task, turn.userRequest || turn.message);
-  const planned = { ...turn.planned, task: { ...task, saidSince } };
-  if (!task.providerSequence) return { ...turn, planned };
   return {
     ...turn,
     message: task.originalCommand || task.description || turn.message,
     userRequest: saidSince.join('\n\n'),
-    planned: { ...planned, goal: goalNow(task, goal) },
+    planned: {
+      ...turn.planned,
+      task: { ...task, saidSince },
+      goal: task.providerSequence ? goalNow(task, goal) : goal,
+    },
   };
 }
 

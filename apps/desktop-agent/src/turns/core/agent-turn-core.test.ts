@@ -966,10 +966,12 @@ test('a step that waited for an answer and is done since is not told as waiting'
   expect(JSON.stringify(facts)).toMatch(/has not been done(?!.*Tea).*Dear Rosa.*Invited/);
 });
 
+const FIRST = 'Save yes, and enter tea at 9';
+
 test.each([
-  ['yet to begin', {}],
-  ['begun before', { providerSequence: { toolCallCount: 1 } }],
-])('what the user says at one step is heard by the app of a later one: %s', async (_, begun) => {
+  ['yet to begin', {}, FIRST],
+  ['begun before', { providerSequence: { toolCallCount: 1 }, originalCommand: 'Enter tea' }, 'Enter tea'],
+])('what the user says at one step is no word about a later one: %s', async (_, begun, userRequest) => {
   const { core, say, plan } = await openTestCore();
   const file = step('save', 'create_workspace_file', { path: 'w.txt', content: 'Yes' });
   const enter = (time: string) =>
@@ -979,9 +981,9 @@ test.each([
     return { ...changed, details: { ...details, relationship: 'continue_pending' } };
   };
   plan(taskPlan(file, enter('9')), change('10'), change('10'));
-  await say('Save yes, and enter tea at 9');
+  await say(FIRST);
   await say('Tea rather at 10');
-  const { taskPlanContinuation } = (await say('And with Kenji')).execution!;
+  const { taskPlanContinuation } = (await say('Save it as v.txt')).execution!;
   const heard: unknown[] = [];
   await core.runTaskPlanContinuation(
     null,
@@ -999,12 +1001,10 @@ test.each([
       },
     },
   );
-  const saidSince = ['Tea rather at 10', 'And with Kenji'];
-  expect(heard[0]).toMatchObject({
-    message: 'Save yes, and enter tea at 9',
-    userRequest: saidSince.join('\n\n'),
-    planned: { task: { description: 'Tea at 10', saidSince } },
-  });
+  expect(heard).toMatchObject([
+    { message: FIRST, userRequest, planned: { task: { description: 'Tea at 10' } } },
+  ]);
+  expect(JSON.stringify(heard)).not.toContain('v.txt');
 });
 
 test('a step that waits for a sign-in does not deny what was done before it', async () => {

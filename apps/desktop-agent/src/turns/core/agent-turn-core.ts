@@ -140,11 +140,13 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
       if (!progress) return execution;
       const { resolveProviderTurn, ...page } = options;
       const { originalCommand: message, saidSince = [] } = progress;
+      // What was said at another step is in this one's description where it changes this one, too. Told to its app as
+      // such, "Make it Wednesday" would change the wrong thing.
       const askApp = async ({ planned }: { readonly planned: PlannedTurn }) =>
         resolveProviderTurn?.({
-          planned: { ...planned, task: { ...planned.task, saidSince } },
+          planned,
           message,
-          userRequest: saidSince.join('\n\n'),
+          userRequest: planned.task?.originalCommand || message,
           completedOperations: Object.keys(progress.outputs),
           approvedCalls: execution.approvedCalls,
         }) ?? null;

@@ -8,14 +8,16 @@ type Request = Pick<ProviderTurn, 'planned' | 'message'> &
   Partial<Pick<ProviderTurn, 'activeUrl' | 'userRequest' | 'completedOperations'>>;
 
 /** Has a connected app carry out what was planned. Null when none is meant or can do it. */
-export function askConnectedProvider(
+export async function askConnectedProvider(
   { inputs, browser }: PreparedTurn,
   { connectedProviders, serverOrigin }: Pick<RuntimeServices, 'connectedProviders' | 'serverOrigin'>,
   request: Request,
 ) {
-  const { activeBrowserUrl, conversationMessages, message, threadState, waiting } = inputs;
+  const { activeBrowserUrl, continuation, conversationMessages, message, threadState, waiting } = inputs;
   const task = namedTask(waiting, request.planned) ?? threadState.pendingTask;
-  return connectedProviders.resolveConnectedProviderTurn({
+  // After a sign-in the last words come again. They may have been about another step.
+  const known = continuation && request.planned.task?.originalCommand;
+  const answer = await connectedProviders.resolveConnectedProviderTurn({
     activeBrowserPage: browser.activeBrowserPage,
     conversationMessages,
     proposedCall: retainedTask(task)?.proposedCall,
@@ -23,8 +25,9 @@ export function askConnectedProvider(
     allowUnavailableFallback: true,
     ...request,
     activeUrl: request.activeUrl || activeBrowserUrl,
-    userRequest: request.userRequest || message,
+    userRequest: known || request.userRequest || message,
   });
+  return answer && { ...answer, executableCommand: message };
 }
 
 /** Where a provider sends the user back to after a sign-in. */

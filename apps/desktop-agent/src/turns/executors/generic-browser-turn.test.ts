@@ -55,6 +55,18 @@ test('each way is tried in its turn, and one that fails leaves it to the next', 
   expect(await whoAnswers()).toBe('Done.');
 });
 
+test('after a sign-in an app hears what its own step was asked with, not the last words again', async () => {
+  const originalCommand = 'Add a card';
+  const { by, ask } = await openTurn('mcp', { ...plan, task: { ...plan.task, originalCommand } });
+  const message = 'Make it Sunday';
+  for (const continuation of [undefined, 'login_complete']) {
+    const { body } = await ask({ message, continuation });
+    expect(body.executableCommand).toBe(message);
+  }
+  const heard = [{ userRequest: message }, { userRequest: originalCommand }];
+  expect(by.app.mock.calls.flat()).toMatchObject(heard);
+});
+
 test('after a way that has perhaps written something nobody else tries', async () => {
   const { by, ask } = await openTurn('mcp');
   by.app.mockRejectedValue(unknownExecutionOutcome());

@@ -119,6 +119,14 @@ describe('reads', () => {
     expect(tasks.server.calls).toHaveLength(1);
   });
 
+  test('a change may do without a reading at which the server fails', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.server.interfere('tools/call', (response) => response.writeHead(500).end());
+    tasks.plan(call('list_notes'), call('add_note', { text: 'Tea' }));
+    expect(await tasks.execute('state_change')).toMatchObject({ reason: 'permission_required' });
+    expect(tasks.told[1]?.transcript).toMatchObject([{ result: { isError: true } }]);
+  });
+
   test('an approved call that failed is no answer, also when the app says nothing of it', async () => {
     const list_returns = { run: () => ({ isError: true, content: [] }) };
     const tasks = await openTestTasks({ tools: { ...NOTES, list_returns } });

@@ -23,6 +23,7 @@ import { providerEvidenceContext } from '../../../hosted/ai/provider-evidence.ts
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import { runtimeLog } from '../../../runtime/runtime-log.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
+import { httpStatusOf } from '../../client/failures.ts';
 import { sanitizeToolResult } from '../../client/sanitize.ts';
 import { providerDisplayLabel } from '../../display-label.ts';
 import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
@@ -223,16 +224,22 @@ export function hasWritten({ transcript }: { readonly transcript: Transcript }):
   return transcript.some(({ approval }) => approval && !approval.isOfEarlierStep);
 }
 
-/** Reads with a tool of the provider. A call that fails has no result. */
+/**
+ * Reads with a tool of the provider. A call that fails has no result. Beside a change, one at which the server itself
+ * fails counts as refused: the change may do without it.
+ */
 export function readTool(
-  { tools, task, label }: Segment,
+  { tools, task, label, isRead }: Segment,
   tool: string,
   args: unknown,
 ): Promise<ProviderToolResult> {
   const options = { redirectUrl: task.redirectUrl, readOnly: true };
-  return tools.client
-    .callProviderTool(task.connection, tool, args, options)
-    .catch((error) => ({ message: noResult(label, error) }));
+  return tools.client.callProviderTool(task.connection, tool, args, options).catch((error) => {
+    const status = httpStatusOf(error);
+    if (isRead || !(status >= 500)) return { message: noResult(label, error) };
+    const text = `The server answered with an error (HTTP ${status}).`;
+    return { result: { isError: true, content: [{ type: 'text', text }], structuredContent: null } };
+  });
 }
 
 /** Turns a step down and tells the planner why. */
