@@ -70,7 +70,7 @@ export function createProviderPlan(
   call: ProviderCall,
   summary: string,
 ): ProviderPlan {
-  const { planned, message, aboutApp, proposedCall } = providerTask;
+  const { planned, message, userRequest, aboutApp, proposedCall } = providerTask;
   const { goal, task } = planned;
   const { connection, tool } = call;
   const risk = toolPolicyOf(connection, productPolicy).providerToolRisk(tool, call.arguments, goal?.effect);
@@ -85,6 +85,7 @@ export function createProviderPlan(
     summary: summary || named,
     risk: risk === 'read_only' && isTelling ? 'state_change' : risk,
     request: message,
+    ...(userRequest && { userRequest }),
     goal: goal ?? null,
     source: task?.source ?? null,
     ...(aboutApp && { aboutApp }),
@@ -205,7 +206,7 @@ export async function executeProviderPlan(
 /** Says in words what a call gave that was all there was to do. What the app sent, often mere data, is the output. */
 export async function tellResult(
   { ai }: ProviderTaskTools,
-  { request, goal, tool, aboutApp }: ProviderPlan,
+  { request, userRequest, goal, tool, aboutApp }: ProviderPlan,
   execution: TaskExecution,
   result?: McpToolResult,
 ): Promise<TaskExecution> {
@@ -219,7 +220,7 @@ export async function tellResult(
   const extractedData = { goal: goal?.outcome, ...(aboutApp && { aboutApp }) };
   const summary = await ai
     .summarizeCompletedExecution({
-      message: request,
+      message: [...new Set([request, userRequest])].filter(Boolean).join('\n\n'),
       execution: { ok, action, output, extractedData },
       fallback,
     })

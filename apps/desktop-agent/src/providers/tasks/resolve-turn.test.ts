@@ -81,11 +81,13 @@ test('what was found is told to somebody who knows what was asked', async () => 
   const tasks = await openWithChoice(call('search_items'), {
     tools: { search_items: { run: () => 'Milk' } },
   });
-  const held = await tasks.execute('read', { description: 'Is there milk?' });
-  tasks.service.reply('summarizeCompletedExecution', ({ facts }) => ({
-    result: textOf(membersOf(membersOf(membersOf(facts).execution).extractedData).goal),
-  }));
-  expect((await tasks.approve(held)).message).toBe('Is there milk?');
+  const task = { description: 'Is there milk?', originalCommand: 'Are there eggs?' };
+  const held = await tasks.execute('read', task, { userRequest: 'No, milk' });
+  tasks.service.reply('summarizeCompletedExecution', ({ facts }) => {
+    const { message, execution } = membersOf(facts);
+    return { result: `${textOf(membersOf(membersOf(execution).extractedData).goal)} ${textOf(message)}` };
+  });
+  expect((await tasks.approve(held)).message).toBe('Is there milk? Are there eggs?\n\nNo, milk');
 });
 
 test.for([
