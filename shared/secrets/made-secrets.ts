@@ -52,8 +52,12 @@ const HEADING = new RegExp(
   String.raw`^[^\n\d.;=<>{}]{0,40}(?:${SECRET}|${NETWORK})[^\n\d.;=<>{}]{0,20}$`,
   'iu',
 );
+/** In a chat: "Whats the Netflix?" */
+const ASKS_FOR_LOGIN =
+  /(?<!\p{L})(?:and|what['’]?s|what is|und|was ist) (?:the|your|our|das|dein) (?:netflix|spotify|disney|amazon|google|apple|paypal|steam)(?: one)?\??\s*$/iu;
 const IS_ROW = new RegExp(ROW);
-const isNaming = (line = '') => (NAMES_SECRET.test(line) && !IS_EVENT.test(line)) || IS_ROW.test(line);
+const isNaming = (line = '') =>
+  ASKS_FOR_LOGIN.test(line) || (NAMES_SECRET.test(line) && !IS_EVENT.test(line)) || IS_ROW.test(line);
 
 /** In any other text: beside what names a secret, or in the list below it. */
 export function maskMadeInText(text: string, mask: Mask): string {

@@ -75,13 +75,19 @@ const MODEL = /^(?:[A-Z]{1,5}-)?[A-Z]{1,5}-?\d{2,5}[A-Z]{0,3}$/;
 const IS_PLACE = /^[/.\\]|\/.*\/|^@|[,;]\S/;
 
 const OPENS = '(?<!\\p{L})(?:opens|unlocks?|locked|disarm)(?!\\p{L})';
+/** "The keys hang in the box" */
+const KEYS_IN_BOX = String.raw`(?<!\p{L})(?:keys|(?:the|a|my|our) key)(?!\p{L})[^.!?;\n\d]{0,40}(?<!\p{L})box(?!\p{L})`;
+/** "Tom: and the gate?", and below it "Anna: 4711" */
+const ASKED_FOR_LOCK = String.raw`(?<!\p{L})(?:and|what['’]?s|what is|und|was ist) (?:the|your|d(?:er|ie|as)|deine?) ${ANY_LOCK}\??[ \t]*\n[^\n:\d]{1,30}:`;
 /** "The gate is 7742", "alarm 4711", "the safe in the bedroom: 7742", "the garage opens with 7742" */
 const TOLD_OF_LOCK = new RegExp(
   `(?:${[
     String.raw`${ANY_LOCK}(?: (?:panel|keypad))?(?:[ \t]+(?:on|in|at|by|of|am|im|beim|vom)[ \t]+(?:(?:the|my)[ \t]+)?\p{L}+(?: \d+)?|[ \t]*\([^)\n]*\))?(?:[:=,]|[ \t]+(?:${IS}|has|hat|needs|wants)(?!\p{L}))?(?:[ \t]+(?:now|still|jetzt|noch))?`,
-    String.raw`(?:${ANY_LOCK}|${OPENS})[^.!?;\n\d]{0,40}[ \t](?:with|mit|set to)`,
+    String.raw`(?:${ANY_LOCK}|${OPENS}|${KEYS_IN_BOX})[^.!?;\n\d]{0,40}[ \t](?:with|mit|set to)`,
+    KEYS_IN_BOX,
+    ASKED_FOR_LOCK,
     String.raw`(?:chang|set|switch|updat|änder|stell)[^.!?;\n\d]{0,30}${ANY_LOCK}[^.!?;\n\d]{0,30}[ \t](?:from|to|von|auf)`,
-    String.raw`(?<!\p{L})(?:enter|type|press|dial|it(?:['’]s| is| was) (?:still|now)|it used to be)|(?:^|[.,;:!?\n])\s*use`,
+    String.raw`(?<!\p{L})(?:enter|type|press|dial|comb(?:o|ination)|it(?:['’]s| is| was) (?:still|now)|it used to be)|(?:^|[.,;:!?\n])\s*use`,
   ].join('|')})[ \t]+["'„“(#*\`]*$`,
   'iu',
 );
@@ -110,7 +116,7 @@ const LABELLED =
 const CARD = '(?:credit|debit|bank) ?card|kreditkarte';
 const SECRETS = new RegExp(`(?!${CARD})(?:${IN_MESSAGE})(?![ -]${OTHER_NOUNS})`, 'iu');
 const LOCKS = new RegExp(
-  `${ANY_LOCK}|${OPENS}|${CARD}|(?<!\\p{L})(?:press(?= (?!20)\\d{4})|(?<=\\d )to open)`,
+  `${ANY_LOCK}|${OPENS}|${KEYS_IN_BOX}|${CARD}|(?<!\\p{L})(?:press(?= (?!20)\\d{4})|(?<=\\d )to open)`,
   'iu',
 );
 /** Whoever only signs in names other things as well: "Log in to the school and open the course Maths2" */
@@ -231,8 +237,72 @@ const isToldOfLock = ({ word, before, after }: Candidate) =>
   !(TIME.test(word) && BEFORE_TIME.test(before)) &&
   (TOLD_OF_LOCK.test(before) ||
     TOLD_TO_LOCK.test(after) ||
-    (!/00$/.test(word) && NEEDS.test(before) && FOR_LOCK.test(after)) ||
+    (!/[05]0$/.test(word) && NEEDS.test(before) && FOR_LOCK.test(after)) ||
     (!TIME.test(word) && LISTED_WITH_LOCK.test(after) && /: $/.test(before)));
+
+const IN_SENTENCE_OF_LOCK = new RegExp(
+  String.raw`${ANY_LOCK}(?<!phone|handy)|${KEYS_IN_BOX}|(?<!\p{L})(?:gets? in(?:side)?|let yourself in)(?!\p{L})`,
+  'iu',
+);
+/** Programs have locks, too. */
+const OF_PROGRAM =
+  /(?<!\p{L})(?:process|pid|mutex|threads?|thread-safe|deadlock|database|transaction|rows?|files?|error)(?!\p{L})/iu;
+const ANSWERS_FOR_LOCK = new RegExp(`${ASKED_FOR_LOCK} $`, 'iu');
+function isInSentenceOfLock({ word, before, after }: Candidate): boolean {
+  const sentence = `${before.split(/[.!?]\s|\n/).at(-1)}${word}${after.split(/[.!?]\s|\n/, 1)[0]}`;
+  if (OF_PROGRAM.test(sentence)) return false;
+  return IN_SENTENCE_OF_LOCK.test(sentence) || ANSWERS_FOR_LOCK.test(before);
+}
+
+/** "Front door 1299" may be its price, "Building 4410" its number, and a gate (1887) was built then. */
+const BESIDE_LOCK = new RegExp(
+  String.raw`${ANY_LOCK}[ \t]+$|(?:building|entrance|gate|tor|eingang)[ \t]*\($`,
+  'iu',
+);
+const BESIDE_KEYS = /(?:lock ?box|key ?(?:box|safe)|schl(?:ü|ue)ssel(?:kasten|box|safe))[ \t]+$/iu;
+/** "The door was 1299", but not "The door is 4711" */
+const BEFORE_PRICE = new RegExp(String.raw`(?:\(|(?<!\p{L})(?:${IS}))[ \t]*$`, 'iu');
+/** "Front door 6025, then take the lift" */
+const LEADS_ON = /^,? (?:(?:and )?then|(?:und )?dann)(?!\p{L})/iu;
+/** Not "with 3000 visitors" */
+const ENDS_THERE =
+  /^["'”“*`]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:to|for|on|at|in|into|and|or|then|by|when|if|left|right|next|behind|beside|within|from|until|zum|ab|bis|für|am|an|im|und|oder|dann|wenn|links|rechts|neben|hinter)(?!\p{L}))/iu;
+
+/** In any text, such as what a host writes: a number that is told of a lock, where it is no price and no address. */
+export const maskToldOfLocks = (text: string, mask: Mask): string =>
+  maskCandidates(text, mask, (one) => {
+    const { word, before, after } = one;
+    if (!/\d\D?\d\D?\d\D?\d/.test(word) || !ENDS_THERE.test(after)) return false;
+    // "Set the alarm from 4711 to 4712"
+    if (isTold(one)) return true;
+    if (!isToldOfLock(one)) return false;
+    if (isOther(one, false) || !isInSentenceOfLock(one)) return false;
+    if (BEFORE_PRICE.test(before) && /(?:[059]0|[49]9|95)$/.test(word)) return false;
+    return (
+      !BESIDE_LOCK.test(before) ||
+      BESIDE_KEYS.test(before) ||
+      (LEADS_ON.test(after) && !TIME.test(word)) ||
+      /^\d \d/.test(word)
+    );
+  });
+
+/** Where an agent's profile speaks of a lock, a number is its code, in whatever words. Amounts are round. */
+export function codesInProfile(text: string): string[] {
+  const codes: string[] = [];
+  maskCandidates(
+    text,
+    (code) => {
+      codes.push(code);
+      return code;
+    },
+    (one) =>
+      /^\d{4,6}$/.test(one.word) &&
+      !/[05]0$/.test(one.word) &&
+      !isOther(one, false) &&
+      isInSentenceOfLock(one),
+  );
+  return codes;
+}
 
 /** "My FritzBox7590", "an Archer AX55", but a number only as in "a FritzBox 7590" */
 const BEFORE_THING =

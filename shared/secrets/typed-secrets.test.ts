@@ -191,6 +191,11 @@ test.each([
   'Topic,Tickets\nLogin,210\nForgot password,145\nBilling,120\nShipping,1290',
   'Setting | Value\nPassword | Change\nPIN | Update\nPassword | Edit\nRouter | Fritz7590',
   'The key box opens with {4476}. The alarm goes off with {2206}. Enter {4473} at the gate, or get in with 2500 guests',
+  'Keys are in the lockbox ({6021}) next to the door. Open the lockbox with {6022}. Front door {6025}, then take the lift.',
+  'Key safe {6032} left of the door\nKeys in the lockbox, {6034}.\nAlarm off with {7788}\nSafe in bedroom {1 9 8 4}',
+  'Tom: whats the netflix?\nAnna: {Kiwi77zq}\nTom: and the gate\nAnna: {4471}',
+  'The door was 1299, the safe is 2490. The app is thread-safe with 3210 jobs. The lock (4711) is held by process 5512',
+  'Front door 1299, garage door 2499\nThe gate (1887) of building 4410, flight LH 12 at gate 1204',
   'Mot de passe wifi : {tournesol}. The new wifi password will be {rosengarten} from Monday',
   // A list below what it is called.
   'My passwords\nGoogle: {Distel61}\nNetflix {enzianblau6}\nBank: {88261} for the app\n\nMay: 1450',

@@ -5,7 +5,7 @@ import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksChosen, looksSecret } from './secret-words.ts';
-import { maskSpoken, maskSurelySpoken } from './spoken-secrets.ts';
+import { maskSpoken, maskSurelySpoken, maskToldOfLocks } from './spoken-secrets.ts';
 import { maskTables } from './tabled-secrets.ts';
 
 export const MASK = '[redacted]';
@@ -29,7 +29,8 @@ export const secretsInMessage = (message: string): string[] => listSecrets(messa
 export const sureSecretsInMessage = (message: string): string[] => listSecrets(message, maskSurelySpoken);
 export const secretsInText = (text: string): string[] => listSecrets(text, maskInText);
 
-const maskInText: FindSecrets = (text, mask) => maskMadeInText(maskNamed(text, mask), mask);
+const maskInText: FindSecrets = (text, mask) =>
+  maskMadeInText(maskToldOfLocks(maskNamed(text, mask), mask), mask);
 
 function listSecrets(text: string, findOthers: FindSecrets): string[] {
   const secrets: string[] = [];

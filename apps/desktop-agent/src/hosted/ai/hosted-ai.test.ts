@@ -316,6 +316,36 @@ test('a password of a page that an answer tells is kept nowhere', async () => {
   });
 });
 
+test('a short code of a page that an answer tells is hidden from then on in that conversation alone', async () => {
+  const { ai, service, asked } = await openTestAI();
+  service.reply('answerAskPageWithAI', { result: { text: 'It is hidden-secret-1.' } });
+  service.reply('planGoogleDocEdits', { result: {} });
+  const page = { message: 'What is this?', pageEvidence: { visibleText: 'Admin PIN: 66123' } };
+  const goOn = () => ai.requestAIOperation('planGoogleDocEdits', { instruction: 'It is 66123.' });
+  await withBrowserExecutionOwner('thread-3', async () => {
+    expect(await ai.requestAIOperation('answerAskPageWithAI', page)).toEqual({ text: 'It is 66123.' });
+    await goOn();
+  });
+  expect(JSON.stringify(asked('planGoogleDocEdits').map(({ body }) => body))).not.toContain('66123');
+  await withBrowserExecutionOwner('thread-4', goOn);
+  expect(JSON.stringify(asked('planGoogleDocEdits').at(-1)?.body)).toContain('66123');
+});
+
+test.each([
+  ['The keys hang in box {2584} by the door.', ''],
+  ['Guests find the keys with {2585}, the lock is stiff. Order 2586 sheets.', ''],
+  ['Say {2587} to whoever asks. Read 25 pages.', 'The key box code is 2587'],
+])('a code in the instructions of an agent is hidden: %j', async (marked, typed) => {
+  const { ai, service, asked } = await openTestAI();
+  service.reply('planGoogleDocEdits', { result: {} });
+  noteTypedSecrets(typed, 'thread-5');
+  const profile = { name: 'Ada', description: '', instructions: marked.replace(/[{}]/g, ''), boundaries: '' };
+  await withPersonalAgentAIContext(profile, () => ai.requestAIOperation('planGoogleDocEdits', {}));
+  expect(JSON.stringify(asked('planGoogleDocEdits'))).toMatch(
+    new RegExp(marked.replace(/\{.+\}/, 'hidden-secret-\\d+')),
+  );
+});
+
 test('what stands for a secret comes back as a sentence spells it, and one for nothing is no answer', async () => {
   const { ai, service } = await openTestAI();
   const facts = {

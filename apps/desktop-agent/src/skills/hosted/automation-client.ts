@@ -17,7 +17,7 @@ import type { SubmittedAutomation } from '#shared/workflows/definition.ts';
 import { REMOTE_BROWSER_PLAN_ACTIONS } from '../../browser/contract.ts';
 import { digest } from '../../hosted/digest.ts';
 import { createServiceRequest, hasServiceAccess, type ServiceSession } from '../../hosted/service-request.ts';
-import { isTypedHere, notedSecrets } from '../../turns/redaction/noted-secrets.ts';
+import { isTypedHere, notedSecrets, secretsInProfile } from '../../turns/redaction/noted-secrets.ts';
 import type { AgentsAndSkills } from '../agents-and-skills.ts';
 import { normalizeDomain, validateCandidate, validatePlan } from './backend-plan.ts';
 
@@ -52,7 +52,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     // The Agent Builder may have written a code there in words that don't call it one.
     const profile = mapTexts(
       withoutSecrets(own),
-      createSecretMask(notedSecrets(), isFewDigits),
+      createSecretMask([...notedSecrets(), ...secretsInProfile(own)], isFewDigits),
     ) as typeof own;
     return { localAgentId: id, revision, checksum: digest(profile), profile };
   }

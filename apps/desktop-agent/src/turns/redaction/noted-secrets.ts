@@ -2,6 +2,7 @@ import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
 import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside, isProduct } from '#shared/secrets/secret-words.ts';
+import { codesInProfile } from '#shared/secrets/spoken-secrets.ts';
 import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
@@ -17,7 +18,7 @@ const PASSWORD = new RegExp(`${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}`, '
 const LOGIN = String.raw`log-?in(?!\p{L})|credentials|(?:zugangs|anmelde)daten`;
 const USER = new RegExp(`user|mail|benutzer|${LOGIN}`, 'iu');
 const SECRET = new RegExp(
-  String.raw`(?:${SECRET_NAMES}|${LOGIN}|${SECRET_CODE}(?! (?:run|do|work|in\?|be \p{L})))(?![ -]${OTHER_NOUNS})`,
+  String.raw`(?:${SECRET_NAMES}|${LOGIN}|number (?:of|for|to) (?:the|your) (?:\p{L}+ )?(?:safe|alarm|keypad|(?:pad)?lock(?:box|er)?|key ?box)(?!\p{L})|${SECRET_CODE}(?! (?:run|do|work|in\?|be \p{L})))(?![ -]${OTHER_NOUNS})`,
   'iu',
 );
 const REQUESTS =
@@ -154,10 +155,20 @@ function correctedWith(message: string, threadId: string, last: string): string 
   return (mayBeSeveral ? /^[\p{Ll} -]+$/u : /^\p{Ll}+$/u).exec(words)?.[0];
 }
 
-/** A page's secret that an answer tells: what called it one stays behind on the page. Few digits may be anything. */
+/**
+ * A page's secret that an answer tells: what called it one stays behind on the page. A short one may be anything in another
+ * conversation.
+ */
 export function noteShownSecret(secret: string): void {
-  if (noted.has(secret) || noted.size >= MOST || secret.length < 6 || !isUnlikeOthers(secret)) return;
-  noted.set(secret, new Set());
+  if (!isUnlikeOthers(secret)) return;
+  if (secret.length < 6) {
+    const threadId = currentBrowserExecutionOwner()?.taskId;
+    if (!threadId || isTypedIn(threadId, secret)) return;
+    guessed = [...guessed, { secret, threadId }].slice(-MOST);
+  } else {
+    if (noted.has(secret) || noted.size >= MOST) return;
+    noted.set(secret, new Set());
+  }
   masks.clear();
 }
 
@@ -171,6 +182,18 @@ const typedIn = (threadId: string) => notedSecrets(threadId).filter((secret) => 
 const isTypedIn = (threadId: string, secret: string) =>
   noted.get(secret)?.has(threadId) ||
   guessed.some((guess) => guess.threadId === threadId && guess.secret === secret);
+
+/**
+ * Codes in the profile of the agent at work. The Agent Builder may have written one there in words that don't call it a code,
+ * and after a restart nobody knows that it was typed as one.
+ */
+export function secretsInProfile(profile: unknown): ReadonlySet<string> {
+  const text = JSON.stringify(profile ?? '');
+  return new Set([
+    ...notedSecrets().filter((secret) => isFewDigits(secret) && text.includes(secret)),
+    ...codesInProfile(text),
+  ]);
+}
 
 /** Whether it was typed in the conversation that the work at hand is for, perhaps in words that don't call it a secret. */
 export function isTypedHere(secret: string): boolean {

@@ -157,6 +157,7 @@ test.each([
   ['What is the PIN of your card?', 'no, {4614}, sorry'],
   ['Which password does the shop know you by?', 'try {tulpe31} first'],
   ['What is the security code on the card?', "it's {381}"],
+  ['What is the number of your safe?', '{73519}'],
   ['Which code opens the gate?', 'that would be {90418}, and book a table for 1900 euro'],
 ])('asked %j a person answers %j', (question, marked) => {
   const message = marked.replace(/[{}]/g, '');

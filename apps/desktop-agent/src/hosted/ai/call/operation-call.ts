@@ -10,7 +10,12 @@ import {
 import { hideAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { withoutHandoffCredentialDeep } from '#shared/web/handoff-fragment.ts';
 import { reportAIProgress } from '../../../execution/ai-progress.ts';
-import { isTypedHere, notedSecrets, noteShownSecret } from '../../../turns/redaction/noted-secrets.ts';
+import {
+  isTypedHere,
+  notedSecrets,
+  noteShownSecret,
+  secretsInProfile,
+} from '../../../turns/redaction/noted-secrets.ts';
 import type { Broker } from '../../broker-config.ts';
 import { billingHeaders } from '../../credits/billing-scope.ts';
 import { digest } from '../../digest.ts';
@@ -50,8 +55,14 @@ export function createOperationCall(tools: OperationCallTools): RequestAIOperati
   return async function requestAIOperation(operation, given, options): Promise<never> {
     const sent = withoutHandoffCredentialDeep(compactFacts(operation, given, productPolicy));
     const addresses = hideAddressSecrets(sent);
-    const asked = { facts: addresses.facts, personalAgentProfile: currentPersonalAgentProfile() };
-    const hidden = hideSecrets(asked, notedSecrets(), noteShownSecret, isTypedHere);
+    const personalAgentProfile = currentPersonalAgentProfile();
+    const own = secretsInProfile(personalAgentProfile);
+    const hidden = hideSecrets(
+      { facts: addresses.facts, personalAgentProfile },
+      [...notedSecrets(), ...own],
+      noteShownSecret,
+      (secret) => own.has(secret) || isTypedHere(secret),
+    );
     const restore = (answer: unknown) => {
       if (OPENS_PAGES.includes(operation)) refuseSecretsInAddresses(answer, hidden.question);
       const shown = addresses.restore(hidden.restore(withoutSecretsInLinks(answer, hidden.question)));
