@@ -114,6 +114,29 @@ test('a no ends the run for good, and only a retry asks again', async () => {
   expect((await resume(run, { retry: true })).completedAt).toBe((await resume(run)).completedAt);
 });
 
+test('a no to the rest is told with what the run has changed before', async () => {
+  const { start, resume, executeSkill } = await openEngine();
+  executeSkill
+    .mockResolvedValueOnce({ ok: true, message: 'Invited Ann.' })
+    .mockResolvedValueOnce({ ok: true, message: 'Invited Bob.' })
+    .mockResolvedValueOnce({ ok: false, needsUserInput: true, message: 'Kim is busy then.' });
+  const steps = [
+    step('one', 'create', {}, { name: 'Invite' }),
+    step('many', 'create', { to: '$item' }, { name: 'Invite', forEach: '$inputs.guests' }),
+  ];
+  const run = await start(steps, { guests: ['Bob', 'Kim'] });
+  await resume(run, approval(run));
+  expect((await resume(run, { refused: true })).message).toBe(
+    'Invited Ann.\n\nInvited Bob.\n\nYou said no to “Invite”, so nothing more was done.',
+  );
+
+  const unbegun = await start(steps, { guests: ['Bob'] });
+  const { approvalToken } = approval(unbegun);
+  expect((await resume(unbegun, { refused: true, approvalToken })).message).toBe(
+    'You said no to “Invite”, so nothing of that was done.',
+  );
+});
+
 test.each([
   ['failed', async () => ({ ok: false, message: 'The board is locked.' }), false],
   ['was broken off by a restart', () => new Promise<never>(() => {}), true],

@@ -350,16 +350,27 @@ function leaveOutSteps(
   return left;
 }
 
+/** What the run has changed so far, in the words of its steps, and of the items of one that stopped among them. */
+function toldChanges({ stepRuns }: WorkflowRun): string[] {
+  const told = ({ status, message }: Pick<WorkflowStepRun, 'status' | 'message'>) =>
+    (status === 'completed' && message) || [];
+  return stepRuns
+    .filter(({ effect }) => effect === 'write')
+    .flatMap((stepRun) =>
+      stepRun.status === 'completed' ? told(stepRun) : stepRun.iterations.flatMap(told),
+    );
+}
+
 /** Only an explicit retry asks again. */
 function giveUpSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: ResumeOptions): StopState {
   const steps = (stepIds ? openSteps : waitingSteps)(run, approvalToken);
-  const names = steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
-  const message = replaced
-    ? `Something newer took the place of ${names}, so nothing of that was done.`
-    : `You said no to ${names}, so nothing of that was done.`;
-  const why = replaced ? LEFT_OUT.replaced : LEFT_OUT.refused;
-  for (const { id } of steps) failedStepState(stepRunOf(run, id), why);
-  return givenUp(message);
+  const names = [...new Set(steps.map(({ name, skillId }) => `“${name || skillId}”`))].join(' and ');
+  const why = replaced ? `Something newer took the place of ${names}` : `You said no to ${names}`;
+  const done = toldChanges(run);
+  const message = [...done, `${why}, so nothing ${done.length > 0 ? 'more' : 'of that'} was done.`];
+  const leftOut = replaced ? LEFT_OUT.replaced : LEFT_OUT.refused;
+  for (const { id } of steps) failedStepState(stepRunOf(run, id), leftOut);
+  return givenUp(message.join('\n\n'));
 }
 
 const givenUp = (message: string): StopState => ({
