@@ -363,11 +363,15 @@ test('who agrees in words to a step on a page, which ends it, is told of the but
   expect(refused?.note).toContain('What was filled in or put into a basket is still there.');
   const third = await proposals.propose(press('three'));
   expect(third.isRepeated).toBe(false);
+  // Who has pressed it on the page themselves, and wants it once more, has agreed to nothing yet.
+  await proposals.withdrawPage('three', true);
+  const fourth = await proposals.propose(press('four'));
+  expect(fourth.isRepeated).toBe(false);
 
   // A no in words undoes and tells the same.
-  onTestFinished(onRefusedApproval(async (scope) => (scope === 'three' ? 'has_noted' : null)));
-  const { threadId } = third.standing;
-  const [note] = await proposals.withdrawTask(threadId, press('three').pendingTask!, 'refused');
+  onTestFinished(onRefusedApproval(async (scope) => (scope === 'four' ? 'has_noted' : null)));
+  const { threadId } = fourth.standing;
+  const [note] = await proposals.withdrawTask(threadId, press('four').pendingTask!, 'refused');
   expect(note).toContain('The page may still send this');
 });
 

@@ -695,8 +695,9 @@ function goingOnAs(
  * that it is planned again.
  */
 function isSamePageAction(last: Proposal | undefined, { plans, subject }: ProposedStep): boolean {
-  const { state, subject: earlier } = last?.standing ?? {};
-  const isUndecided = state === 'waits' || state === 'expired' || state === 'replaced';
+  const { state, note, subject: earlier } = last?.standing ?? {};
+  const hasEnded = state === 'expired' || state === 'replaced';
+  const isUndecided = state === 'waits' || (hasEnded && note !== DONE_BY_PERSON);
   return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
 }
 
