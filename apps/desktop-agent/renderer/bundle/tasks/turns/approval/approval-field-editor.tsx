@@ -32,7 +32,9 @@ export function ApprovalFieldEditor(props: ApprovalFieldEditorProps) {
   const controlOf = ({ name }: ApprovalField) => form.current?.elements.namedItem(name) as HTMLInputElement;
 
   useEffect(() => {
-    if (fields[0] && !draft) controlOf(fields[0]).focus();
+    if (!fields[0] || draft) return;
+    controlOf(fields[0]).focus();
+    form.current?.scrollIntoView?.({ block: 'nearest' });
   }, []);
 
   function keep(): void {
