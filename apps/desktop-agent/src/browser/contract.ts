@@ -3,7 +3,7 @@ export { createPageTraffic, type PageTraffic } from './evidence/page-traffic.ts'
 export { browserPreparationProgress, sendBrowserExecution } from './execution/progress.ts';
 export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execution-owner.ts';
 export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordinator.ts';
-export type { BrowserTargetBinding } from './locks/target-binding.ts';
+export { type BrowserTargetBinding, hasFailedToLoad } from './locks/target-binding.ts';
 export { resolveNativeBrowserPage } from './native/page-targets.ts';
 export { acquireNativeBrowserRenderLease, whileRendering } from './native/render-lease.ts';
 export { browserStepTarget, firstVisibleSemanticLocator } from './plans/action-contract.ts';

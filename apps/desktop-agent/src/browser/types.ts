@@ -37,7 +37,13 @@ export type ReadBrowserPageSource = (source: {
 
 /** What the open page gives to answer a question with, or why it gives nothing. */
 export type AskedPage =
-  { readonly ok: true; readonly evidence: EvidenceCache } | (TaskExecution & { readonly ok: false });
+  | {
+      readonly ok: true;
+      readonly evidence: EvidenceCache;
+      /** The browser could not load it, and the evidence says only that. */
+      readonly isUnread?: boolean;
+    }
+  | (TaskExecution & { readonly ok: false });
 
 export interface PageReading {
   readonly readBrowserPageSource: ReadBrowserPageSource;

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 
 import { createFakePage } from '../../testing/fake-browser.ts';
 import { createBrowserOperationCoordinator, createBrowserPageLease } from './coordinator.ts';
-import { createBrowserTargetBinding, requireBrowserTarget } from './target-binding.ts';
+import { createBrowserTargetBinding } from './target-binding.ts';
 
 const SHOP = 'https://shop.example/';
 
@@ -78,8 +78,6 @@ test("a turn's tab may reload until the turn acts, and from then on moves only b
   const bind = (expectedUrl: string) =>
     createBrowserTargetBinding(one, { expectedUrl, identify: locks.identity });
   expect(() => bind(`${SHOP}?page=2`)).toThrow('has navigated');
-  const failed = createFakePage('chrome-error://chromewebdata/');
-  expect(() => requireBrowserTarget(failed, SHOP)).toThrow('could not be loaded');
   const binding = bind(`${SHOP}#top`);
   const stale = locks.identity(one);
   await one.goto(SHOP);

@@ -23,12 +23,9 @@ export function requireBrowserTarget(page: Page | null | undefined, expectedUrl?
     const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
     throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
   }
-  if (expectedUrl && page.url().startsWith('chrome-error:')) {
-    const message = 'This page could not be loaded, so nothing on it can be read. Reload it first.';
-    throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
-  }
-  if (expectedUrl && withoutFragment(shownPageUrl(page.url())) !== withoutFragment(expectedUrl))
-    throw targetChanged();
+  // One that did not load shows no address. Only what is to be read there fails then.
+  const isElsewhere = (url: string) => withoutFragment(shownPageUrl(page.url())) !== withoutFragment(url);
+  if (expectedUrl && !hasFailedToLoad(page) && isElsewhere(expectedUrl)) throw targetChanged();
   return page;
 }
 
@@ -69,6 +66,9 @@ export function createBrowserTargetBinding(
     },
   } satisfies BrowserTargetBinding);
 }
+
+/** Whether the browser shows its own page on why there is none. */
+export const hasFailedToLoad = (page: Page): boolean => page.url().startsWith('chrome-error:');
 
 export const withoutFragment = (url: string): string => (URL.parse(url)?.href ?? url).replace(/#.*/s, '');
 

@@ -34,6 +34,7 @@ import {
   type CapturePage,
   captureRenderedPage,
   documentRefusal,
+  notLoaded,
   type PageSourceRequest,
   readOpenPageSource,
   refusal,
@@ -76,6 +77,10 @@ export function createPageReading(tools: PageReadingTools) {
   ): Promise<AskedPage> {
     const isShown = () =>
       !page.isClosed() && withoutFragment(shownPageUrl(page.url())) === withoutFragment(url);
+    // Only whoever answers knows whether the question needs the page.
+    const unread = notLoaded(page);
+    if (unread)
+      return { ok: true, evidence: { url, title: '', visibleText: unread.message }, isUnread: true };
     if (!isShown()) return refusal('source_page_unavailable');
     try {
       const content = await read();
@@ -161,11 +166,15 @@ export function createPageReading(tools: PageReadingTools) {
   }
 
   /** The action `read_page_content`. */
-  function readPageContent({ parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
+  async function readPageContent({ parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
     const { activeBrowserPage, activeBrowserUrl, withBrowserPageLock = withPageLock } = turn;
     const requestedUrl = addressOf(parameters.url_or_query)?.href;
     const request = { requestedUrl, sourceContextUrl: activeBrowserUrl, pages: runtime?.context.pages() };
-    const isActive = activeBrowserPage && sourceAddress(request) === shownPageUrl(activeBrowserPage.url());
+    const address = sourceAddress(request);
+    const isOfTurn = address === sourceAddress({ sourceContextUrl: activeBrowserUrl });
+    const unread = isOfTurn && activeBrowserPage && notLoaded(activeBrowserPage);
+    if (unread) return unread;
+    const isActive = activeBrowserPage && address === shownPageUrl(activeBrowserPage.url());
     const pages = isActive ? [activeBrowserPage] : request.pages;
     return readBrowserPageSource({ ...request, pages, withPageLock: withBrowserPageLock });
   }

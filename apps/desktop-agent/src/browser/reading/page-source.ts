@@ -7,6 +7,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { reasonFrom } from '#shared/turns/reasons.ts';
 import { pageContextUrl, shownPageUrl } from '#shared/web/page-context-url.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { hasFailedToLoad } from '../locks/target-binding.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import type { WithBrowserPageLock } from '../types.ts';
 import { readRenderedText } from './open-document.in-page.ts';
@@ -28,6 +29,7 @@ const REFUSALS = {
   source_page_empty:
     'The page has no readable content yet. Finish signing in or open the item, then try again.',
 };
+const NOT_LOADED = 'This page could not be loaded, so nothing on it can be read. Reload it first.';
 const PAGE_CHANGED = 'The source page changed while it was being read. Try again on the intended item.';
 const DOCUMENT_CHANGED =
   'The source document changed while it was being read. Try again on the intended item.';
@@ -131,6 +133,10 @@ type PageRefusal = TaskExecution & { readonly ok: false; readonly output?: never
 export function refusal(reason: keyof typeof REFUSALS, message = REFUSALS[reason]): PageRefusal {
   return { ok: false, action: ACTION, reason, needsUserInput: true, message };
 }
+
+/** Why nothing can be read on a page that the browser could not load. Null for any other page. */
+export const notLoaded = (page: Page): PageRefusal | null =>
+  hasFailedToLoad(page) ? refusal('source_page_unavailable', NOT_LOADED) : null;
 
 /** The refusal for a failure of the document reader, in the reader's words. Null for any other failure. */
 export function documentRefusal(error: unknown): PageRefusal | null {

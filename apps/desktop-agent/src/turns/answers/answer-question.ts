@@ -71,7 +71,10 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     try {
       const answer = await ask(question, pageEvidence);
       if (!answer) return await lookUpOnSite(question);
-      return { ...toExecution(answer), ...(pageEvidence && { evidenceCache: worthKeeping(pageEvidence) }) };
+      return {
+        ...toExecution(answer),
+        ...(page?.ok && !page.isUnread && { evidenceCache: worthKeeping(page.evidence) }),
+      };
     } catch (error) {
       if (UNUSABLE_ANSWERS.includes(errorCode(error))) return noAnswer();
       const failure = explainMissingAnswer(error);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { createPageReading, type PageReadingTools } from '../../browser/reading/page-reading.ts';
 import { createFakeBrowser } from '../../testing/fake-browser.ts';
 import { openTestTurn } from '../../testing/open-test-turn.ts';
 
@@ -27,6 +28,25 @@ test('a turn works on the tab it is about, and on no page without its lock', asy
     'lock https://other.test',
     'release',
   ]);
+});
+
+test('a tab whose page did not load hinders only what is to be read there', async () => {
+  const { areas, page } = createFakeBrowser({ id: 'tab-1', url: 'chrome-error://chromewebdata/' });
+  const { reading, readPageContent } = createPageReading({
+    ...({} as PageReadingTools),
+    captureFor: () => undefined,
+  });
+  const { ask } = await openTestTurn(async (turn) => {
+    expect(turn.activeBrowserPage).toBe(page);
+    const read = [
+      await reading.readPageForQuestion(page, url, 'What does it cost?'),
+      await readPageContent({ action: 'read_page_content', parameters: {}, runtime: null, turn }),
+    ];
+    const message = 'This page could not be loaded, so nothing on it can be read. Reload it first.';
+    expect(read).toMatchObject([{ evidence: { visibleText: message } }, { ok: false, message }]);
+    return null;
+  }, areas);
+  expect(await ask(aboutTab)).toMatchObject({ body: { status: 'completed' } });
 });
 
 test.each([

@@ -3,10 +3,13 @@ import type { OpenTabFact } from '#shared/processes/messages.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { shownPageUrl } from '#shared/web/page-context-url.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
+import { hasFailedToLoad } from '../../../browser/contract.ts';
 import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conversation-plan.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
 import { toldPendingTask } from '../../conversation/waiting-tasks.ts';
 import type { AgentTurnOptions } from '../types.ts';
+
+const NOT_LOADED = 'This page could not be loaded';
 
 /** What the planner is told of a turn. */
 export function plannerFacts(
@@ -15,10 +18,12 @@ export function plannerFacts(
   openTabs: readonly OpenTabFact[],
 ): ConversationPlanFacts {
   const attachments = turn.conversationAttachments.slice(0, 4);
+  const isUnread = turn.activeBrowserPage !== null && hasFailedToLoad(turn.activeBrowserPage);
   return {
     message: turn.message,
     pendingTask: toldPendingTask(turn.pendingTask, turn.waiting),
-    openTabs,
+    // A title of the browser's own hides that there is no page to work with.
+    openTabs: isUnread ? openTabs.map((tab) => (tab.active ? { ...tab, title: NOT_LOADED } : tab)) : openTabs,
     currentUrl: turn.activeBrowserUrl,
     activePageContext: turn.activePageContext,
     savedApps: turn.savedApps,
