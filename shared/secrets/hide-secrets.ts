@@ -155,6 +155,10 @@ function tablesIn(value: unknown): string[] {
 }
 const isText = (value: unknown) => typeof value === 'string';
 
+/** The stand-ins in a text, however they are spelled there. */
+export const standInsIn = (text: string): ReadonlySet<string> =>
+  new Set(Array.from(text.matchAll(STAND_IN), ([, number]) => `hidden-secret-${number}`));
+
 /**
  * Whether a text still has what is secret in the one that it is to replace, and none of it more often. Either may have
  * stand-ins for them.

@@ -64,6 +64,21 @@ test.each([
   expect(written && guide?.finish(written, {}).result).toEqual({ message: '', ...turn });
 });
 
+test.each([
+  ['Greet them in French, too', 'Say bonjour. The gate code is secret.', true],
+  ['Greet them in French, too', 'Say bonjour. The gate opens with Hidden-secret-1.', false],
+  ['Take hidden-secret-1 out', 'Greet guests.', false],
+])('"%s" makes "%s" of the instructions, which loses their code: %s', (message, instructions, isLost) => {
+  const facts = { message, profile: { instructions: 'Greet guests. Gate: hidden-secret-1' } };
+  const guide = workflowGuides.authorPersonalAgentWithAI;
+  const reply = { status: 'ready', message: 'Done.', profile: { instructions } };
+  const finish = (written: JsonRecord) => guide.finish(written, facts).result;
+  if (!isLost) return expect(finish(reply)).toEqual(reply);
+  const fault = faultOf(() => finish(reply));
+  expect(fault.message).toContain('loses hidden-secret-1');
+  expect(finish(membersOf(fault.insisted))).toEqual(reply);
+});
+
 const plannerFor = (facts: JsonRecord) => planningGuide({ operation: 'planConversationTurn', facts, signal });
 
 function plan(reply: object, facts: JsonRecord = everything): unknown {
@@ -71,9 +86,11 @@ function plan(reply: object, facts: JsonRecord = everything): unknown {
   return membersOf(guide.finish(readReply(guide, JSON.stringify(reply)), facts).result).data;
 }
 
-function unfit(reply: object, facts: JsonRecord): UnfitReply {
+const unfit = (reply: object, facts: JsonRecord) => faultOf(() => plan(reply, facts));
+
+function faultOf(finish: () => unknown): UnfitReply {
   try {
-    plan(reply, facts);
+    finish();
   } catch (error) {
     if (error instanceof UnfitReply) return error;
   }

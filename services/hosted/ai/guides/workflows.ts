@@ -1,5 +1,6 @@
 import type { WorkflowInputField } from '#shared/catalog/workflow-input-display.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { standInsIn } from '#shared/secrets/hide-secrets.ts';
 import {
   anyRecord,
   choice,
@@ -41,6 +42,23 @@ const inputs = record({
   'required?': list(text),
   'type?': choice('object'),
 });
+
+const agent = record({
+  status: choice('ready', 'needs_input'),
+  message: text,
+  profile: record({
+    'name?': text,
+    'description?': text,
+    'instructions?': remark,
+    'boundaries?': remark,
+    'starters?': list(remark, 4),
+  }),
+});
+
+interface AuthoredAgent extends Written<typeof agent> {
+  /** Never asked for: the model insists that a secret is to go. */
+  readonly standsByIt?: true;
+}
 
 export const workflowGuides = {
   authorWorkflowWithAI: guide({
@@ -183,17 +201,7 @@ said, and ask for what is still unclear in message. What profile holds already m
 leave those members out, except where the latest message changes what they should say. starters are what a
 person might say to the agent to begin with, such as "Explain the subjunctive with three examples.". ready needs all five
 members, with those that profile holds.`,
-    form: record({
-      status: choice('ready', 'needs_input'),
-      message: text,
-      profile: record({
-        'name?': text,
-        'description?': text,
-        'instructions?': remark,
-        'boundaries?': remark,
-        'starters?': list(remark, 4),
-      }),
-    }),
+    form: agent,
     examples: [
       {
         given: 'I want an agent that helps me with Spanish.',
@@ -212,7 +220,20 @@ members, with those that profile holds.`,
         },
       },
     ],
-    finish: asWritten,
+    finish({ standsByIt, ...written }: AuthoredAgent, { message, profile }) {
+      const before = membersOf(profile);
+      const lost = Object.entries(written.profile).flatMap(([name, now]) => {
+        const kept = standInsIn(JSON.stringify([now, message]));
+        return [...standInsIn(JSON.stringify(before[name] ?? ''))].filter((standIn) => !kept.has(standIn));
+      });
+      if (lost.length > 0 && !standsByIt) {
+        throw new UnfitReply(
+          `profile loses ${lost.join(', ')}, which the person has there. Write it where it stood, exactly so. When the latest message wants it gone, give the same again.`,
+          { ...written, standsByIt: true } satisfies AuthoredAgent,
+        );
+      }
+      return asWritten(written);
+    },
   }),
   prepareTodoGroundworkWithAI: guide({
     purpose: 'Prepare a to-do: what it takes, in which order, and what the person should have at hand.',
