@@ -66,7 +66,7 @@ export function peopleOf(input: StepInput): string[] {
   return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
 }
 
-const ADDRESS = '[^\\s"\',;:<>()/]+@[^\\s"\',;:<>()/]*[^\\s"\',;:<>()/.!?]';
+export const ADDRESS = '[^\\s"\'’,;:<>()/]+@[^\\s"\'’,;:<>()/]*[^\\s"\'’,;:<>()/.!?]';
 
 /** Tells what was asked. Who gets it besides is then all that a model may have to be reminded of. */
 export const ONLY_ADDRESS = new RegExp(`^\\s*(?:it['’]?s\\s+|es ist\\s+)?${ADDRESS}[.!\\s]*$`, 'iu');

@@ -177,6 +177,18 @@ test('a step may need others by their place', () => {
   expect(plan({ steps })).toMatchObject({ task_plan: { steps: [{}, { dependsOn: ['step1'] }] } });
 });
 
+test.each([undefined, 'Europe/Vienna'])(
+  'the time is told of the city that the person names, not of %s',
+  (timeZone) => {
+    const steps = [{ action: 'get_current_time', input: { timeZone } }];
+    const here: JsonRecord = { schedulingContext: { timeZone: 'Europe/Vienna' } };
+    const timeIn = (message: string) => membersOf(plan({ steps }, { ...everything, ...here, message })).task;
+    expect(timeIn('What time is it in Tokyo right now?')).toMatchObject({ timeZone: 'Asia/Tokyo' });
+    expect(timeIn('What time is it in new york?')).toMatchObject({ timeZone: 'America/New_York' });
+    expect(membersOf(timeIn('What time is it?')).timeZone).toBe(timeZone);
+  },
+);
+
 test('a form is filled in and sent in one visit', () => {
   const steps = [
     { action: browse.action, input: { url: 'https://a.test', description: 'Fill in the form.' } },
@@ -234,6 +246,49 @@ test('whoever is to get a copy is not forgotten', () => {
   expect(() => plan(steps('tom@a.test, eva@a.test'), both)).toThrow('bo@a.test is');
   const answered = { ...facts, message: 'Answer this:\nFrom: tom@a.test\nCc: eva@a.test\n\nWhere are you?' };
   expect(plan(steps('tom@a.test'), answered)).toMatchObject({ status: 'ready' });
+});
+
+test.each([
+  ['Mail tom@a.test and bob@a.test that I am ill today', 'bob@a.test'],
+  ['Mail Tom <tom@a.test>, Bob <bob@a.test> that I am ill', 'bob@a.test'],
+  ['Tell tom@a.test that I am late, and bob@a.test that I am ill', 'bob@a.test'],
+  ['Please tell tom@a.test I am late and invite bob@a.test to lunch', 'invite bob@a'],
+  ['Mail tom@a.test that I am late. Then make a file todo.txt with call mum', 'make a file todo.txt'],
+  ['Schreib tom@a.test und bob@a.test, dass ich krank bin', 'bob@a.test'],
+  ['Tell tom@a.test that bob@a.test left', ''],
+  ['Tell tom@a.test that bob@a.test and eva@a.test left and play football', ''],
+  ['Mail tom@a.test the address of bob@a.test', ''],
+  ['Mail tom@a.test, don’t mail bob@a.test', ''],
+  ['Mail Tom and Bob that I am ill', 'Bob'],
+  ['Mail tom@a.test: please invite Bob and save a note', ''],
+  ['Mail tom@a.test that I am late and save a note that I said so', ''],
+  ['Send bob@a.test’s number to tom@a.test', ''],
+  ['Mail tom@a.test this:\nPlease invite bob@a.test', ''],
+])('of "%s", a mail to Tom leaves out: %s', (message, left) => {
+  const facts = { ...everything, message };
+  const steps = [{ action: 'send_email', input: { recipient: 'tom@a.test', subject: 'Hi', body: 'News' } }];
+  if (!left) return expect(plan({ steps }, facts)).toMatchObject({ status: 'ready' });
+  const { message: told, insisted } = unfit({ steps }, facts);
+  expect(told).toContain(left);
+  const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+  expect(result).toMatchObject({ data: { status: 'ready' } });
+});
+
+test('a mail is not forgotten beside a file', () => {
+  const message = 'Make a file todo.txt with call mum, and mail bob@a.test that I am late';
+  const file = { action: 'create_workspace_file', input: { path: 'todo.txt', content: 'call mum' } };
+  expect(() => plan({ steps: [file] }, { ...everything, message })).toThrow('mail bob@a.test');
+});
+
+test('a mail with a text that is still to be written has its subject before', () => {
+  const input = { recipient: 'bob@a.test', body: '$steps.text.output.message' };
+  const write = { id: 'text', action: 'direct_answer', input: { description: 'Write that I am late.' } };
+  const steps = (subject?: string) => [write, { action: 'send_email', input: { ...input, subject } }];
+  const facts = { ...everything, message: 'Mail bob@a.test that I am late' };
+  expect(plan({ steps: steps('Late') }, facts)).toMatchObject({ action: 'task_plan' });
+  const { insisted } = unfit({ steps: steps() }, facts);
+  const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
+  expect(result).toMatchObject({ data: { assistant_message: 'What should the subject be?' } });
 });
 
 test('the mail that waits for somebody is changed by their name, too', () => {
@@ -321,6 +376,65 @@ test.each([
   const details = { title: 'Call', attendees: ['bob@a.test'], startsAt };
   const read = guide?.finish(details, { ...here, request: `${message} (bob@a.test)` });
   expect(read?.result).toMatchObject({ inputs: { startsAt: start } });
+});
+
+const NEW_YEARS_EVE: JsonRecord = {
+  schedulingContext: { timeZone: 'Europe/Vienna' },
+  // A Thursday.
+  localNow: '2026-12-31T12:00:00+01:00',
+};
+
+test.each([
+  ['Yoga on Tuesday at 6 pm', '2027-01-06T18:00', '2027-01-05T18:00'],
+  ['Coffee tomorrow at 10', '2027-01-02T10:00', '2027-01-01T10:00'],
+  ['Essen am nächsten Mittwoch', '2027-01-07T12:00', '2027-01-06T12:00'],
+])('%s is no invitation for %s, but for %s', (said, wrong, right) => {
+  const message = `Invite bob@a.test: ${said}`;
+  const facts = { ...everything, ...NEW_YEARS_EVE, message };
+  const invite = (startsAt: string) => ({
+    steps: [{ action: 'send_calendar_invite', input: { title: 'We', attendees: 'bob@a.test', startsAt } }],
+  });
+  expect(plan(invite(right), facts)).toMatchObject({ status: 'ready', task: { startsAt: right } });
+  const { insisted } = unfit(invite(wrong), facts);
+  const asked = membersOf(plannerFor(facts).finish(membersOf(insisted), facts).result).data;
+  expect(asked).toMatchObject({
+    status: 'needs_input',
+    assistant_message: expect.stringMatching(/^Which day/),
+  });
+  expect(JSON.stringify(asked)).not.toContain(wrong);
+  // The same holds where the details are read from the conversation.
+  const reader = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const details = (startsAt: string) => ({ title: 'We', attendees: ['bob@a.test'], startsAt });
+  const request = { ...NEW_YEARS_EVE, request: message };
+  expect(reader?.finish(details(right), request).result).toMatchObject({ status: 'ready' });
+  expect(() => reader?.finish(details(wrong), request)).toThrow('speaks of');
+});
+
+test.each([
+  ['Lunch at noon', '2027-01-20T12:00'],
+  ['Lunch the day after tomorrow', '2027-01-02T12:00'],
+  ['Lunch tomorrow, to talk about Friday’s release', '2027-01-01T12:00'],
+  ['Lunch on the 5th, to talk about Friday’s release', '2027-01-05T12:00'],
+  ['Lunch on 5 January, to talk about Friday’s release', '2027-01-05T12:00'],
+  ['Lunch on Tuesday, or no, on Wednesday', '2027-01-06T12:00'],
+  ['Lunch on Thursday', '2027-01-07T12:00'],
+])('%s may be an invitation for %s', (said, startsAt) => {
+  const facts = { ...everything, ...NEW_YEARS_EVE, message: `Invite bob@a.test: ${said}` };
+  const steps = [
+    { action: 'send_calendar_invite', input: { title: 'We', attendees: 'bob@a.test', startsAt } },
+  ];
+  expect(plan({ steps }, facts)).toMatchObject({ status: 'ready' });
+});
+
+test('who is asked for the hour keeps the day that they named before', () => {
+  const conversationMessages = [
+    { role: 'user', text: 'Invite bob@a.test to yoga on Tuesday' },
+    { role: 'assistant', text: 'When should it start?' },
+  ];
+  const facts = { ...everything, ...NEW_YEARS_EVE, conversationMessages, message: '6 pm' };
+  const input = { title: 'Yoga', attendees: 'bob@a.test', startsAt: '2027-01-06T18:00' };
+  const steps = [{ action: 'send_calendar_invite', input }];
+  expect(() => plan({ steps }, facts)).toThrow('Tuesday, January 5');
 });
 
 test('the zone of an invitation is UTC only for those who say so', () => {
@@ -487,7 +601,14 @@ test('what is not to be sent yet is only filled in, whatever the model says', ()
     task: { sends: false },
     goal: { effect: 'state_change' },
   });
-  expect(planned('fill in the form and send it')).toMatchObject({ task: { sends: true } });
+  for (const held of [
+    'Fill in the form. Do not send it',
+    'fill it in without submitting it.',
+    'füll es aus, aber nicht abschicken',
+  ])
+    expect(planned(held)).toMatchObject({ task: { sends: false } });
+  for (const sent of ['fill in the form and send it', 'Send the form, but don’t send it to Ana'])
+    expect(planned(sent)).toMatchObject({ task: { sends: true } });
 });
 
 test('a file that lacks its text gets that of the step which it needs', () => {
@@ -946,10 +1067,10 @@ test.each([
   ['and tell bob@a.test too', 'Bob now knows too that I take the dog on Monday.'],
 ])('after a mail was sent, "%s" is not answered with "%s"', (message, answer) => {
   const conversationMessages = [{ role: 'assistant', text: `${TOLD_AS_DONE}: Send an email, Gmail.` }];
-  const facts = { ...everything, message, conversationMessages };
+  const facts: JsonRecord = { ...everything, message, conversationMessages };
   const fault = unfit({ answer }, facts);
   expect(fault.message).toContain('nothing was');
-  expect(plan(membersOf(fault.insisted), facts)).toBeDefined();
+  expect(plannerFor(facts).finish(membersOf(fault.insisted), facts)).toBeDefined();
   expect(plan({ answer: 'The email has been sent already and can’t be recalled.' }, facts)).toBeDefined();
 });
 

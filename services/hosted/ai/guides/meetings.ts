@@ -20,6 +20,7 @@ import {
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
 import { INVITE_NAMES } from './step-inputs.ts';
+import { otherDayThanTold } from './told-day.ts';
 
 const inviteForm = alsoCalled(
   record({
@@ -211,6 +212,11 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
       `startsAt must be a day with its hour, such as 2027-05-04T10:00, not "${written.startsAt}".`,
       question ? { ...others, question } : others,
     );
+  }
+  const wrongDay = question ? undefined : otherDayThanTold(written.startsAt, facts);
+  if (wrongDay) {
+    const { startsAt: _start, ...others } = written;
+    throw new UnfitReply(wrongDay.fault, { ...others, question: wrongDay.question });
   }
   const title = written.title?.trim() || textOf(known.title);
   const inputs = { ...written, ...(title && { title }) };

@@ -67,6 +67,7 @@ import {
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
+import { leftOutOf } from './left-out.ts';
 import { PRODUCT } from './product.ts';
 import {
   adds,
@@ -86,7 +87,9 @@ import {
   type StepInput,
   stepId,
   withKnownNames,
+  zoneOfCity,
 } from './step-inputs.ts';
+import { otherDayThanTold } from './told-day.ts';
 
 type Plan = Written<ReturnType<typeof planForm>> & {
   /** Never asked for: the model insists on one step of a longer task, which then changes the one that waits. */
@@ -498,7 +501,7 @@ function finishPlan(
     throw new UnfitReply(
       refuses_pending ? `${NOTHING_DONE} ${PLAN_ANEW}` : NOTHING_DONE,
       // It may be what the person wants to read. If not, they are told behind it that nothing was done.
-      { ...others, steps: [{ action: ANSWER }] } satisfies Plan,
+      { ...others, steps: [{ action: ANSWER }], dropsPeople: true } satisfies Plan,
     );
   }
   // "All right, I won't send it." tells of nothing that cannot be done.
@@ -535,6 +538,29 @@ function finishPlan(
         question: `Which email address ${steps.some(({ input }) => input?.email === stranger) ? 'is it' : 'does it go to'}${/^(?:me|myself|user)$/i.test(name) ? '' : ` for ${name}`}?`,
       } satisfies Plan,
     );
+  }
+  const wrongDay = isQuestion
+    ? undefined
+    : steps.flatMap(({ action, input = {} }) =>
+        action === INVITE ? (otherDayThanTold(input.startsAt, facts) ?? []) : [],
+      )[0];
+  if (wrongDay) {
+    throw new UnfitReply(wrongDay.fault, {
+      ...plan,
+      // The hour is read from the conversation once more.
+      steps: steps.map((step) =>
+        step.action === INVITE ? { ...step, input: { ...step.input, startsAt: undefined } } : step,
+      ),
+      question: wrongDay.question,
+    } satisfies Plan);
+  }
+  // Of a single mail the application asks for it. A longer task would run up to the mail and fail there.
+  const isUntitled = ({ action, input }: Step) => action === 'send_email' && !textOf(input?.subject).trim();
+  if (!isQuestion && !facts.pendingTask && steps.length > 1 && steps.some(isUntitled)) {
+    throw new UnfitReply('The mail has no subject. Write a short one in subject.', {
+      ...plan,
+      question: 'What should the subject be?',
+    } satisfies Plan);
   }
   // Who plans such a program beside it changes the one that was sent already.
   const maySendAgain =
@@ -667,6 +693,14 @@ function finishPlan(
     );
   }
 
+  const left = plan.dropsPeople || isQuestion ? [] : leftOutOf(steps, facts);
+  if (left.length > 0) {
+    throw new UnfitReply(
+      `No step has anything to do with this: ${left.join(', ')}. Plan all that the person asks for. When they only write about it, give the same again.`,
+      { ...written, dropsPeople: true } satisfies Plan,
+    );
+  }
+
   const message = textOf(facts.message);
   const effect = isCompound ? strongestEffect(steps) : effectOf(only);
   const isContinued = plan.relationship === 'continue_pending';
@@ -715,7 +749,7 @@ function finishPlan(
 const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
   steps.map((step) => {
     const named = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
-    const known = heldBack(named, facts);
+    const known = heldBack(inNamedPlace(named, facts), facts);
     // What waits has its place, be it the app or its website.
     return inFolder(
       addingToFile(relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts),
@@ -723,14 +757,33 @@ const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
     );
   });
 
-/** "Don't send it yet" is more than a model's word that the step sends something. */
+/** Asked for the time in Tokyo, small models leave its zone out or give that of this place, whose time would be told. */
+function inNamedPlace(step: Step, { message, schedulingContext }: Facts): Step {
+  const given = textOf(step.input?.timeZone);
+  const isHere = !given || given === membersOf(schedulingContext).timeZone;
+  if (step.action !== 'get_current_time' || !isHere) return step;
+  const [, place = ''] = /(?<!\p{L})in ((?:[\p{L}.'’-]+ ?){1,4})/iu.exec(textOf(message)) ?? [];
+  const words = place.trim().split(' ');
+  const timeZone = words.flatMap((_, at) => zoneOfCity(words.slice(0, at + 1).join(' ')) ?? [])[0];
+  return timeZone ? { ...step, input: { ...step.input, timeZone } } : step;
+}
+
+/** "Don't send it" is more than a model's word that the step sends something. */
 function heldBack(step: Step, { message }: Facts): Step {
   const isHeld = step.action === BROWSE && step.input?.sends && NOT_YET.test(textOf(message));
   return isHeld ? { ...step, changes: true, input: { ...step.input, sends: false } } : step;
 }
 
-const NOT_YET =
-  /(?:n['’]?t|(?<!\p{L})not) (?:send|submit|book|order|post|publish|press)(?!\p{L})[^.,;:!?\n]{0,20} yet(?!\p{L})|(?<!\p{L})noch nicht (?:ab)?(?:schick|send|buch|bestell)/iu;
+const SENDING = '(?:send|submit|book|order|post|publish|press)';
+/** Not "don't send it to Ana": the others are to get it. */
+const NOT_YET = new RegExp(
+  [
+    `(?:n['’]?t|(?<!\\p{L})not) ${SENDING}(?!\\p{L})[^.,;:!?\\n]{0,20} yet(?!\\p{L})`,
+    `(?<!\\p{L})(?:do(?:n['’]?t| not) ${SENDING}|without ${SENDING}t?ing)(?: (?:it|this|that|them|anything|the form))?(?=\\s*(?:[.,;!\\n]|$|(?:but|and|until)(?!\\p{L})))`,
+    '(?<!\\p{L})(?:nicht (?:ab)?(?:schicken|senden)|ohne (?:es |sie )?ab(?:zuschicken|zusenden)|noch nicht (?:ab)?(?:schick|send|buch|bestell))',
+  ].join('|'),
+  'iu',
+);
 
 /**
  * "Add eggs to list.txt" makes small models write a file of nothing but eggs, in place of the old one, which they don't

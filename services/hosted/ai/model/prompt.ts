@@ -112,8 +112,13 @@ function withDataShown(tag: string, told: string): string {
 
 /** People say "on Friday", and models are bad at telling which day of the week a date is. */
 function withWeekday(time: unknown): string {
-  const day = new Date(textOf(time).slice(0, 10));
-  return `${day.toLocaleDateString('en-US', { weekday: 'long', timeZone: 'UTC' })}, ${time}`;
+  const today = Date.parse(textOf(time).slice(0, 10));
+  const [now, ...next] = [0, 1, 2, 3, 4, 5, 6, 7].map((offset) => {
+    const day = new Date(today + offset * 24 * 60 * 60 * 1000);
+    const weekday = day.toLocaleDateString('en-US', { weekday: 'long', timeZone: 'UTC' });
+    return offset === 0 || Number.isNaN(today) ? weekday : `${weekday} ${day.toISOString().slice(0, 10)}`;
+  });
+  return `${now}, ${time}\nNext: ${next.join(', ')}`;
 }
 
 function taskOf(guide: OperationGuide): string {

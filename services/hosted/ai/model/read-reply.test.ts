@@ -183,6 +183,11 @@ test.each<[string, string, JsonRecord]>([
     '```markdown\n**Which?**\n```\n<notes>{"needs_input": true}</notes>',
     { answer: '**Which?**', needs_input: true },
   ],
+  [
+    'a fence around the notes',
+    '```\nls\n```\nWhich?\n```json\n<notes>{"needs_input": true}</notes>\n```',
+    { answer: '```\nls\n```\nWhich?', needs_input: true },
+  ],
   ['notes without marks', 'Which?\n{"needs_input": true}', { answer: 'Which?', needs_input: true }],
   [
     'notes in a record of their own',

@@ -129,7 +129,11 @@ const withoutWrapping = (said: string) => withoutFence(withoutLabel(said));
 function splitNotes({ properties = {} }: Form, member: string, said: string): Prose {
   const names = Object.keys(properties).filter((name) => name !== member);
   const marked = /^([\s\S]*)<notes>\s*([\s\S]*?)\s*(?:<\/notes>([\s\S]*)|$)$/i.exec(said);
-  const [, before = '', inside = '', after = ''] = marked ?? [];
+  const [, written = '', inside = '', behind = ''] = marked ?? [];
+  // Some put a fence around the notes alone.
+  const isFenced = written.split('```').length % 2 === 0;
+  const before = isFenced ? written.replace(/```\w*\s*$/, '') : written;
+  const after = isFenced ? behind.replace(/^\s*```/, '') : behind;
   // A text about XML may have notes of its own.
   if (marked && (/^(?:\{.*|none|null|)$/is.test(inside) || names.some((name) => inside.includes(name)))) {
     const lines = [...inside.matchAll(/^\W*(\w+) *[:=] *(.+)$/gm)].map(([, name = '', value]) => [

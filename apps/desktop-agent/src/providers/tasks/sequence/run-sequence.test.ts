@@ -448,7 +448,7 @@ describe('writes', () => {
     });
   });
 
-  test.each([{ text: 'Milk', tags: ['Home'] }, { text: 'milk ' }])(
+  test.each([{ text: 'Milk', tags: ['Home'] }, { text: 'milk. ' }])(
     'the same change is made again, as %j, only when the planner insists and the person agrees',
     async (args) => {
       const tasks = await openTestTasks({ tools: NOTES });

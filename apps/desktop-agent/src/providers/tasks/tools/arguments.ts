@@ -43,8 +43,8 @@ interface Call {
 }
 
 /**
- * Whether a call would only make an approved change again. Small models give it once more with a capital letter, or
- * without something that it had.
+ * Whether a call would only make an approved change again. Small models give it once more with a capital letter, a
+ * full stop at its end, or without something that it had.
  */
 export function repeatsChange(call: Call, earlier: Call & { readonly approval?: unknown }): boolean {
   return (
@@ -63,7 +63,7 @@ function saysNothingNew(now: unknown, before: unknown): boolean {
   const plain = (value: unknown) =>
     canonicalJson(value, sortedNames)
       ?.toLowerCase()
-      .replace(/"\s+|\s+"/g, '"');
+      .replace(/"\s+|[\s.]+"/g, '"');
   return plain(now) === plain(before);
 }
 

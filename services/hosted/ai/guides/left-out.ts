@@ -1,0 +1,83 @@
+// What the person asks for and a plan has forgotten.
+import type { AnyFacts } from '#shared/ai/operations.ts';
+import { textOf } from '#shared/checks.ts';
+import { ACTION_GUIDES, type GuidedAction } from './actions.ts';
+import { ADDRESS, peopleIn } from './addresses.ts';
+import { wantsOnlyWords } from './claims.ts';
+import type { StepInput } from './step-inputs.ts';
+
+/** Where an order begins: neither "don't mail", nor "the mail". */
+const ORDERS =
+  '(?<=^\\s*|[,;.:!?]\\s+|(?<!\\p{L})(?:and|then|please|also|(?:can|could) you|(?:want|like|need|have|forget) to|und|dann|bitte|auch)\\s+)';
+const WRITE =
+  '(?:e-?mail|message|write|send|forward|invite|tell|ask|remind|inform|notify|let|schedule|arrange|plan|book|set up|maile?|schreibe?|schicke?|sende?|lade?|sage?|informiere?|frage?|erinnere?)(?!\\p{L})';
+/** Behind these, people are only written about: "Tell Ana that bob@a.test left". */
+const ABOUT =
+  '(?<!\\p{L})(?:that|about|from|of|if|whether|because|but|except|not|dass|über|von|ob|weil|außer|nicht)(?!\\p{L})';
+const AND = '(?:[,;&+\\s()>]|and|und|also|auch|plus|to|an)+(?:[\\p{L} ]{1,30}<)?';
+const ONE = `${ADDRESS}(?![.-]?[\\p{L}\\d]|['’]s)`;
+const WRITTEN_TO = [
+  new RegExp(
+    `${ORDERS}${WRITE}(?:(?!${ABOUT})[^.!?\\n@]){1,60}?(?<![^\\s<(])(${ONE}(?:${AND}${ONE})*)`,
+    'giu',
+  ),
+  // "Tell ana@a.test that I am late, and bob@a.test that I am ill"
+  new RegExp(`(?:,|(?<!\\p{L})(?:and|und))\\s+(${ONE})\\s+(?:that|dass)(?!\\p{L})`, 'giu'),
+];
+/** "Mail Ana and Bob", whose addresses were told before. */
+const TWO_NAMES =
+  /(?<!\p{L})(?:[Ee]?-?[Mm]ail|[Ww]rite(?: to)?|[Ii]nvite|[Tt]ell|[Mm]aile?|[Ss]chreibe?|[Ll]ade?) (\p{Lu}\p{Ll}+) (?:and|und|&) (\p{Lu}\p{Ll}+)(?![\p{L}@.]\S)/gu;
+
+const DEEDS: readonly (readonly [string, readonly GuidedAction[]])[] = [
+  [
+    '(?:e-?mail|maile?)(?!\\p{L}|\\s+(?:from|von|address|(?:it|them|this)(?! to(?!\\p{L}))))',
+    ['send_email', 'send_email_batch'],
+  ],
+  ['invite(?!\\p{L})', ['send_calendar_invite', 'slack_user_invite', 'jira_user_invite']],
+  [
+    // "Write a note to Ana" is a mail.
+    '(?:save|speichere?) (?:a|an|the|eine) (?:\\p{L}+ )?(?:note|notiz)(?!\\p{L})|(?:make|create|save|write|erstelle?|speichere?|schreibe?)(?!\\p{L})[^.!?\\n@]{0,40}?\\s(?:(?:file|datei)(?!\\p{L})|[\\w-]+\\.(?:txt|md|csv|json|html))',
+    ['create_workspace_file'],
+  ],
+];
+
+interface Step {
+  readonly action: GuidedAction;
+  readonly input?: StepInput | undefined;
+}
+
+/** "Make a file, and mail Bob" makes small models forget Bob, and so does "Mail Ana and Bob". */
+export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string[] {
+  // What stands below or behind a colon is a text that they give.
+  const [own = ''] = textOf(message).split(/:\s|\n\s*\n|\n>/);
+  if (wantsOnlyWords(own)) return [];
+  const planned = JSON.stringify(steps).toLowerCase();
+  const isPlanned = (words: string) => planned.includes(words.toLowerCase());
+  const people = WRITTEN_TO.flatMap((form) => [...own.matchAll(form)])
+    .flatMap(([, list = '']) => list.match(new RegExp(ADDRESS, 'gu')) ?? [])
+    .filter((one) => !isPlanned(one));
+  // Of two readers one may be Bob, by an address that doesn't tell.
+  const isForOne = steps.flatMap(({ input = {} }) => peopleIn(input)).filter(Boolean).length === 1;
+  const names = isForOne
+    ? [...own.matchAll(TWO_NAMES)].flatMap(([, ...both]) => {
+        const others = both.filter((name) => !isPlanned(name));
+        return others.length === 1 ? others : [];
+      })
+    : [];
+  const effects = steps.map(({ action }) => ACTION_GUIDES.get(action)?.effect);
+  // Work in an app or on a website may be any of these, and "Invite ideas for a party" is for words.
+  const isOpen = effects.includes('depends') || effects.every((effect) => effect === 'none');
+  const deeds = DEEDS.filter(
+    ([, actions]) => !isOpen && !steps.some(({ action }) => actions.includes(action)),
+  )
+    .flatMap(([verb]) => [
+      ...own.matchAll(new RegExp(`${ORDERS}(?:${verb})(?:[^.,;!?\\n]|[.](?=\\S)){0,60}`, 'giu')),
+    ])
+    // Behind "that" it is what others are told.
+    .filter(
+      ({ index }) => !/(?<!\p{L})(?:that|dass)(?!\p{L})(?:[^.!?\n]|[.](?=\S))*$/iu.test(own.slice(0, index)),
+    )
+    .map(([words]) => words.trim())
+    .filter((words) => !isPlanned(words.split(/\s+/).slice(0, 3).join(' ')));
+  return [...deeds, ...names, ...new Set(people.filter((one) => !deeds.join().includes(one)))];
+}
