@@ -172,6 +172,9 @@ test(
     expect(await answerOf(page)()).toContain('Book a double room for Ada from 3 May 2031.');
     expect(sent).toEqual([]);
 
+    await page.getByRole('button', { name: /the correct steps$/ }).click();
+    await page.locator('#task-input').getByRole('button', { name: 'Cancel' }).click();
+    await page.getByText('Cancelled', { exact: true }).waitFor({ state: 'hidden' });
     await approve.dblclick();
     await page.getByRole('button', { name: 'Stop generating' }).waitFor(PATIENT);
     book();

@@ -71,7 +71,10 @@ export async function teachCorrectSteps(page: PageParts): Promise<unknown> {
     inputType: 'lines',
     confirmLabel: 'Save and retry',
     recordAnswer: false,
-  };
+    // The answer above it, which may still ask for approval, stays as it is.
+    syncPrompt: false,
+    dismissal: 'none',
+  } as const;
   const { confirmed, value } = await page.taskQuestions.open(question, owner);
   const steps = confirmed ? value.trim() : '';
   if (!steps || !page.taskLifecycle.isCurrentTaskInteraction(owner)) return;

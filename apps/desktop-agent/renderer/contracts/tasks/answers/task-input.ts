@@ -19,8 +19,8 @@ export interface TaskInputOptions extends DialogOptions {
   readonly syncPrompt?: boolean;
   /** Whether the answer is put into it. Otherwise one that was typed into the composer, or a press, is not. */
   readonly recordAnswer?: boolean;
-  /** Dismissing pauses the task instead of cancelling it. */
-  readonly dismissal?: 'pause';
+  /** Dismissing pauses the task, or leaves it as it was, instead of cancelling it. */
+  readonly dismissal?: 'pause' | 'none';
   readonly continuation?: TaskInputContinuation;
   /** The question waits for this sign-in, which answers it. */
   readonly authorizationProvider?: string;

@@ -10,6 +10,12 @@ import type {
 import type { TaskInteractionOwner } from '../../../../contracts/tasks/conversation/task-output.ts';
 import { DISMISSED, isSecretField } from './task-input.tsx';
 
+const DISMISSALS = {
+  cancel: ['Cancelled', 'Automation cancelled'],
+  pause: ['Paused', 'You can return to this task later.'],
+  none: ['', ''],
+} as const;
+
 /** Runs a task's question from start to end: in its conversation, in the other windows and in its saved copy. */
 export function createTaskInputInteraction(sources: TaskInputInteractionSources): TaskInputInteraction {
   const { ownership, task, transcript, presentation, question } = sources;
@@ -63,9 +69,9 @@ export function createTaskInputInteraction(sources: TaskInputInteractionSources)
   }
 
   function showDismissal({ dismissal }: TaskInputOptions): void {
-    const isPause = dismissal === 'pause';
-    presentation.setTaskState(isPause ? 'Paused' : 'Cancelled');
-    presentation.setStatus(isPause ? 'You can return to this task later.' : 'Automation cancelled');
+    const [state, status] = DISMISSALS[dismissal ?? 'cancel'];
+    presentation.setTaskState(state);
+    presentation.setStatus(status);
   }
 
   /** False only when the host refuses: then another window has taken the task over. */
