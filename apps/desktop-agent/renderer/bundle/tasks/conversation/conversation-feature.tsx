@@ -108,7 +108,8 @@ export function createConversation(
       (action) => isShown(action) && !isUsed(action) && !isOver(action),
     );
     const asksForAccess = message.actions?.some(({ continuation }) => continuation === 'login_complete');
-    const hasGoneOn = isAnswered && !waitsForSignIn(message, later);
+    // What works right below it, without a word of the user's between, goes on after the sign-in.
+    const hasGoneOn = later[0]?.transient || (isAnswered && !waitsForSignIn(message, later));
     const actions = hasGoneOn && asksForAccess ? [] : shown;
     const known = drawn.get(message);
     if (known && isSameList(known.actions, actions)) return known.view;

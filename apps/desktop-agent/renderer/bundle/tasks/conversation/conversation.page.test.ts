@@ -110,6 +110,11 @@ test('a sign-in is offered until its task has gone on, also below a side questio
     conversation.setMessages([asked, ...again, { ...other, text: 'Deleted.' }]);
     expect(button('Authorize Gmail')).toBeUndefined();
   }
+  const working = answer('', { id: 'working', state: 'responding', transient: true });
+  conversation.setMessages([asked, working]);
+  expect(button('Authorize Gmail')).toBeUndefined();
+  conversation.setMessages([asked, user('What is the capital of Peru?'), working]);
+  expect(button('Authorize Gmail')).toBeDefined();
   const waiting = { ...asked, turnId: 'turn-1', signIns: ['turn-1'] };
   const beside = [waiting, user('Make a file'), { ...other, turnId: 'turn-2', signIns: ['turn-1'] }];
   conversation.setMessages(beside);
