@@ -261,7 +261,8 @@ test.each([
   ['Mail tom@a.test, don’t mail bob@a.test', ''],
   ['Mail Tom and Bob that I am ill', 'Bob'],
   ['Mail tom@a.test: please invite Bob and save a note', ''],
-  ['Mail tom@a.test that I am late and save a note that I said so', ''],
+  ['Mail tom@a.test that I am late and save a note that I said so', 'save a note'],
+  ['Mail tom@a.test that he should come and save a note', ''],
   ['Send bob@a.test’s number to tom@a.test', ''],
   ['Mail tom@a.test this:\nPlease invite bob@a.test', ''],
 ])('of "%s", a mail to Tom leaves out: %s', (message, left) => {

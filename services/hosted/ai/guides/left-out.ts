@@ -41,6 +41,10 @@ const DEEDS: readonly (readonly [string, readonly GuidedAction[]])[] = [
   ],
 ];
 
+/** Before what others are told to do: "Tell Ana that she should come and save a seat", not "that I am late and save a note". */
+const TOLD_TO_DO =
+  /(?<!\p{L})(?:that|dass)(?!\p{L})[^.!?\n]*(?<!\p{L})(?:should|must|can|could|may|will|would|to|soll|muss|kann|darf|wird)(?!\p{L})[^.,;!?\n]*$/iu;
+
 interface Step {
   readonly action: GuidedAction;
   readonly input?: StepInput | undefined;
@@ -73,10 +77,7 @@ export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string
     .flatMap(([verb]) => [
       ...own.matchAll(new RegExp(`${ORDERS}(?:${verb})(?:[^.,;!?\\n]|[.](?=\\S)){0,60}`, 'giu')),
     ])
-    // Behind "that" it is what others are told.
-    .filter(
-      ({ index }) => !/(?<!\p{L})(?:that|dass)(?!\p{L})(?:[^.!?\n]|[.](?=\S))*$/iu.test(own.slice(0, index)),
-    )
+    .filter(({ index }) => !TOLD_TO_DO.test(own.slice(0, index)))
     .map(([words]) => words.trim())
     .filter((words) => !isPlanned(words.split(/\s+/).slice(0, 3).join(' ')));
   return [...deeds, ...names, ...new Set(people.filter((one) => !deeds.join().includes(one)))];
