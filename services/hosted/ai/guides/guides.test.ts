@@ -186,6 +186,10 @@ test.each([undefined, 'Europe/Vienna'])(
     expect(timeIn('What time is it in Tokyo right now?')).toMatchObject({ timeZone: 'Asia/Tokyo' });
     expect(timeIn('What time is it in new york?')).toMatchObject({ timeZone: 'America/New_York' });
     expect(membersOf(timeIn('What time is it?')).timeZone).toBe(timeZone);
+    // It has the zone of a larger one.
+    const graz = () => timeIn('What time is it in Graz?');
+    if (timeZone) expect(graz()).toMatchObject({ timeZone });
+    else expect(graz).toThrow('the time in Graz');
   },
 );
 
@@ -263,6 +267,8 @@ test.each([
   ['Mail tom@a.test: please invite Bob and save a note', ''],
   ['Mail tom@a.test that I am late and save a note that I said so', 'save a note'],
   ['Mail tom@a.test that he should come and save a note', ''],
+  ['Play Waterloo and mail tom@a.test that I am late', 'Play Waterloo'],
+  ['Invite tom@a.test to come and play chess', 'Invite'],
   ['Send bob@a.test’s number to tom@a.test', ''],
   ['Mail tom@a.test this:\nPlease invite bob@a.test', ''],
 ])('of "%s", a mail to Tom leaves out: %s', (message, left) => {
@@ -425,6 +431,14 @@ test.each([
     { action: 'send_calendar_invite', input: { title: 'We', attendees: 'bob@a.test', startsAt } },
   ];
   expect(plan({ steps }, facts)).toMatchObject({ status: 'ready' });
+});
+
+test('the meetings of today are not told as those of another day', () => {
+  const facts = { ...everything, ...NEW_YEARS_EVE, message: 'Which meetings do I have on Monday?' };
+  const steps = (dayOffset?: number) => [{ action: 'get_calendar_meetings', input: { dayOffset } }];
+  expect(plan({ steps: steps(4) }, facts)).toMatchObject({ status: 'ready' });
+  for (const wrong of [undefined, 3])
+    expect(() => plan({ steps: steps(wrong) }, facts)).toThrow('speaks of Monday, January 4');
 });
 
 test('who is asked for the hour keeps the day that they named before', () => {

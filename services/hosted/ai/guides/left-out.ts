@@ -39,6 +39,11 @@ const DEEDS: readonly (readonly [string, readonly GuidedAction[]])[] = [
     '(?:save|speichere?) (?:a|an|the|eine) (?:\\p{L}+ )?(?:note|notiz)(?!\\p{L})|(?:make|create|save|write|erstelle?|speichere?|schreibe?)(?!\\p{L})[^.!?\\n@]{0,40}?\\s(?:(?:file|datei)(?!\\p{L})|[\\w-]+\\.(?:txt|md|csv|json|html))',
     ['create_workspace_file'],
   ],
+  // "Invite Ana to come and play chess" is for no music.
+  [
+    '(?:play|spiele?) (?:(?<=^\\s*\\p{L}+ )|[^.,;!?\\n]{0,20}(?:music|song|jazz|playlist|musik|lied)(?!\\p{L}))',
+    ['play_music'],
+  ],
 ];
 
 /** Before what others are told to do: "Tell Ana that she should come and save a seat", not "that I am late and save a note". */

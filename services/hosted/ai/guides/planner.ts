@@ -541,9 +541,7 @@ function finishPlan(
   }
   const wrongDay = isQuestion
     ? undefined
-    : steps.flatMap(({ action, input = {} }) =>
-        action === INVITE ? (otherDayThanTold(input.startsAt, facts) ?? []) : [],
-      )[0];
+    : steps.flatMap((step) => otherDayThanTold(dayOf(step, steps, facts), facts) ?? [])[0];
   if (wrongDay) {
     throw new UnfitReply(wrongDay.fault, {
       ...plan,
@@ -757,14 +755,29 @@ const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
     );
   });
 
+/** The day that a step is for. Without one, the meetings of today would be told as those of Friday. */
+function dayOf({ action, input = {} }: Step, { length }: readonly Step[], { localNow }: Facts): unknown {
+  if (action === INVITE) return input.startsAt;
+  const today = Date.parse(textOf(localNow).slice(0, 10));
+  if (action !== 'get_calendar_meetings' || length > 1 || Number.isNaN(today)) return undefined;
+  return new Date(today + Number(input.dayOffset ?? 0) * 24 * 60 * 60 * 1000).toISOString().slice(0, 10);
+}
+
 /** Asked for the time in Tokyo, small models leave its zone out or give that of this place, whose time would be told. */
 function inNamedPlace(step: Step, { message, schedulingContext }: Facts): Step {
   const given = textOf(step.input?.timeZone);
   const isHere = !given || given === membersOf(schedulingContext).timeZone;
   if (step.action !== 'get_current_time' || !isHere) return step;
-  const [, place = ''] = /(?<!\p{L})in ((?:[\p{L}.'’-]+ ?){1,4})/iu.exec(textOf(message)) ?? [];
+  const [, place = ''] =
+    /(?<!\p{L})in (?!(?:an?|the|my|words)(?!\p{L}))((?:[\p{L}.'’-]+ ?){1,4})/iu.exec(textOf(message)) ?? [];
   const words = place.trim().split(' ');
   const timeZone = words.flatMap((_, at) => zoneOfCity(words.slice(0, at + 1).join(' ')) ?? [])[0];
+  if (place && !given && !timeZone) {
+    throw new UnfitReply(`timeZone is missing: the person asks for the time in ${place.trim()}.`, {
+      cannot: `I don’t know the time zone of ${place.trim()}. Ask me for a larger city that has the same time.`,
+      standsByRefusal: true,
+    } satisfies Plan);
+  }
   return timeZone ? { ...step, input: { ...step.input, timeZone } } : step;
 }
 

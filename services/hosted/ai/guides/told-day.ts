@@ -1,4 +1,4 @@
-// Whether an invitation is on the weekday that the person has named.
+// Whether something is for the weekday that the person has named.
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 
@@ -38,8 +38,8 @@ function lastWords({ message, request, conversationMessages }: AnyFacts): string
 }
 
 /** Small models count badly: "on Tuesday" becomes a Wednesday, which the person hardly sees by its date. */
-export function otherDayThanTold(startsAt: unknown, facts: AnyFacts) {
-  const [today, start] = [textOf(facts.localNow), textOf(startsAt)].map(dateOf);
+export function otherDayThanTold(day: unknown, facts: AnyFacts) {
+  const [today, start] = [textOf(facts.localNow), textOf(day)].map(dateOf);
   if (!today || !start || Number.isNaN(today.getTime() + start.getTime())) return undefined;
   const told = lastWords(facts).find((text) => [WEEKDAY, TOMORROW].some((day) => text.search(day) >= 0));
   if (!told || TELLS_OTHERWISE.test(told)) return undefined;
@@ -54,7 +54,7 @@ export function otherDayThanTold(startsAt: unknown, facts: AnyFacts) {
     dates.map((date) => date.toLocaleDateString('en', { dateStyle: 'full', timeZone: 'UTC' })).join(' or '),
   );
   return {
-    fault: `startsAt is on ${given}, but the person speaks of ${named}. Give the day that they mean.`,
+    fault: `The day would be ${given}, but the person speaks of ${named}. Give the day that they mean.`,
     question: `Which day is it for, ${named} or ${given}?`,
   };
 }
