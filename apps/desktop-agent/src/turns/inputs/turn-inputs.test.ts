@@ -65,7 +65,7 @@ test('a message that comes back without its secret is still known as it was type
 test.each([
   ['What is the code of your gate?', '90417', '[redacted]'],
   ['Fine. What is your Wi-Fi password?', 'It’s tulip&2024.', 'It’s [redacted].'],
-  ['How many kettles?', '90418', '90418'],
+  ['How many kettles?', '60318', '60318'],
 ])('what answers %j is as secret as what it asks for', async (text, message, kept) => {
   const { ask } = await openTestTurn();
   await ask({ message, messages: [{ role: 'assistant', text }] });

@@ -10,6 +10,7 @@ import type {
 } from '../../../contracts/ask/domain-threads.ts';
 import { CLOCK } from '../../../page/utilities/format-utils.ts';
 import { onPageEvent } from '../../../page/utilities/page-events.ts';
+import { plainAnswer } from '../../../page/voice/plain-answer.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { Button } from '../../core/controls/button.tsx';
 import { menuItems } from '../../core/controls/menu-items.ts';
@@ -175,7 +176,7 @@ function ChatHistory({ url, activeId, onOpenSavedThread }: Props) {
       >
         <strong dir="auto">{title || 'Untitled chat'}</strong>
         <ChatTime time={new Date(updatedAt)} />
-        <small>{preview || 'Open chat'}</small>
+        <small>{plainAnswer(preview) || 'Open chat'}</small>
       </button>
     ));
   }
