@@ -16,6 +16,7 @@ test.each([
     const view = {
       state: { title: 'Letter', visible },
       window: { state: { focused: true } },
+      frames: [],
       on: () => () => {},
       focus,
     };

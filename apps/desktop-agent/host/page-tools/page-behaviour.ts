@@ -1,7 +1,13 @@
 // What a page may ask of its tab: to fill the screen, and not to be left without a question.
 import type { Dialogs, Off, PageScript } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
-import { browserPageAllowsHtmlFullscreen, browserPageTitle, type Tab, type Tabs } from '../tabs/contract.ts';
+import {
+  browserPageAllowsHtmlFullscreen,
+  browserPageTitle,
+  letGoOfButtons,
+  type Tab,
+  type Tabs,
+} from '../tabs/contract.ts';
 import { type AppWindows, leaveFullscreen } from '../windows/contract.ts';
 
 const FULLSCREEN_CHANNEL = 'orvan-browser-page:html-fullscreen';
@@ -86,6 +92,8 @@ export async function confirmBrowserPageUnload(
   const asker = browserPageTitle(tab).trim().slice(0, LONGEST_TITLE) || 'This site';
   const gone = new AbortController();
   const off = view.on('closed', () => gone.abort());
+  // The page hears of it only once it is to stay.
+  letGoOfButtons(view);
   if (!view.window.state.focused) view.window.show({ focus: true }).catch(() => {});
   const { button, isPutOff } = await dialogs
     .message({

@@ -115,6 +115,23 @@ export async function transferBrowserFocusToShell(window: ShellWindow): Promise<
   );
 }
 
+/**
+ * To be called with a question about a page, which then gets the keyboard: who presses Enter once more means the question,
+ * and not what was pressed last there, perhaps by an agent.
+ */
+export function letGoOfButtons(view: PageView): void {
+  for (const frame of view.frames) frame.call(letGoOfButton, []).catch(() => {});
+}
+
+/** Runs in the page. Tab goes on from there all the same. */
+function letGoOfButton(): void {
+  const KEPT = `textarea, select, iframe,
+    input:not([type=submit], [type=image], [type=button], [type=reset], [type=checkbox], [type=radio])`;
+  let active = document.activeElement;
+  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
+  if (active instanceof HTMLElement && !active.isContentEditable && !active.matches(KEPT)) active.blur();
+}
+
 /** Runs in a page that has only just begun, and may not hear keys before. */
 function nextFrame(): Promise<number> {
   return new Promise((resolve) => requestAnimationFrame(resolve));

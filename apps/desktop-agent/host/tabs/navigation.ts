@@ -8,6 +8,7 @@ import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
 import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
 import { holdsTypedText } from './closing/unsent-text.ts';
 import { historyWithout, pagesAt } from './history/past-pages.ts';
+import { letGoOfButtons } from './keyboard.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
@@ -286,6 +287,7 @@ export function createTabNavigation(parts: {
     if (asked.has(tab)) return false;
     asked.add(tab);
     const { view } = tab;
+    letGoOfButtons(view);
     const left = new AbortController();
     const offs = (['committed', 'closed'] as const).map((event) => view.on(event, () => left.abort()));
     try {

@@ -163,6 +163,17 @@ test('a question is answered by mouse and by keyboard, and closing it is the car
   }
   await expect.poll(() => window.page.state.focused).toBe(true);
 
+  // Held down any longer, the key would press a button of the page.
+  const held = ask();
+  await expect.poll(person.read).toContain('Delete it?');
+  await person.key('Shift');
+  const { session } = insideOf(started.shell).framePages.any(window);
+  const enter = { key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 };
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...enter });
+  expect(await person.read()).toContain('Delete it?');
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter });
+  expect(await held).toMatchObject({ button: 0 });
+
   // Also to the embedded document in which somebody wrote.
   await window.page.load('data:text/html,<iframe srcdoc="<input autofocus>"></iframe>');
   const whereTyped = () =>

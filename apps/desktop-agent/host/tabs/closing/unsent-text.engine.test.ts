@@ -276,6 +276,35 @@ test('whoever reloads or leaves a page is asked before a text is lost, and not a
   await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
 });
 
+test('a page that is not left after all has the keyboard, and a further Enter presses none of its buttons', async () => {
+  const letter = `${LETTER}<button onclick="document.title = 'Sent'">Send</button>`;
+  await using site = await startTestSite({ '/letter': letter });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/letter`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/letter`);
+  const person = createPerson(stage.shell);
+  const focus = (element: string) => tab.view.evaluate(`document.querySelector('${element}').focus()`);
+  const focused = () => tab.view.evaluate('document.activeElement.localName');
+  await tab.view.focus();
+  await focus('div');
+  await tab.view.insertText(TEXT);
+  for (const [pressed, left] of [
+    ['button', 'body'],
+    ['div', 'div'],
+  ] as const) {
+    await focus(pressed);
+    const reloading = stage.tabs.reloadBrowserPage(tab);
+    await expect.poll(person.read).toContain('Reload this page?');
+    await person.key('Enter');
+    await reloading;
+    await expect.poll(focused).toBe(left);
+    await expect.poll(() => tab.view.state.focused).toBe(true);
+    await tab.view.press({ key: 'Enter' });
+  }
+  expect(await tab.view.evaluate('document.title')).toBe('Letter');
+});
+
 test('a link is followed at once, unless a text of the person goes with the page', async () => {
   const letter = `${LETTER}<a href="/other#part">Other</a>
     <select id="month"><option>January</option><option>February</option><option>March</option></select>

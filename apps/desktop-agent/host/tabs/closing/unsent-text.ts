@@ -2,6 +2,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Dialogs, Frame, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
+import { letGoOfButtons } from '../keyboard.ts';
 import { isDocumentFilledIn } from '../session/left-page.in-page.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
 import type { TabLookup } from '../tab-store.ts';
@@ -67,6 +68,8 @@ export async function confirmClosing(
 ): Promise<boolean> {
   if (!window || losing.length === 0) return true;
   const { message, close } = QUESTIONS[closing];
+  const shown = losing.find(({ view }) => view.state.visible && view.window === window);
+  if (shown) letGoOfButtons(shown.view);
   const { button, isPutOff } = await dialogs.message({
     window,
     kind: 'question',
@@ -80,7 +83,6 @@ export async function confirmClosing(
   // A key has led them elsewhere already.
   if (isPutOff) return false;
   // The keyboard was perhaps where they wanted to close it from, such as the strip.
-  const shown = losing.find(({ view }) => view.state.visible && view.window === window);
   shown?.view.focus().catch(() => {});
   return false;
 }

@@ -70,6 +70,9 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<GivenAnswe
         className: button === defaultButton ? 'default' : '',
         autofocus: button === defaultButton && inputs.length === 0,
         onclick: () => press(button),
+        // Enter answers when it is let go: held any longer, it would press what has the keyboard after this.
+        onkeydown: (event) => event.key === 'Enter' && event.preventDefault(),
+        onkeyup: ({ key }) => key === 'Enter' && press(button),
       }),
     );
     for (const [index, input] of inputs.entries()) {
