@@ -265,7 +265,7 @@ test('who refuses one step and wants the other as it is does not hear that nothi
     });
     return body.assistantMessage;
   };
-  expect(await say([])).toContain('has changed nothing');
+  expect(await say([])).toMatch(/has changed nothing.* Press the button below to go ahead\.$/s);
   expect(await say(['2'])).not.toContain('has changed nothing');
 });
 

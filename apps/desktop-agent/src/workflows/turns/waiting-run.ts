@@ -46,6 +46,8 @@ import { runResult } from './composed-turns.ts';
 type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills' | 'areas'>;
 
 const UNCHANGED = 'Your message has changed nothing in what is to be approved.';
+/** For whoever agreed by words: the conversation drops it once the card is decided. */
+const PRESS = 'Press the button below to go ahead.';
 const isEmpty = (inputs: JsonRecord) => Object.keys(inputs).length === 0;
 
 interface OpenStep {
@@ -151,8 +153,11 @@ async function waitingRun(
       try {
         const whole = await Promise.all(corrections.map((one) => withCorrectedPost(run, one, services)));
         const resumed = await resume({ corrections: whole });
-        const message = [isSame && resumed.status === 'needs_approval' && UNCHANGED, resumed.message];
-        return runResult({ ...resumed, message: message.filter(Boolean).join(' ') }, turn, name);
+        const message =
+          isSame && resumed.status === 'needs_approval'
+            ? [UNCHANGED, resumed.message, PRESS].filter(Boolean).join(' ')
+            : resumed.message;
+        return runResult({ ...resumed, message }, turn, name);
       } catch (error) {
         if (errorCode(error) === NO_LONGER_WAITS) return null;
         throw error;

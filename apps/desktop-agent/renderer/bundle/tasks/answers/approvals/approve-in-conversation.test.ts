@@ -55,6 +55,8 @@ test.each([
   ['unknown', 1],
   // Its card says it, and the task that it ends.
   ['refused', 0],
+  // Pressed in two windows at once: it would stand below the result for good.
+  ['runs', 0],
 ])('a step that is %s already is told so once, and never planned anew', async (state, count) => {
   const note = 'This was decided elsewhere.';
   const reply = { ok: false, reason: 'approval_expired', error: 'Expired.', proposal: { state, note } };

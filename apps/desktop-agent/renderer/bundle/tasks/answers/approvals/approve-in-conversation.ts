@@ -70,7 +70,8 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
       // The news of it may still be on its way to this window, and must not be told twice.
       proposals.hear(granted.proposal);
       task.retireActions(token);
-      const isTold = task.settle(granted.proposal) || granted.proposal.state === 'refused';
+      // A step that still runs says so on its card, and how it ended is told by whoever approved it.
+      const isTold = task.settle(granted.proposal) || ['refused', 'runs'].includes(granted.proposal.state);
       if (!isTold) task.tell(granted.error);
     } else if (granted.reason === UNCONFIRMED) {
       // A runtime that has ended can't tell it any more, and the card would go on saying that it was done.
