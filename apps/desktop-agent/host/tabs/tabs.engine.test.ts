@@ -478,12 +478,16 @@ describe('pages that open pages', () => {
     off();
   });
 
-  it('sends a form into a new tab once, with its body', async () => {
-    await click(await open(at('/form')));
-    const answer = await loaded(at('/echo'));
-    await expect.poll(() => browserPageTitle(answer)).toBe('POST sent=yes');
-    expect(requestsFor('/echo')).toBe(1);
-  });
+  it.each([{}, { control: true }, { shift: true }])(
+    'sends a form into a new tab once, with its body, whatever key is held: %j',
+    async (modifiers) => {
+      const before = requestsFor('/echo');
+      await click(await open(at('/form')), modifiers);
+      const answer = await loaded(at('/echo'));
+      await expect.poll(() => browserPageTitle(answer)).toBe('POST sent=yes');
+      expect(requestsFor('/echo')).toBe(before + 1);
+    },
+  );
 
   it.each(['width=400,height=500', 'popup'])(
     'lets a sign-in pop-up (%s) speak with its opener and close itself',

@@ -4,6 +4,7 @@ import { isSecretField, WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
 import { claimComposedLetters, keepComposedLetters } from './composition.in-page.ts';
+import { sendFormsWhole } from './forms.in-page.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
 import { readKeptState, tellKeptState } from './kept-state.in-page.ts';
 import { againMark, hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
@@ -71,6 +72,7 @@ export function pageProgram(
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${KEEP_KEYS_FOR_FRAME} });
       (${claimComposedLetters})(end);
+      (${sendFormsWhole})(end);
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       (${tellKeptState})(end, ${JSON.stringify(STATE_CHANNEL)}, ${isSecretField});
       ${calls('isolated', 'end')}
