@@ -6,6 +6,7 @@ import type {
   Frame,
   NavigationRequest,
   PageView,
+  ShellWindow,
   WindowOpenAnswer,
   WindowOpenRequest,
 } from '#shell/types/index.ts';
@@ -43,7 +44,7 @@ export function createTabLinks(parts: {
   readonly listeners: Pick<TabListeners, 'ask' | 'tell'>;
   readonly internalDocuments: Pick<InternalDocuments, 'isInternalTabDocumentUrl'>;
   readonly localFiles: Pick<LocalFiles, 'shownUrl'>;
-  readonly events: Pick<HostEvents, 'pushToWindow'>;
+  readonly events: Pick<HostEvents, 'pushToWindow' | 'pushToPage'>;
   readonly diagnostics: Pick<LifecycleDiagnostics, 'logLinkedBrowserPage'>;
   readonly closeTab: (tab: Tab) => Promise<unknown>;
 }): TabLinks {
@@ -80,7 +81,10 @@ export function createTabLinks(parts: {
   /** A new tab may be asked about the first address, which its opener was allowed to open. */
   const mayShowFiles = (tab: Tab) => showsFile(tab) || tab.pendingUrl.startsWith('file:');
 
-  function answerWindowOpen(tab: Tab, request: WindowOpenRequest): WindowOpenAnswer {
+  function answerWindowOpen(
+    tab: Tab,
+    request: WindowOpenRequest,
+  ): WindowOpenAnswer | Promise<WindowOpenAnswer> {
     const { url, disposition } = request;
     if (tab.internalDocument?.kind === 'passwords' || listeners.ask('interceptAddress', tab, url))
       return DENY;
@@ -90,19 +94,29 @@ export function createTabLinks(parts: {
     return DENY;
   }
 
-  function linkedBrowserPageResponse(source: Tab, request: WindowOpenRequest): WindowOpenAnswer {
+  /** What a page does that nobody looks at, as in an agent's hands, takes neither the screen nor the keyboard. */
+  const isFollowed = (source: Tab) => store.selectedIn(store.windowOf(source)) === source;
+
+  async function linkedBrowserPageResponse(
+    source: Tab,
+    request: WindowOpenRequest,
+  ): Promise<WindowOpenAnswer> {
     const url = localFiles.shownUrl(request.url);
     if (!linkedPageTargetAllowed(url, { fileUrlAllowed: showsFile(source) })) return DENY;
-    // A pop-up speaks with its opener, which only a page in the same window can.
-    const disposition = request.popup ? 'foreground-tab' : request.disposition;
+    // A pop-up speaks with its opener, which only a page in the same window can. A blank page is yet to be filled by it.
+    const isFilled = request.disposition === 'new-window' && url === BLANK_URL;
+    const disposition = request.popup || isFilled ? 'foreground-tab' : request.disposition;
     parts.diagnostics.logLinkedBrowserPage({
       source: loggedUrl(source),
       destination: loggedUrl(source, url),
       chromiumDisposition: request.disposition,
       orvanDisposition: disposition,
     });
+    // Made beforehand: a page that moves there loads again, and a link may be good for one time only.
+    const newWindow =
+      disposition === 'new-window' && isFollowed(source) ? await listeners.ask('openWindow') : undefined;
     const options: BrowserViewOptions = {
-      window: source.view.window,
+      window: newWindow ?? source.view.window,
       userVisible: true,
       openerId: source.id,
       incognito: source.incognito,
@@ -116,14 +130,19 @@ export function createTabLinks(parts: {
       const tab = views.adopt(newTabId(), view, options);
       tab.pendingUrl = url === BLANK_URL ? '' : url;
       listeners.tell('linked', tab, source);
+      if (newWindow) return void setImmediate(() => showAlone(tab, newWindow));
       arranging.placeLinkedBrowserPageAfterSource(source.id, tab.id, disposition);
-      // What a page does that nobody looks at, as in an agent's hands, takes neither the screen nor the keyboard.
-      const isFollowed = store.selectedIn(store.windowOf(source)) === source;
-      const isBehind = disposition !== 'background-tab' && !isFollowed;
+      const isBehind = disposition !== 'background-tab' && !isFollowed(source);
       setImmediate(() => void (isBehind ? joinTask(tab) : presentLinkedBrowserPage(tab, disposition)));
     }
 
     return { action: 'adopt', options: views.viewOptionsFor(options), created };
+  }
+
+  function showAlone(tab: Tab, window: ShellWindow): void {
+    // The page must know the tab before it is asked to select it.
+    events.pushToPage(window.page, 'pages', pageList.listOpenBrowserPages(window));
+    events.pushToPage(window.page, 'activatePage', tab.id);
   }
 
   /** Puts a page into its opener's place beside the opener's task. */
@@ -136,8 +155,6 @@ export function createTabLinks(parts: {
   async function presentLinkedBrowserPage(tab: Tab, disposition: LinkDisposition): Promise<void> {
     if (disposition === 'background-tab') return pageList.emitOpenBrowserPages();
     tab.arrival ??= Promise.withResolvers();
-    if (disposition === 'new-window' && store.isLive(tab) && (await listeners.ask('moveToNewWindow', tab)))
-      return;
     const window = store.windowOf(tab);
     if (!window || !store.isLive(tab)) return;
 

@@ -60,8 +60,8 @@ export interface TabQuestions {
   isAuthenticating(tab: Tab, url: string): boolean;
   /** True while the page is being recorded, captured or watched: it is then neither discarded nor given up. */
   needsPage(tab: Tab): boolean;
-  /** Takes a tab into a window of its own; false when that failed. */
-  moveToNewWindow(tab: Tab): Promise<boolean> | undefined;
+  /** Opens a window for a page that is to have its own; nothing when that failed. */
+  openWindow(): Promise<ShellWindow | undefined> | undefined;
 }
 
 export type TabListener = Partial<TabNotices & TabQuestions>;

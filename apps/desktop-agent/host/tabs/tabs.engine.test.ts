@@ -464,18 +464,24 @@ describe('pages that open pages', () => {
     expect(onScreen()).toEqual([typedIn.id]);
   });
 
-  it('opens a middle click in the background, and offers a shift click to a window of its own', async () => {
+  it('opens a middle click in the background, and a shift click in a window of its own, each asked for once', async () => {
     const source = await open(at('/link'), { incognito: true });
     await click(source, { button: 'middle' });
     expect(await loaded(at('/arrived'))).toMatchObject({ incognito: true, partition: source.partition });
     expect(pushed(window, 'linkedPage')).toEqual([]);
 
-    const offered: string[] = [];
-    const off = tabs.listen({ moveToNewWindow: async ({ id }) => offered.push(id) < 0 });
+    const before = requestsFor('/arrived');
+    const own = await stage.openWindow();
+    const off = tabs.listen({ openWindow: async () => own });
     await click(source, { shift: true });
-    await expect.poll(() => pushed(window, 'linkedPage')).toMatchObject([{ disposition: 'new-window' }]);
-    expect(offered).toEqual([pushed(window, 'linkedPage')[0]?.id]);
+    await expect.poll(() => pushed(own, 'activatePage')).toHaveLength(1);
+    const alone = tabs.get(pushed(own, 'activatePage')[0] ?? '');
+    await expect.poll(() => alone?.currentUrl).toBe(at('/arrived'));
+    expect(alone).toMatchObject({ incognito: true, partition: source.partition });
+    expect(tabs.inWindow(own)).toEqual([alone]);
+    expect(requestsFor('/arrived')).toBe(before + 1);
     off();
+    await own.destroy();
   });
 
   it.each([{}, { control: true }, { shift: true }])(
@@ -492,7 +498,7 @@ describe('pages that open pages', () => {
   it.each(['width=400,height=500', 'popup'])(
     'lets a sign-in pop-up (%s) speak with its opener and close itself',
     async (features) => {
-      const off = tabs.listen({ moveToNewWindow: async () => true });
+      const off = tabs.listen({ openWindow: async () => firstWindow });
       const opener = await open(at('/shop'));
       const url = `${site.otherOrigin}/sign-in`;
       const script = `onmessage = ({ data }) => { document.title = data }; void open("${url}", "sign-in", "${features}")`;

@@ -26,6 +26,8 @@ export interface TabMoves {
   mayReload(tab: Tab): Promise<boolean>;
   /** Moves the tab and has that window select it. `x` is where on the screen it was dropped on the strip. */
   moveInto(tab: Tab, window: ShellWindow, x?: number): Promise<boolean>;
+  /** A window without a tab, at the pointer unless told otherwise. */
+  openWindow(at?: Point, grab?: Point): Promise<ShellWindow | undefined>;
   moveBrowserPageToNewWindow(tab: Tab, point?: Point, grab?: Point): Promise<MoveResult>;
 }
 
@@ -87,12 +89,15 @@ export function createTabMoves(parts: {
     return true;
   }
 
-  async function moveBrowserPageToNewWindow(tab: Tab, at?: Point, grab = GRAB_OFFSET): Promise<MoveResult> {
+  async function openWindow(at?: Point, grab = GRAB_OFFSET): Promise<ShellWindow | undefined> {
+    const point = at ?? (await screens.pointer());
+    return draggedOut.open(workspaceWindowBounds(point, screens.displayAt(point).workArea, grab));
+  }
+
+  async function moveBrowserPageToNewWindow(tab: Tab, at?: Point, grab?: Point): Promise<MoveResult> {
     const reason = refusalFor(tab, tab.view.window);
     if (reason) return { ok: false, reason };
-    const point = at ?? (await screens.pointer());
-    const bounds = workspaceWindowBounds(point, screens.displayAt(point).workArea, grab);
-    const window = await draggedOut.open(bounds);
+    const window = await openWindow(at, grab);
     if (!window) return { ok: false, reason: 'window-unavailable' };
     if (!(await moveInto(tab, window))) {
       await window.destroy();
@@ -102,7 +107,7 @@ export function createTabMoves(parts: {
     return { ok: true, windowId: window.id };
   }
 
-  return Object.freeze({ refusalFor, mayReload, moveInto, moveBrowserPageToNewWindow });
+  return Object.freeze({ refusalFor, mayReload, moveInto, openWindow, moveBrowserPageToNewWindow });
 }
 
 /** Settles when the view is there: a slow site is watched loading in its new window. */

@@ -24,7 +24,13 @@ export function connectTearOff(
   const pagesOf = (window: ShellWindow) => (window.state.closed ? [] : tabs.listOpenBrowserPages(window));
 
   windows.listen({ isDraggedOutWindow: draggedOut.isDraggedOutWindow });
-  tabs.listen({ moveToNewWindow: async (tab) => (await moves.moveBrowserPageToNewWindow(tab)).ok });
+  tabs.listen({
+    async openWindow() {
+      const window = await moves.openWindow();
+      if (window) await draggedOut.bringToFront(window);
+      return window;
+    },
+  });
 
   ipc.handleForCaller('orvan-browser:tab-tear-off-begin', async ({ view }, id, rect, tabGeometry) => {
     const source = view.window;
