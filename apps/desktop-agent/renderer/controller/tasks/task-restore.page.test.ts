@@ -38,6 +38,7 @@ test.each([
       assistant: { isDefaultHomeSurface: () => true },
       browser: { renderOpenBrowserPages() {} },
       tabStrip: { ownTaskFor: (taskId: string) => taskId },
+      unsentText: { taskBegun: async () => '' },
       spaces: { beginIn },
     } as never as PageParts,
     { read: () => 'last', isShown: () => false, forget } as never as LastTask,

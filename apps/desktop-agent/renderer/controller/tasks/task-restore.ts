@@ -65,7 +65,7 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
   }
 
   async function restoreLastWorkspaceSession(): Promise<void> {
-    const taskId = page.tabStrip.ownTaskFor(lastTask.read());
+    const taskId = (await page.unsentText.taskBegun()) || page.tabStrip.ownTaskFor(lastTask.read());
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return;
     // The Space used last may be that of another window, and the task would move there.
     const tab = page.stores.tabs.get(taskId);

@@ -106,12 +106,22 @@ test('a to-do that is being written outlives its page', async () => {
   expect(await field.inputValue()).toBe('Book the hotel');
 });
 
-test('a question that the runtime had before everything ended is no draft as well', async () => {
+test('a question that was saved and not asked before its page died stands in its task, to be tried again', async () => {
+  const task = {
+    id: 'had',
+    title: 'Where to?',
+    lastTurnId: 'first',
+    messages: [{ role: 'user', text: 'Where to?' }],
+    result: { ok: true, status: 'working', assistantMessage: 'Working…' },
+  };
   const page = await pages.open({
-    before: readyHost({ '/api/task-history/had': { task: { lastTurnId: 'first' } } }),
+    before: readyHost({
+      '/api/task-history/had': { task },
+      '/api/agent-executions/had?turnId=first': { ok: true, execution: null },
+    }),
   });
-  const field = page.locator('#start-command:focus');
-  await field.waitFor();
+  const field = page.locator('#start-command');
+  await page.locator('#start-command:focus').waitFor();
   await page.evaluate(() => {
     const texts = [
       { taskId: null, text: 'Where to?', sentAs: { taskId: 'had', turnId: 'first' } },
@@ -120,6 +130,8 @@ test('a question that the runtime had before everything ended is no draft as wel
     window.name = JSON.stringify(texts);
   });
   await page.reload();
-  await expect.poll(() => field.inputValue()).toBe('And when?');
+  await page.locator('#messages article.user').getByText('Where to?').waitFor();
+  await page.locator('#messages').getByRole('button', { name: 'Retry' }).waitFor();
+  expect(await field.inputValue()).toBe('And when?');
   expect(await page.evaluate(() => window.name)).not.toContain('Where to?');
 });

@@ -40,6 +40,11 @@ export interface UnsentText {
   isLeftIn(taskId: string): boolean;
   /** Whether the runtime has yet to hear of this task: without it, the task begins again on Home. */
   isUnheardOf(taskId: string): boolean;
+  /**
+   * The task that a question from Home has begun, whose page died before it could show it; the empty text without one.
+   * To be asked when the window has its tabs.
+   */
+  taskBegun(): Promise<string>;
   /** The text in the composer of the task on screen. It can be changed at any later moment. */
   draftOfTask(): ChangeDraft | undefined;
   /** Puts what the page before left for Home into its composer. Sends nothing. */
@@ -97,6 +102,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   /** That Home's field shows until its letter is pressed. */
   let accent = '';
   const files = createUnsentFiles();
+  let begunTaskId = '';
+  let takingBack: Promise<unknown> = Promise.resolve();
   /** What the host has. */
   let kept = window.name;
 
@@ -131,7 +138,7 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function takeBack(texts: readonly Unsent[]): void {
     if (texts.every((unsent) => filesOf(unsent).length === 0 && !sentTurnOf(unsent))) putBack(texts);
-    else files.fetchAll(texts, hasArrived).then(putBack).then(putBackOnHome).catch(reportError);
+    else takingBack = files.fetchAll(texts, hasArrived).then(putBack).then(putBackOnHome).catch(reportError);
   }
 
   /**
@@ -143,7 +150,10 @@ export function createUnsentText(page: PageParts): UnsentText {
     if (!sent) return false;
     const path = `/api/task-history/${encodeURIComponent(sent.taskId)}` as const;
     const saved = await window.OrvanApi.json(path).catch(() => null);
-    return saved?.task.lastTurnId === sent.turnId;
+    const isThere = saved?.task.lastTurnId === sent.turnId;
+    // Whether it is being answered or was never asked, the task tells.
+    if (isThere && !isBesidePage(unsent) && !isInTask(unsent)) begunTaskId = sent.taskId;
+    return isThere;
   }
 
   /** Puts texts back into their places. Each goes before what is there already: that was written later. */
@@ -412,6 +422,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     moveFromHome,
     isLeftIn,
     isUnheardOf,
+    taskBegun: () => takingBack.then(() => begunTaskId),
     draftOfTask,
     putBackOnHome,
     takeLeft,
