@@ -120,8 +120,11 @@ export function createPageViews(parts: {
         return shownHistory(view.state.history);
       },
       get answersForm() {
-        const { entries, current } = view.state.history;
-        return entries[current]?.answersForm === true;
+        const { answersForm, history } = view.state;
+        // Until its page is there, a tab that came back has nothing but the history.
+        return tab.currentUrl === BLANK_URL
+          ? history.entries[history.current]?.answersForm === true
+          : answersForm;
       },
     };
     store.add(tab, options.window);

@@ -276,12 +276,14 @@ export function keptPageOf(tab: Tab) {
   if (discardedPage) return { ...discardedPage, answersForm: discardedPage.answersForm === true };
   const title = view.state.title || tab.returningTitle;
   const { entries, current } = pendingUrl ? historyAt(url, tab.history) : historyOfShown(url, tab.history);
-  // The history is from the moment when the page came, and had no title yet.
-  const named = entries.map((entry, index) => (index === current && title ? { ...entry, title } : entry));
+  // The history may not know the page yet, and has it without the title that came later.
+  const answersForm = tab.answersForm && !pendingUrl;
+  const shown = { ...(title && { title }), ...(answersForm && { answersForm }) };
+  const named = entries.map((entry, index) => (index === current ? { ...entry, ...shown } : entry));
   return {
     url,
     title,
-    answersForm: tab.answersForm && !pendingUrl,
+    answersForm,
     history: { entries: named, current },
   };
 }

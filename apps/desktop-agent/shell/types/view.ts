@@ -78,6 +78,8 @@ export interface ViewState {
   readonly icons: readonly string[];
   /** The main frame is loading. */
   readonly loading: boolean;
+  /** The document answers a form that was sent. The history hears of it a moment later. */
+  readonly answersForm: boolean;
   /** As it stood when a page came last. Until the first one the current entry is that of `continueHistory`. */
   readonly history: ViewHistory;
   readonly canGoBack: boolean;

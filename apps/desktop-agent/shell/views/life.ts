@@ -26,6 +26,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   /** How many documents the page has had. */
   let documents = 0;
 
+  const isFormAnswer = (url: string) => formAnswer !== '' && withoutFragment(url) === formAnswer;
+
   /** Events wait for the history, so that whoever hears them finds the state complete; their order stays. */
   function tell(event: () => void): void {
     if (live.historyKnown) void live.historyKnown.then(event);
@@ -46,7 +48,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   /** The page tells that it is there a moment before the engine has moved on in its history. */
   async function untilHistoryShows(arrival: Omit<Arrival, 'answersForm'>): Promise<void> {
     const { url } = arrival;
-    const answersForm = formAnswer !== '' && withoutFragment(url) === formAnswer;
+    const answersForm = isFormAnswer(url);
     for (let tries = 0; tries < 15; tries++) {
       // While the page changes processes the engine refuses the question.
       const isThere = await live.past.arrive({ ...arrival, answersForm }).catch(() => false);
@@ -164,8 +166,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     }
     if (!frame || isFirstAddress(`${url}${urlFragment}`)) return;
     if (isMain(id)) {
-      state.change({ url: unreachableUrl ?? `${url}${urlFragment}`, title: '', icons: [], crashed: false });
-      formAnswer = method === 'POST' ? withoutFragment(state.current.url) : '';
+      const shownUrl = unreachableUrl ?? `${url}${urlFragment}`;
+      const answersForm = method === 'POST';
+      formAnswer = answersForm ? withoutFragment(shownUrl) : '';
+      state.change({ url: shownUrl, answersForm, title: '', icons: [], crashed: false });
       readHistory({
         url: state.current.url,
         isNew: formAnswer !== '' && hasOwnEntry,
@@ -181,7 +185,7 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     const frame = frames.byId(frameId);
     if (!frame) return;
     if (isMain(frameId)) {
-      state.change({ url });
+      state.change({ url, answersForm: isFormAnswer(url) });
       readHistory({ url, isNew: false, isDocument: false });
     } else embeddedWentOn();
     tell(() => events.emit('navigated-in-page', { url, frame, mainFrame: isMain(frameId) }));

@@ -92,6 +92,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     zoom: 1,
     responsive: true,
     crashed: false,
+    answersForm: false,
     focused: false,
     visible: options.visible ?? false,
     bounds: options.bounds ?? NO_BOUNDS,

@@ -62,6 +62,9 @@ test('a reload sends a form again only when the person says so', async () => {
   await stage.host.create({ url: `${site.origin}/shop`, bounds: TAB_AREA });
   const tab = await stage.loaded(`${site.origin}/shop`);
   await tab.view.evaluate('document.forms[0].submit()');
+  // Were everything to end as soon as the answer is there, it would come back as one.
+  while (keptPageOf(tab).url !== `${site.origin}/pay`) await new Promise(setImmediate);
+  expect(keptPageOf(tab).answersForm).toBe(true);
   await stage.loaded(`${site.origin}/pay`);
 
   for (const answer of ['Cancel', 'Send again']) {
