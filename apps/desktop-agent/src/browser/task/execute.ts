@@ -131,7 +131,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
       });
     }
     if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
-    noteAnswered(run, targets);
+    if (!mcpReadTools.has(tool)) noteAnswered(run, targets, watch === 'fill');
     if (step.requests) await sendHeld(run);
     entry.ok = true;
     // It may have taken along what was held before.

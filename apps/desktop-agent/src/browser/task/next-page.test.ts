@@ -63,6 +63,14 @@ test.each<[string, SeenPage, SeenPage[], string[], SeenPage, number]>([
     1,
   ],
   [
+    'whose choice was changed by its label, which takes the address away',
+    pageOf({ Courier: true, Pickup: false, Street: 'Lindenweg 4', Town: 'Berlin' }),
+    [],
+    ['label'],
+    pageOf({ Courier: false, Pickup: true }),
+    1,
+  ],
+  [
     'for the next person, in the same fields',
     pageOf({ First: 'Ann', Last: 'Lee', Town: 'Graz' }),
     [pageOf({ First: '', Last: '', Town: '' })],
@@ -103,7 +111,7 @@ test.each<[string, SeenPage, SeenPage[], string[], SeenPage, number]>([
       findShownParts(task.sentBefore, before, now);
       before = now;
     }
-    noteAnswered({ task, observation: before } as never, answered);
+    noteAnswered({ task, observation: before } as never, answered, true);
     findShownParts(task.sentBefore, before, last);
     leave(last, 'last');
     expect(task.sentBefore.map(({ fields }) => fields[0]?.value)).toEqual(['first', 'last'].slice(-parts));

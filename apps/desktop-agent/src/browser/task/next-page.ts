@@ -63,7 +63,7 @@ export function noteLeft(
     earlier.document === document &&
     isMost(earlier.places.intersection(places).size, earlier.places.size);
   const others = task.sentBefore.filter((earlier) => !isLeftAgain(earlier));
-  const part = { ...left, document, places, looks: looksOf(snapshot), answers, isShown: true };
+  const part = { ...left, document, places, looks: looksOf(snapshot), answers, isShown: true, stays: false };
   task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, part);
 }
 
@@ -108,11 +108,16 @@ export function recallParts({ page, task, observation }: BrowserRun): void {
 /** No field holds it. */
 const OTHERS = '\0';
 
-/** What is answered anew no longer tells whether a part of the form still stands there. */
+/**
+ * What is answered anew no longer tells whether a part of the form still stands there. What a choice takes away, such as
+ * the address of a delivery, wasn't left: it is no longer sent.
+ */
 export function noteAnswered(
   { task, observation }: Pick<BrowserRun, 'task'> & { observation: SeenFields },
   targets: readonly string[],
+  onlyFillsIn: boolean,
 ): void {
+  for (const part of task.sentBefore) part.stays = onlyFillsIn && part.isShown;
   const choices = observation.fieldState.filter((field) => !holdsText(field)).map(firstTargetOf);
   // Who chooses one thing may choose another one off.
   const answered = targets.some((target) => choices.includes(target)) ? [...targets, ...choices] : targets;
@@ -137,7 +142,13 @@ export function findShownParts(sentBefore: readonly SentPage[], before: SeenFiel
     if (part.document !== now.document && before.document === now.document) continue;
     const isHere = part.document === now.document;
     const { places, answers } = part;
-    const isThere = isHere && isMost(places.intersection(fields).size, places.size);
+    const there = places.intersection(fields);
+    if (part.stays && isHere && there.size > 0) {
+      part.places = there;
+      for (const place of answers.keys()) if (!there.has(place)) answers.delete(place);
+      continue;
+    }
+    const isThere = isHere && isMost(there.size, places.size);
     const standing = [...answers].filter(([place, answer]) => stillHolds(fields.get(place), answer));
     // A "Next" may also turn the pages of a calendar.
     part.isShown = isThere && (answers.size === 0 || isMost(standing.length, answers.size));

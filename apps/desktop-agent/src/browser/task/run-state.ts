@@ -157,6 +157,8 @@ export interface SentPage {
   readonly answers: Map<string, string>;
   /** It stands on the page, still or again. */
   isShown: boolean;
+  /** Something was only filled in since: while any field of it is there, it has not been left. */
+  stays: boolean;
 }
 
 export interface Observation {
