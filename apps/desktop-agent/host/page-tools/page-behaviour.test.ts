@@ -12,17 +12,17 @@ test.each([
 ])(
   'after %o the page, on screen: %s, is to %s and gets the keyboard %i times',
   async (given, visible, answer, times) => {
-    const focus = vi.fn(async () => {});
+    const receiveTyping = vi.fn(async () => true);
     const view = {
       state: { title: 'Letter', visible },
       window: { state: { focused: true } },
       frames: [],
       on: () => () => {},
-      focus,
+      receiveTyping,
     };
     const dialogs = { message: async () => ({ ...given, checked: false }) };
     const tab = { view, userVisible: true } as unknown as Tab;
     expect(await confirmBrowserPageUnload(tab, { dialogs, quitting: () => false })).toBe(answer);
-    expect(focus).toHaveBeenCalledTimes(times);
+    expect(receiveTyping).toHaveBeenCalledTimes(times);
   },
 );

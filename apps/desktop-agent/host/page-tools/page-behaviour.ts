@@ -110,6 +110,6 @@ export async function confirmBrowserPageUnload(
     .finally(off);
   if (button === 0) return 'leave';
   // The keyboard was perhaps where they wanted to leave it from, such as the toolbar.
-  if (view.state.visible && !isPutOff) view.focus().catch(() => {});
+  if (view.state.visible && !isPutOff) view.receiveTyping().catch(() => {});
   return 'stay';
 }

@@ -303,7 +303,7 @@ export function createTabNavigation(parts: {
       });
       if (answer.button === 0) return true;
       // The keyboard was perhaps where they wanted to leave it from, such as the address box.
-      if (view.state.visible && !answer.isPutOff) view.focus().catch(() => {});
+      if (view.state.visible && !answer.isPutOff) view.receiveTyping().catch(() => {});
       return false;
     } finally {
       asked.delete(tab);

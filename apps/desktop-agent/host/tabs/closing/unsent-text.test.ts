@@ -6,14 +6,14 @@ import { createTabClosing } from './closing.ts';
 import { confirmClosing } from './unsent-text.ts';
 
 test('a tab that stays gets the keyboard back, unless a key has put the question off and taken it elsewhere', async () => {
-  const focus = vi.fn(async () => {});
-  const view = { state: { title: 'Letter', visible: true }, window: {}, frames: [], focus };
+  const receiveTyping = vi.fn(async () => true);
+  const view = { state: { title: 'Letter', visible: true }, window: {}, frames: [], receiveTyping };
   const ask = (isPutOff: boolean) =>
     confirmClosing([{ view } as unknown as Tab], 'tab', {
       dialogs: { message: async () => ({ button: 1, checked: false, isPutOff }) },
     });
-  expect([await ask(true), focus.mock.calls.length]).toEqual([false, 0]);
-  expect([await ask(false), focus.mock.calls.length]).toEqual([false, 1]);
+  expect([await ask(true), receiveTyping.mock.calls.length]).toEqual([false, 0]);
+  expect([await ask(false), receiveTyping.mock.calls.length]).toEqual([false, 1]);
 });
 
 test.each([
@@ -23,13 +23,13 @@ test.each([
   'whoever ends the application while a page %s is asked so in the window in front, and stays there',
   async (_, objects) => {
     const [front, behind] = [{}, {}] as ShellWindow[];
-    const focus = vi.fn(async () => {});
+    const receiveTyping = vi.fn(async () => true);
     const view = {
       state: { title: 'Letter', visible: true },
       window: behind,
       frames: [{ call: async () => !objects }],
       objectsToLeaving: async () => objects,
-      focus,
+      receiveTyping,
     };
     const message = vi.fn(async () => ({ button: 1, checked: false }));
     const { askToLeave } = createTabClosing({
@@ -40,7 +40,7 @@ test.each([
     const letter = { view, userVisible: true } as unknown as Tab;
 
     expect(await askToLeave([letter], 'application')).toBe(false);
-    expect(focus).not.toHaveBeenCalled();
+    expect(receiveTyping).not.toHaveBeenCalled();
     expect(message).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining({ window: front, message: 'Quit Orvanta?' }),
     );

@@ -83,6 +83,6 @@ export async function confirmClosing(
   // A key has led them elsewhere already.
   if (isPutOff) return false;
   // The keyboard was perhaps where they wanted to close it from, such as the strip.
-  shown?.view.focus().catch(() => {});
+  shown?.view.receiveTyping().catch(() => {});
   return false;
 }
