@@ -53,6 +53,9 @@ function attendeeOf(value: unknown): Attendee {
   };
 }
 
+/** A booked room is listed as a guest, and a shared calendar as who has called the meeting. */
+const isPerson = ({ domain }: Attendee) => !domain.endsWith('.calendar.google.com');
+
 /** The guests from outside the person's organisation. Nobody, where nothing tells who is inside. */
 export function findExternalAttendees(
   meeting: JsonRecord,
@@ -68,6 +71,7 @@ export function findExternalAttendees(
   if (!user.email && internal.length === 0) return [];
   return [...listOf(meeting.attendees), meeting.organizer]
     .map(attendeeOf)
+    .filter(isPerson)
     .filter(({ email }, place, all) => all.findIndex((other) => other.email === email) === place)
     .filter(({ email, domain }) => email && domain && email !== user.email && !internal.includes(domain));
 }

@@ -146,7 +146,10 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
   });
   runKnownAction
     .mockResolvedValueOnce(
-      day({ title: 'Over', attendees, endAt: '2000-01-01' }, { attendees: attendees.slice(0, 2) }),
+      day(
+        { title: 'Over', attendees, endAt: '2000-01-01' },
+        { attendees: [...attendees.slice(0, 2), 'room5@resource.calendar.google.com'] },
+      ),
     )
     .mockResolvedValueOnce(
       day({ title: 'Renewal', startAt: '2027-01-02', attendees, organizer: attendees[2] }),
