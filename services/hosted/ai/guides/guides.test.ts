@@ -2342,7 +2342,7 @@ test.each([
   ['14:30', 870],
   ['2:30 pm', 870],
   ['12 am', 0],
-  ['24:00', 1440],
+  ['24:00', 0],
   [undefined, null],
 ])('a meeting that starts at %s begins %s minutes after midnight', (start, startMinutes) => {
   const guide = guideFor({ operation: 'extractCalendarBrowserMeetings', facts: {}, signal });

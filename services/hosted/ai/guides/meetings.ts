@@ -40,7 +40,7 @@ const inviteForm = alsoCalled(
 export const meetingGuides = {
   extractCalendarBrowserMeetings: guide({
     purpose: `Read the meetings of that date from the events of a calendar page. title is copied from the event's text letter
-by letter. Leave the times out where the event tells none.`,
+by letter. Leave the times out where the event tells none. Leave out what the person has declined.`,
     form: record({
       meetings: list(
         record({ id: text, title: text, 'start?': told(remark, 'HH:MM, up to 24:00.'), 'end?': remark }),
@@ -187,7 +187,7 @@ function minutesOf(time = ''): number | null {
   const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
   const sum = hour * 60 + Number(minutes);
   if (sum > 24 * 60) throw new UnfitReply(`${time} is no time of the day.`);
-  return sum;
+  return sum % (24 * 60);
 }
 
 /** Asked when the model has no question for a detail that it has not found either. */
