@@ -10,6 +10,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { InvitationPlan } from '#shared/integrations/contract.ts';
 import { canReadCalendar } from '#shared/integrations/google.ts';
+import { escapeHtml } from '#shared/text/html-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
@@ -261,8 +262,15 @@ function needOf({ accountEmail }: Invitation, readOnly = false) {
   return { permissions: ['calendar'], readOnly, expectedAccountEmail: accountEmail } as const;
 }
 
+/** Google reads a description as HTML. Guests with another calendar see the text as it is sent, so little is escaped. */
+const asWritten = (text: string) => text.replace(/&(?=#?\w+;)|<(?=[a-z/!?])/gi, escapeHtml);
+
 function eventContent({ title, description, attendees }: Invitation) {
-  return { summary: title, description, attendees: attendees.map((email) => ({ email })) };
+  return {
+    summary: title,
+    description: asWritten(description),
+    attendees: attendees.map((email) => ({ email })),
+  };
 }
 
 function refusalOf(
