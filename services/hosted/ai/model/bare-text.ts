@@ -1,7 +1,7 @@
 import { unfenced } from './find-json.ts';
 
-/** The second is no label where others speak as well, as in a dialogue. */
-const LABEL = /^\**(?:Reply|[Aa]ssistant(?![\s\S]*\n\W*\w+\W*: )):\**\s+/;
+/** All but the first are no labels where others follow, as in a dialogue. */
+const LABEL = /^\**(?:Reply|(?:[Aa]ssistant|(?:Final )?[Aa]nswer)(?![\s\S]*\n\W*\w+\W*: )):\**\s+/;
 export const withoutLabel = (said: string) => said.replace(LABEL, '');
 
 /** Only announces the text, on a line of its own, such as "Here is the corrected version:". */

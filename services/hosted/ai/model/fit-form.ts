@@ -1,7 +1,7 @@
 // Reads what a model wrote as the record that was asked for, whatever it did with names, places and wrappers.
 import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 
-import { isRecord, type JsonRecord, listOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { type Form, otherNames, readAs } from '../guides/form.ts';
 
@@ -64,9 +64,21 @@ function takeList(form: Form, written: Map<string, unknown>, others: Map<string,
     const items = listOf(asJson(value));
     return items.length > 0 && items.every(isItem);
   });
-  if (!meant) return;
-  written.set(name, meant[1]);
-  others.delete(meant[0]);
+  if (meant) {
+    written.set(name, meant[1]);
+    others.delete(meant[0]);
+  } else if (isAction(item, Object.fromEntries(others))) {
+    written.set(name, [Object.fromEntries(others)]);
+    others.clear();
+  }
+}
+
+/** Whether what stands beside an answer is a single step. "none" and "reply", with nothing to do it with, are none. */
+function isAction(form: Form, beside: JsonRecord): boolean {
+  const rest = restOf(form);
+  if (!rest || isEmpty(beside)) return false;
+  const { written, errors } = checkForm(form, beside);
+  return errors.length === 0 || (textOf(written.action) !== '' && !isEmpty(membersOf(written[rest])));
 }
 
 const validators = new WeakMap<Form, ValidateFunction>();

@@ -217,6 +217,8 @@ test.each<[string, string, JsonRecord]>([
     { answer: 'Which?', needs_input: true },
   ],
   ['the name of its speaker', 'Assistant: Hello.', { answer: 'Hello.' }],
+  ['a label', '**Answer:** Hello.', { answer: 'Hello.' }],
+  ['labels of its own', 'Answer: Two.\nReason: Counted.', { answer: 'Answer: Two.\nReason: Counted.' }],
   ['a dialogue', 'Assistant: Hello.\nAna: Hi.', { answer: 'Assistant: Hello.\nAna: Hi.' }],
   [
     'notes in a fence',
@@ -376,6 +378,26 @@ test.each([
     tool: 'list',
     arguments: { status: 'open' },
   });
+});
+
+test.each<[JsonRecord, boolean]>([
+  [{ action: 'send_email', recipient: 'bob@a.test', body: 'Hi' }, true],
+  [{ action: 'Email', input: { recipient: 'bob@a.test' } }, true],
+  [{ action: 'direct_answer' }, true],
+  [{ action: 'reply' }, false],
+  [{ action: 'none', confidence: 1 }, false],
+])('%j beside an answer is a step of its own: %s', (step, isStep) => {
+  const facts = { actionCatalog: [{ action: 'send_email' }] };
+  const guide = guideFor({ operation: 'planConversationTurn', facts, signal: AbortSignal.abort() });
+  const read = (reply: object) => {
+    try {
+      return guide && readReply(guide, json(reply));
+    } catch (error) {
+      return error;
+    }
+  };
+  const answer = 'Here it is.';
+  expect(read({ ...step, answer })).toEqual(read({ ...(isStep && { steps: [step] }), answer }));
 });
 
 test.each([
