@@ -59,6 +59,23 @@ export function withoutStranger<Given extends Step>(step: Given, told: unknown):
   return { ...step, input: { ...step.input, [member]: known } };
 }
 
+/** The step for these people, if its action has a single place for them. */
+export function withPeople<Given extends Step>(step: Given, people: readonly string[]): Given {
+  const member = FOR_WHOM[step.action];
+  return member ? { ...step, input: { ...step.input, [member]: people.join(', ') } } : step;
+}
+
+/** "Only Bob", "without her", "they can't come": whoever says so may want somebody left out. */
+const OF_PEOPLE =
+  /@|n['’]?t(?!\p{L})|(?<!\p{L})(?:s?he|him|hers?|his|they|them|who|all|both|every\p{L}*|nobody|only|just|not|without|except|but|instead|remove|drop|leave|take|skip|out|off|away|ihn|ihr|ihm|sie|er|alle|beide|niemand|nur|nicht|kein\p{L}*|ohne|außer|statt|raus|weg|il|elle|lui|sans|pas|seulement|sauf|sin|solo|sólo|excepto|senza|non|tranne|sem|só)(?!\p{L})/iu;
+
+/** Whether a message may be about one of those for whom something is, by a word for them or by their name. */
+export function speaksOfPeople(message: string, people: readonly string[]): boolean {
+  const names = people.map((one) => one.split('@')[0]?.toLowerCase() ?? '');
+  const words = message.toLowerCase().match(/\p{L}{3,}/gu) ?? [];
+  return OF_PEOPLE.test(message) || words.some((word) => names.some((name) => name.includes(word)));
+}
+
 export function peopleOf(input: StepInput): string[] {
   const { attendees, recipient, messages, sheetRecipients, cc, bcc } = input;
   const mails = listOf(messages).map((one) => membersOf(one).recipient);

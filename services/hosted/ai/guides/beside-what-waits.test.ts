@@ -394,6 +394,37 @@ test.each([
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
 });
 
+test.each([
+  ['No, make it 4 pm', 'bob@a.test, eva@a.test'],
+  ['Eva is ill', 'bob@a.test'],
+  ['At 4 pm, without her', 'bob@a.test'],
+])('"%s", planned twice for Bob alone, is for %s', (message, people) => {
+  for (const [step, name] of [
+    [meet('bob@a.test', 11), 'attendees'],
+    [rent, 'recipient'],
+  ] as const) {
+    const pendingTask = { action: step.action, ...step.input, [name]: 'bob@a.test, eva@a.test' };
+    const reply = { steps: [step], relationship: 'continue_pending' };
+    const facts = { message, everyone, actionCatalog, pendingTask };
+    expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { [name]: people } } });
+  }
+});
+
+test('who is left out of a correction is asked about, though the reply had another fault first', async () => {
+  const steps = [mail('bob@a.test', 'Late', 'I come at 10.')];
+  const relationship = 'continue_pending';
+  const recipient = 'bob@a.test, eva@a.test';
+  const whole = { steps: [mail(recipient, 'Late', 'I come at ten.')], relationship };
+  const model = await startTestModel({ steps }, { steps, relationship }, whole);
+  const pendingTask = { ...mail(recipient, 'Late').input, action: 'send_email' };
+  const facts = { message: 'Say 10', everyone, actionCatalog, pendingTask };
+  const { signal } = new AbortController();
+  const operation = 'planConversationTurn';
+  const reply = await answerWithModel(model.settings)({ operation, facts, signal });
+  expect(model.asked.at(-1)?.messages.at(-1)?.content).toContain('What waits is for eva@a.test, too.');
+  expect(reply).toMatchObject({ result: { data: { task: whole.steps[0]?.input } } });
+});
+
 test('the question tells two mails with one subject apart', () => {
   const task = { action: rehearsal.action, ...rehearsal.input };
   const facts: JsonRecord = { message: '7, not 6', everyone, actionCatalog, pendingTask: task };

@@ -38,7 +38,15 @@ import { mostlyIn } from '../model/bare-text.ts';
 import { saysNothing } from '../model/fit-form.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
-import { copiesInNoStep, peopleIn, peopleOf, strangerIn, withoutStranger } from './addresses.ts';
+import {
+  copiesInNoStep,
+  peopleIn,
+  peopleOf,
+  speaksOfPeople,
+  strangerIn,
+  withoutStranger,
+  withPeople,
+} from './addresses.ts';
 import {
   claimsDeed,
   NOTHING_INSTEAD,
@@ -680,7 +688,7 @@ function finishPlan(
   if (forgotten.length > 0) {
     throw new UnfitReply(
       `What waits is for ${forgotten.join(', ')}, too. Give them as well, unless the person no longer wants them.`,
-      { ...written, dropsPeople: true } satisfies Plan,
+      { ...written, steps: withPeopleKept(steps, plan, facts), dropsPeople: true } satisfies Plan,
     );
   }
   const unnamed = plan.dropsPeople || isQuestion ? [] : copiesInNoStep(steps, facts);
@@ -1427,6 +1435,18 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
   // Before the sign-in, nobody has read who stands there.
   if (sheet && people.length === 0) return [`everybody in ${textOf(sheet)}`];
   return people.filter((one) => !now.includes(one));
+}
+
+/** "Make it 4 pm" takes nobody away, whatever the model insists on. */
+function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): readonly Step[] {
+  return steps.map((step) => {
+    const { action, input = {} } = step;
+    const waiting = tasksGoneOnWith(plan, facts).findLast((task) => task.action === action) ?? {};
+    const [now, before] = [peopleOf(input), peopleOf(waiting)];
+    const isOnly = steps.filter((other) => other.action === action).length === 1;
+    const isCut = isOnly && now.length > 0 && now.every((one) => before.includes(one));
+    return isCut && !speaksOfPeople(textOf(facts.message), before) ? withPeople(step, before) : step;
+  });
 }
 
 /**

@@ -88,13 +88,15 @@ async function answer(
   const insisted =
     result.insisted &&
     (resultOfInsisted(mended) ?? resultOfInsisted(stoodBy) ?? (unanswered && resultOfInsisted(unanswered)));
-  if (insisted) return { ...insisted, usage };
+  const isSame = ({ message }: UnfitReply) => message === result.message;
+  if (insisted && (isSame(mended) || isSame(stoodBy))) return { ...insisted, usage };
   // Only now does the model hear of this, because the first could not even be read or had another fault before it.
-  const isNews = mended.message !== result.message;
+  const isNews = !isSame(mended);
   if (isNews && (result.insisted || mended.insisted)) {
     const third = await ask(correction(second, mended)).catch(keepBroken);
     const last = resultOf(third);
-    const end = last instanceof UnfitReply ? (resultOfInsisted(last) ?? resultOfInsisted(mended)) : last;
+    const end =
+      last instanceof UnfitReply ? (resultOfInsisted(last) ?? resultOfInsisted(mended) ?? insisted) : last;
     if (end) return { ...end, usage: addUsage(usage, third.usage) };
   }
   if (guide.unusable) return { ...guide.unusable, usage };
