@@ -103,7 +103,7 @@ export async function executeProviderPlan(
   const { connection, tool } = plan;
   const policy = toolPolicyOf(connection, productPolicy);
   const readOnly = policy.leavesNoTrace(tool, plan.arguments);
-  const isQuestion = plan.goal?.effect === 'read' && policy.mayOnlyRead(tool);
+  const isQuestion = readOnly || policy.seemsToRead(tool, plan.goal?.effect);
   const options = { redirectUrl, readOnly, isQuestion, expectedAccountEmail: plan.accountEmail };
   const failed = (message: string, more?: Partial<TaskExecution>) => ({
     execution: providerFailureExecution(connection, message, more),
@@ -128,8 +128,8 @@ export async function executeProviderPlan(
   if (cost.signIn) return withoutResult(cost.signIn);
   if (cost.error) return failed(cost.error);
   if (plan.risk !== 'read_only' && !approved) {
-    const seemsToRead = readOnly || policy.seemsToRead(tool, plan.goal?.effect);
-    const held = { ...plan, accountEmail: access?.accountEmail, ...(seemsToRead && { seemsToRead }) };
+    const seemsToRead = isQuestion && { seemsToRead: true };
+    const held = { ...plan, accountEmail: access?.accountEmail, ...seemsToRead };
     return { execution: approvalChallenge(tools, held, cost.preview ?? null, readOnly) };
   }
 
@@ -248,11 +248,12 @@ function approvalChallenge(
     : isOther
       ? `“${what}” in ${app}`
       : plan.summary.replace(/\.$/, '');
+  const why = goal?.effect === 'read' ? 'to answer this' : isNext ? 'next' : 'first';
   const sentences = [
     review.document
       ? `${summary}.`
-      : goal?.effect === 'read'
-        ? `Let ${app} run “${what}” to answer this?${isRead ? '' : ' It may do more than read.'}`
+      : goal?.effect === 'read' || plan.seemsToRead
+        ? `Let ${app} run “${what}” ${why}?${isRead ? '' : ' It may do more than read.'}`
         : `${summary} is ready for your review.`,
     // The first sentence is the same for each image and for the text itself.
     review.document && `${plan.summary.replace(/\.$/, '')}.`,

@@ -659,6 +659,18 @@ describe('a server that says of no tool what it does', () => {
     return { asked, message: execution.message, made: tasks.server.calls.map(({ name }) => name) };
   };
 
+  test('a look before the change that fails has changed nothing, and the planner hears why', async () => {
+    const tasks = await open();
+    tasks.plan(call('list_notes'), call('delete_note', { id: 0 }));
+    const held = await tasks.execute('state_change');
+    expect(held.message).toMatch(/^Let Notes run “List notes” first\? .+ Nothing has changed yet\.$/);
+    tasks.server.interfere('tools/call', (response, _request, { id }) => {
+      sendJsonReply(response, { jsonrpc: '2.0', id, error: { code: -32603, message: 'Database is down' } });
+    });
+    expect(await tasks.approve(held)).toMatchObject({ reason: 'permission_required' });
+    expect(JSON.stringify(tasks.told.at(-1)?.transcript)).toContain('Database is down');
+  });
+
   test.for([
     ['two changes', 'state_change', [call('add_note', { text: 'Ann' }), call('add_note', { text: 'Bob' })]],
     ['a look before the change', 'state_change', [call('list_notes'), call('delete_note', { id: 0 })]],
