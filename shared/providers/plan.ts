@@ -2,7 +2,7 @@
 import type { JsonRecord } from '../checks.ts';
 import type { PlannedGoal } from '../turns/plan.ts';
 import type { ProviderConnection } from './connection.ts';
-import type { ProviderToolDescriptor } from './tools.ts';
+import type { KeptPicture, ProviderToolDescriptor } from './tools.ts';
 
 /** One call of one tool. */
 export type ProviderCall = {
@@ -53,6 +53,8 @@ export interface ProviderTranscriptEntry {
   readonly tool: string;
   readonly arguments: JsonRecord | null;
   readonly result: unknown;
+  /** Shown with the answer, whatever else is called before that. */
+  readonly picture?: KeptPicture;
   readonly approval?: {
     readonly status: 'approved';
     /** Made for an earlier step of the same task: not to be made again, and no sign that this one is done. */

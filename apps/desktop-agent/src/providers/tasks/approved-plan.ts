@@ -91,6 +91,7 @@ async function runAndResume(
     tool: plan.tool.name,
     arguments: plan.arguments,
     result: keptResult(answer, providerDisplayLabel(connection)),
+    picture: answer.picture,
     ...(result && { approval: { status: 'approved' } as const }),
   };
   const planned = plannedAgain(plan, updatedSource);

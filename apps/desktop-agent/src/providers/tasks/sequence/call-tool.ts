@@ -210,14 +210,14 @@ function categoryOf({
 
 export function keepResult(segment: Segment, tool: string, args: JsonRecord, result: McpToolResult): void {
   segment.toolCallCount++;
-  segment.transcript.push({ tool, arguments: args, result: keptResult(result, segment.label) });
+  const { picture } = result;
+  segment.transcript.push({ tool, arguments: args, result: keptResult(result, segment.label), picture });
   if (result.isError) {
     segment.plannerFeedback = { kind: 'provider_read_failed' };
     // "There is no such note" may be all there is to say. The verifier judges that.
     segment.lastResult ??= result;
   } else {
-    const picture = result.picture ?? segment.lastResult?.picture;
-    segment.lastResult = { ...result, ...(picture && { picture }) };
+    segment.lastResult = result;
   }
 }
 

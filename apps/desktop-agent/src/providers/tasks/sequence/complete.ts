@@ -178,6 +178,7 @@ function verifiedAnswer(
   { message, nextActions }: PlannerStep,
 ): TaskExecution {
   const { label, transcript, toolCallCount } = segment;
+  const picture = transcript.findLast((entry) => entry.picture)?.picture;
   const url = resultLink(segment, lastResult);
   const link =
     url && !message.includes(url) ? `\n\n[Open in ${label.replace(/[[\]\\]/g, '')}](<${url}>)` : '';
@@ -187,7 +188,7 @@ function verifiedAnswer(
     provider: label,
     message: message + link,
     ...(url && { url }),
-    ...outputOf(lastResult),
+    ...outputOf({ ...lastResult, picture }),
     toolEvidence: transcript
       .filter((entry) => !isErrorEntry(entry))
       .map(({ tool, result }) => ({ tool, data: result })),

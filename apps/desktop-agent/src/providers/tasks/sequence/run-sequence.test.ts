@@ -164,6 +164,20 @@ describe('reads', () => {
     const tasks = await openTestTasks({ tools: { ...NOTES, draw }, neighbours: { client } });
     tasks.plan(call('draw'), call('list_notes', { page: 1 }), done('Here it is.'));
     expect(await tasks.run('read')).toMatchObject({ execution: { generatedImage: picture } });
+
+    // Nor do an approval and a question in between take it away.
+    const choice = {
+      inputRequirement: 'ambiguous_user_choice',
+      missingField: 'to',
+      choiceValues: ['a', 'b'],
+    };
+    const question = { status: 'needs_input', ...choice };
+    const add = call('add_note', { text: 'Tea' });
+    tasks.plan(call('draw'), question, add, done('Here it is, and the note is added.'));
+    const { pendingTask } = await tasks.approve(await tasks.execute('state_change'));
+    const held = await tasks.execute('state_change', pendingTask ?? {});
+    expect(held.providerPlan?.tool.name).toBe('add_note');
+    expect(await tasks.approve(held)).toMatchObject({ ok: true, generatedImage: picture });
   });
 
   test.for([

@@ -16,7 +16,7 @@ import {
 import { evidenceBytes } from '#shared/policy/evidence/describe-evidence.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry, Transcript } from '#shared/providers/plan.ts';
-import type { McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
+import type { KeptPicture, McpToolResult, ProviderToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { currentExecution } from '../../../execution/scope.ts';
 import { providerEvidenceContext } from '../../../hosted/ai/provider-evidence.ts';
@@ -155,9 +155,10 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
   } = membersOf(kept as Unread<ProviderSequenceCheckpoint>);
   const transcript = listOf(entries)
     .map(membersOf)
-    .flatMap(({ tool, arguments: args, result, approval }): ProviderTranscriptEntry[] => {
+    .flatMap(({ tool, arguments: args, result, picture, approval }): ProviderTranscriptEntry[] => {
       if (!isFilledText(tool)) return [];
-      const entry = { tool: tool.slice(0, 160), arguments: safeArguments(args), result };
+      const shown = isRecord(picture) && { picture: picture as object as KeptPicture };
+      const entry = { tool: tool.slice(0, 160), arguments: safeArguments(args), result, ...shown };
       const { status, isOfEarlierStep } = membersOf(approval);
       if (status !== 'approved') return [entry];
       return [{ ...entry, approval: { status, ...(isOfEarlierStep === true && { isOfEarlierStep }) } }];
@@ -203,7 +204,7 @@ export function checkpointFor(
  */
 export function checkpointAfterSteps(approvedCalls: unknown): ProviderSequenceCheckpoint {
   const checkpoint = parseCheckpoint(approvedCalls);
-  const transcript = checkpoint.transcript.map((entry) => ({
+  const transcript = checkpoint.transcript.map(({ picture: _, ...entry }) => ({
     ...entry,
     approval: { status: 'approved', isOfEarlierStep: true } as const,
   }));
