@@ -66,7 +66,7 @@ export interface LeftDocument {
 export interface LeftPageWorld extends UnsentTextWorld {
   /** Kept in the isolated world of a document, where the page's scripts can't see it. */
   __orvantaPutBack?: (left: LeftDocument) => void;
-  __orvantaPutBackWhenPressed?: (left: LeftDocument) => void;
+  __orvantaPutBackWhenPressed?: (left: LeftDocument, isListening: boolean) => void;
   __orvantaPutBackEarly?: (fields: readonly LeftField[]) => void;
   __orvantaIsFilledIn?: () => boolean;
   __orvantaPageHasSent?: (times: readonly number[]) => void;
@@ -185,6 +185,8 @@ export function tellWhatIsLeft(
   let wantedWhenPressed: LeftDocument | undefined;
   /** Somebody did, so the page has got some of it. */
   let isBegun = false;
+  /** The page's own scripts are there to hear of what is put back. */
+  let isListening = false;
   /** Where the last key was pressed. */
   let keyboardIn: EventTarget | undefined;
   /** The page is not told that a field is being left. */
@@ -923,8 +925,9 @@ export function tellWhatIsLeft(
     return Math.abs(part.scrollTop - y) < 2;
   }
 
-  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed = (left) => {
-    const used = left.fields.find((field) => field.inUse);
+  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed = (left, isListeningNow) => {
+    isListening = isListeningNow;
+    const used = isListening ? left.fields.find((field) => field.inUse) : undefined;
     const field = used && places.finder()(used);
     if (field && !isForAnother(field, used)) returnTo(field);
     if (pressedAt === 0) wantedWhenPressed = left;
@@ -932,20 +935,25 @@ export function tellWhatIsLeft(
   };
 
   function putBackWhileLoading(left: LeftDocument): void {
+    const rest = restOf(left);
     isBegun = true;
-    putBack(left, Number.POSITIVE_INFINITY);
+    putBack(rest, isListening ? isEditor : () => true);
   }
 
   (globalThis as LeftPageWorld).__orvantaPutBack = (left) => {
-    const rest = isBegun ? { ...left, fields: missing, parts: awaitedParts } : left;
+    const rest = restOf(left);
+    const editorsFrom = Date.now() + SITE_FIRST_MS;
     isBegun = false;
     // Nobody has listened until now.
     told = '';
-    putBack(rest, Date.now() + SITE_FIRST_MS);
+    putBack(rest, (field) => isEditor(field) && Date.now() < editorsFrom);
   };
 
-  /** Editors get their text at `editorsFrom`, or before the first letter that the person writes there. */
-  function putBack({ fields, scrolled, parts }: LeftDocument, editorsFrom: number): void {
+  const restOf = (left: LeftDocument): LeftDocument =>
+    isBegun ? { ...left, fields: missing, parts: awaitedParts } : left;
+
+  /** A field that still `waits` gets its text only before the first letter that the person writes there. */
+  function putBack({ fields, scrolled, parts }: LeftDocument, waits: (field: Field) => boolean): void {
     const until = Date.now() + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
     let [isThere, isLate] = [false, false];
@@ -966,7 +974,7 @@ export function tellWhatIsLeft(
         if (!field || isForAnother(field, left)) return true;
         if (isLate && !around && !(left.title?.length && places.hasTitle(field, left.title))) return true;
         if (left.inUse) returnTo(field);
-        if (isEditor(field) && (writing || (Date.now() < editorsFrom && field !== keyboardIn))) return true;
+        if ((isEditor(field) && writing) || (waits(field) && field !== keyboardIn)) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;
         const starts = [left, { ...left, ...left.later }];
         // The page may write there only when the person does something.
@@ -1082,9 +1090,12 @@ export function putBackWhatWasLeft(left: LeftDocument): void {
   (globalThis as LeftPageWorld).__orvantaPutBack?.(left);
 }
 
-/** For a document that is still loading, and in which the person may already go on writing. */
-export function putBackWhenPressed(left: LeftDocument): void {
-  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed?.(left);
+/**
+ * For a document that is still loading, and in which the person may already go on writing. `isListening`: its own scripts
+ * have run.
+ */
+export function putBackWhenPressed(left: LeftDocument, isListening: boolean): void {
+  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed?.(left, isListening);
 }
 
 /** Puts back what was left in a page, in a document that has just begun. `onlyBack`: unless it is a new visit. */

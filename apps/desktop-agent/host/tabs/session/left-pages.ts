@@ -307,6 +307,10 @@ export function createLeftPages(parts: {
       if (entry.lost.length === 0 && entry.past.size === 0) pagesOf.delete(tab.id);
       saves.soon();
     });
+    // A slow script holds up the rest of a document, in which the person can write by then.
+    tab.view.on('committed', ({ frame }) => {
+      if (!isRefused) handOver(tab, frame, false);
+    });
     tab.view.on('navigated-in-page', ({ mainFrame }) => {
       if (mainFrame) void noteStorages([tab]);
       const entry = pagesOf.get(tab.id);
@@ -350,7 +354,7 @@ export function createLeftPages(parts: {
     });
     tab.view.on('dom-ready', ({ frame, mainFrame }) => {
       if (mainFrame) isUnfinished = true;
-      if (!isRefused) handOver(tab, frame);
+      if (!isRefused) handOver(tab, frame, true);
     });
     tab.view.on('loaded', ({ frame, mainFrame }) => {
       if (!mainFrame) return putBackInto(tab, frame);
@@ -388,14 +392,14 @@ export function createLeftPages(parts: {
   }
 
   /** The person may write on at once, so the page puts back what was left before it takes in their first press. */
-  function handOver(tab: Tab, frame: Frame): void {
+  function handOver(tab: Tab, frame: Frame, isListening: boolean): void {
     const url = addressOf(tab.currentUrl);
     const entry = pagesOf.get(tab.id);
     const lost = entry?.lost.find((one) => one.url === url);
     const past = entry && pastPage(entry, url);
     const page = lost ? withoutSent(lost) : past && notInUse(past);
     const left = page?.documents.get(placeOf(frame));
-    if (left) frame.call(putBackWhenPressed, [byWords(left)]).catch(() => {});
+    if (left) frame.call(putBackWhenPressed, [byWords(left), isListening]).catch(() => {});
   }
 
   function comeBack(tab: Tab): void {

@@ -291,6 +291,44 @@ test('whoever writes on in a page that came back, before all of it has loaded, g
   expect(await texts()).toEqual(['Our garden', 'Dear Sam, thank you']);
 });
 
+test('whoever writes in a page that came back, while its scripts are still on their way, goes on behind what stood there', async () => {
+  let scriptArrives = Promise.resolve();
+  await using site = await startTestSite({
+    '/letter':
+      '<!doctype html><input id="subject"><textarea id="letter"></textarea><script src="/script"></script>',
+    '/script': (_, response) =>
+      void scriptArrives.then(() => response.end('subject.oninput = () => (document.title = subject.value)')),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  for (const [field, text] of [
+    ['subject', 'Our garden'],
+    ['letter', 'Dear Sam'],
+  ]) {
+    await view.evaluate(`${field}.focus()`);
+    await view.insertText(`${text}`);
+    await expect.poll(stage.leftPages).toContain(text);
+  }
+
+  const script = Promise.withResolvers<void>();
+  scriptArrives = script.promise;
+  await crash(stage, tab);
+  const isBack = stage.tabs.reloadBrowserPage(tab);
+  await expect.poll(() => view.evaluate('document.querySelector("#letter")?.value')).toBe('');
+  await view.evaluate('letter.focus()');
+  await view.press({ key: '!' });
+  const texts = () => view.evaluate('[subject.value, letter.value]');
+  await expect.poll(texts).toEqual(['', 'Dear Sam!']);
+  script.resolve();
+  await isBack;
+  await expect.poll(() => view.state.title).toBe('Our garden');
+  expect(await texts()).toEqual(['Our garden', 'Dear Sam!']);
+  await expect.poll(stage.leftPages).toContain('Dear Sam!');
+});
+
 test('a page comes back where the person was reading, also when its editor shows what is put back there', async () => {
   await using site = await startTestSite({
     '/post': `<!doctype html><main style="height: 300px; overflow: auto"><div id="editor" contenteditable></div>
