@@ -4,7 +4,7 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 
-import { pause } from '#common/schedule.ts';
+import { pause, scheduleQuietly } from '#common/schedule.ts';
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import {
   readVersionedStore,
@@ -60,6 +60,8 @@ const MAY_SAVE: RequestFilter = { types: ['fetch', 'websocket'], schemes: ['http
 const NEXT_NEWS_MS = 100;
 /** A page that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
+/** Whoever writes presses the next key sooner, and most sites have answered to a button by then. */
+const STORAGE_AFTER_PRESS_MS = 2_000;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
 const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   version: 1,
@@ -145,6 +147,9 @@ export function createLeftPages(parts: {
   const pagesOf = new Map<string, TabPages>();
   /** By the ids of their tabs, none of which is private. */
   const storages = new Map<string, SessionStorage>();
+  /** Their sites may have noted something since. */
+  const pressedTabs = new Set<Tab>();
+  let cancelNoting = () => {};
   let file = '';
   /** Nothing is written over what has not been read. */
   let isRead = false;
@@ -205,6 +210,16 @@ export function createLeftPages(parts: {
     saves.soon();
   }
 
+  /** Once the person pauses. */
+  function noteStorageSoon(tab: Tab): void {
+    pressedTabs.add(tab);
+    cancelNoting();
+    cancelNoting = scheduleQuietly(() => {
+      void noteStorages([...pressedTabs]);
+      pressedTabs.clear();
+    }, STORAGE_AFTER_PRESS_MS);
+  }
+
   async function noteStorages(tabs: readonly Tab[]): Promise<void> {
     await Promise.race([Promise.allSettled(tabs.map(noteStorage)), pause(STORAGE_LIMIT_MS)]);
   }
@@ -256,6 +271,7 @@ export function createLeftPages(parts: {
     tab.view.on('pressed', () => {
       if (isUnfinished && !isRefused) comeBack(tab);
       use(tab);
+      noteStorageSoon(tab);
     });
     /** What the present document left at its former places. It holds all of that itself. */
     let steps = new WeakSet<LeftPage>();

@@ -631,6 +631,20 @@ test('what a site keeps for one tab is there after a restart before its first sc
   expect((await stage.loaded(`${site.origin}/app`)).view.state.title).toBe('Sam');
 });
 
+test('what a site keeps for a tab is noted soon after somebody has pressed something there, unless the tab is private', async () => {
+  const page = `<script>onkeydown = () => (sessionStorage.basket = 'Five cups, ' + location.search)</script>`;
+  await using site = await startTestSite({ '/shop': page });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  for (const incognito of [true, false]) {
+    const url = `${site.origin}/shop?private=${incognito}`;
+    await stage.host.create({ url, incognito, bounds: TAB_AREA });
+    await (await stage.loaded(url)).view.press({ key: 'a' });
+  }
+  await expect.poll(stage.leftPages).toContain('Five cups, ?private=false');
+  expect(await stage.leftPages()).not.toContain('private=true');
+});
+
 test('a tab that another window takes over while its page is being made comes up there', async () => {
   await using stage = await openTestTabs();
   const { tabs, workspace } = stage;
