@@ -169,7 +169,7 @@ export function createHost(
   });
 
   const returnNotice = createReturnNotice((notice) => showNotice(notice, 'orvan-window:later-notice'));
-  const restart = connectRuntime(host, allAreas(), returnNotice.tell);
+  const restart = connectRuntime(host, allAreas(), { isBack: returnNotice.tell, tellPerson: showNotice });
   processes.frontend.onNavigationReady(createDamageNotices(showNotice));
   processes.frontend.onNavigationReady(returnNotice.tell);
   processes.runtime.onCrash(returnNotice.partEnded);

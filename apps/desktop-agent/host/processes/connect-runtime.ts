@@ -12,11 +12,20 @@ import {
   type HostAnswers,
   type HostListeners,
 } from './requests/handle-runtime-message.ts';
-import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
+import {
+  createRuntimeRestart,
+  type RuntimeRestart,
+  type RuntimeRestartOptions,
+} from './restart-local-server.ts';
+import { readRuntimeStatus } from './runtime-readiness.ts';
 import { answerStartupChannels } from './startup-channels.ts';
 
 /** Lets the runtime and everybody who deals with it speak with each other, and replaces one that dies. */
-export function connectRuntime(host: Host, areas: readonly AreaParts[], isBack: () => void): RuntimeRestart {
+export function connectRuntime(
+  host: Host,
+  areas: readonly AreaParts[],
+  notices: Pick<RuntimeRestartOptions, 'isBack' | 'tellPerson'>,
+): RuntimeRestart {
   const { bridge } = host;
   const { runtime, frontend, frontendServer } = host.processes;
   const { workspace, draggedOut } = host.areas.windows;
@@ -33,7 +42,8 @@ export function connectRuntime(host: Host, areas: readonly AreaParts[], isBack: 
     runtime,
     fill: draggedOut.fill,
     windows: () => workspace.registry.windows,
-    isBack,
+    ...notices,
+    readStatus: () => readRuntimeStatus(runtime.appUrl!),
     showError: host.showError,
     quitting: host.quitting,
   });

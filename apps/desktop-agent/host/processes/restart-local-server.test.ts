@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
+import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { LocalRuntime } from './local-runtime.ts';
 import { createRuntimeRestart, type RuntimeRestart } from './restart-local-server.ts';
@@ -30,7 +31,10 @@ beforeEach(() => {
       crash = listener;
     },
     link: {
-      send: ({ type }) => done.push(type.endsWith('renderer-ready') ? 'welcome' : type) > 0,
+      send({ type }) {
+        void step(type.endsWith('renderer-ready') ? 'welcome' : type)();
+        return true;
+      },
     } as RuntimeLink,
   };
   restart = createRuntimeRestart({
@@ -38,6 +42,9 @@ beforeEach(() => {
     fill: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
     windows: () => open,
     isBack: () => void done.push('back'),
+    readStatus: async () =>
+      ({ state: 'recoverable_error', message: 'The disk is full.' }) as RuntimeStartupSnapshot,
+    tellPerson: (notice) => done.push(notice) > 0,
     showError: async (title, message) => void done.push(`${title}: ${message}`),
     quitting: () => quitting,
   });
@@ -61,6 +68,19 @@ test('a runtime that dies as soon as it is ready is replaced in turn', async () 
   crash();
   await restart.absence;
   expect(done).toEqual(['start', 'ready', ...whole]);
+});
+
+test('a runtime that a full disk keeps from its work tries again until there is room, and the person knows', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const retry = 'orvan-runtime:retry';
+  const room = Promise.withResolvers<void>();
+  during.ready = () => room.promise;
+  during[retry] = () => done.filter((step) => step === retry).length === 2 && room.resolve();
+  crash();
+  await vi.advanceTimersByTimeAsync(60_000);
+  const told = expect.stringContaining('The disk is full.');
+  expect(done).toEqual(['start', 'ready', told, retry, retry, 'welcome', 'back']);
 });
 
 test('a failure is told, and who tries again gets the UI back, also when its page dies on the way', async () => {

@@ -1,11 +1,14 @@
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { errorMessage } from '#shared/coded-error.ts';
+import type { RuntimeStartupSnapshot } from '#shared/processes/startup.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../app/host-log.ts';
 import { createCrashLimit } from './crash-limit.ts';
 import type { FrontendLoad } from './frontend.ts';
 import type { LocalRuntime } from './local-runtime.ts';
+
+const NEXT_TRY_MS = 3000;
 
 export interface RuntimeRestart {
   restartLocalServer(): Promise<void>;
@@ -15,24 +18,32 @@ export interface RuntimeRestart {
   readonly failure: string | undefined;
 }
 
-/**
- * Puts another runtime in the place of one that died. The windows' pages stay, and nobody who types notices: what the
- * pages ask meanwhile waits. Never fails: the person is told.
- */
-export function createRuntimeRestart(options: {
+export interface RuntimeRestartOptions {
   readonly runtime: LocalRuntime;
   /** Loads the UI into a window again, as that window needs it. */
   readonly fill: (window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>) => Promise<void>;
   readonly windows: () => readonly ShellWindow[];
   readonly isBack: () => void;
+  /** How the start of the newest runtime stands. */
+  readonly readStatus: () => Promise<RuntimeStartupSnapshot>;
+  /** False while no window can show it. */
+  readonly tellPerson: (notice: string) => boolean;
   readonly showError: Dialogs['error'];
   readonly quitting: () => boolean;
-}): RuntimeRestart {
+}
+
+/**
+ * Puts another runtime in the place of one that died. The windows' pages stay, and nobody who types notices: what the
+ * pages ask meanwhile waits. Never fails: the person is told.
+ */
+export function createRuntimeRestart(options: RuntimeRestartOptions): RuntimeRestart {
   const { runtime, fill, windows, showError, quitting } = options;
   let restarting: Promise<void> | undefined;
   let failure: string | undefined;
   /** The new runtime may die at the moment when it is ready. */
   let diedAgain = false;
+  /** What the person knows to keep the new runtime from its work. */
+  let toldTrouble = '';
   const goesOnDying = createCrashLimit();
 
   runtime.onCrash(() => {
@@ -71,7 +82,21 @@ export function createRuntimeRestart(options: {
   async function startAnother(): Promise<void> {
     if (goesOnDying()) throw new Error('The process that does the agent’s work ends again and again.');
     await runtime.startLocalServer();
-    await runtime.waitUntilReady();
+    toldTrouble = '';
+    const tries = setInterval(() => void tryAgain().catch(() => {}), NEXT_TRY_MS);
+    await runtime.waitUntilReady().finally(() => clearInterval(tries));
+  }
+
+  /**
+   * What keeps a runtime from its work may pass, as a full disk does. It only tries again when told to, and the pages that
+   * have stayed offer no button for that.
+   */
+  async function tryAgain(): Promise<void> {
+    const { state, message } = await options.readStatus();
+    if (state === 'starting' || state === 'ready') return;
+    const notice = `Part of ${BRAND_NAME} stopped working and can’t start again yet. ${message}`;
+    if (message !== toldTrouble && options.tellPerson(notice)) toldTrouble = message;
+    runtime.link.send({ type: 'orvan-runtime:retry' });
   }
 
   function tellFailure(message: string): void {
