@@ -182,8 +182,9 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
       if (claim)
         checks.push({ requirement: claim, evidence_basis: '', answer_support: '', satisfied: false });
       const judged = { confidence: 0, ...written, reason, checks, satisfies_request: true };
-      const data = normalizeEvidenceVerification(judged);
-      const accepted = data.satisfies_request;
+      // The application judges the checks once more, and says in the reason that they have failed.
+      const { satisfies_request: accepted } = normalizeEvidenceVerification(judged);
+      const data = { ...judged, satisfies_request: accepted };
       // An answer may be reworded once. After that only new evidence can help it.
       const correctionCount = (Number(membersOf(verificationHistory).correctionCount) || 0) + 1;
       const corrections = !accepted &&

@@ -2298,7 +2298,8 @@ test('a judge quotes what shows that a requirement is met, and nothing for what 
     const written = { checks, reason: 'Seen.', confidence: 'high' };
     return guide?.finish(readReply(guide, JSON.stringify(written)), {}).result;
   };
-  expect(judge(false)).toMatchObject({ acceptance: { accepted: false } });
+  // That the checks failed is said once, by the application.
+  expect(judge(false)).toMatchObject({ data: { reason: 'Seen.' }, acceptance: { accepted: false } });
   expect(() => judge(true)).toThrow('quote evidence_basis');
   const bare = guide && readReply(guide, '{"satisfied": true, "reason": "It was added."}');
   expect(() => guide?.finish(membersOf(bare), {})).toThrow('checks is empty');
