@@ -403,6 +403,18 @@ it('lets a personal agent speak first without asking the runtime', async () => {
   expect(answer).not.toHaveBeenCalled();
 });
 
+it('no longer asks for a sign-in while the task goes on after it', async () => {
+  const asked: unknown[] = [];
+  const { engine } = openTestEngine(() => {
+    asked.push(surfaceState('taskComposer').get('command').placeholder);
+    return { ok: true, status: 'needs_input', execution: { needsLogin: true, loginService: 'Gmail' } };
+  });
+  await engine.runAgentTurn('Read my mail');
+  const { placeholder } = surfaceState('taskComposer').get('command');
+  await engine.runAgentTurn('Read my mail', { continuation: 'login_complete' });
+  expect([placeholder, asked[1]]).toEqual([expect.stringMatching(/sign|authorize/i), asked[0]]);
+});
+
 it.each([
   ['a saved task', false, []],
   ['a private task', true, ['/api/reset-session']],

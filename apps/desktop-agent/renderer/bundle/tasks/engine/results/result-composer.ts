@@ -15,15 +15,17 @@ const PLACEHOLDERS: readonly (readonly [keyof ResultWaits, string])[] = [
   ['waitingForWebsite', 'Paste the website URL…'],
 ];
 
+/** While a task works, it has nothing to ask. */
+export const workingPlaceholder = (isPrivate: boolean) =>
+  isPrivate ? 'Ask a private follow-up…' : brandText('Message {{BRAND_NAME}}…');
+
 export function composerPlaceholder(
   result: TaskResult,
   waits: ResultWaits,
   agent: ResultAgent,
   isPrivate = false,
 ): string {
-  // A task that is shown again while it works has nothing to ask yet.
-  if (result.status === 'working')
-    return isPrivate ? 'Ask a private follow-up…' : brandText('Message {{BRAND_NAME}}…');
+  if (result.status === 'working') return workingPlaceholder(isPrivate);
   const [, placeholder] = PLACEHOLDERS.find(([wait]) => waits[wait]) ?? [];
   if (placeholder) return placeholder;
   if (agent.isWaiting) return `Tell ${agent.name} what to use…`;

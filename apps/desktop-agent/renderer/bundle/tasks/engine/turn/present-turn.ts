@@ -3,6 +3,7 @@ import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-o
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
+import { workingPlaceholder } from '../results/result-composer.ts';
 import { showJobSearch } from './place-turn.ts';
 import type { PlacedTurn, TurnParts } from './turn-types.ts';
 
@@ -99,7 +100,12 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
     });
   }
 
-  function showWorking({ isFollowUp, page: { url } }: PlacedTurn): void {
+  function showWorking({ isFollowUp, options, page: { url } }: PlacedTurn): void {
+    // It may still ask for what has come. Of a question that had waited it tells how many others do.
+    if (!options.hasWaited) {
+      const placeholder = workingPlaceholder(page.taskPrivacy.isCurrent());
+      surfaceState('taskComposer').patch('command', { placeholder });
+    }
     const isConversational = url === '';
     taskView.setTaskPresentation({
       awaitingLogin: false,
