@@ -4,7 +4,7 @@ import type { ProposalDecision } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { keepUnanswered, settleUnanswered } from './kept-cards.ts';
+import { keepUnanswered, settleUnanswered, takeBackApproval } from './kept-cards.ts';
 
 const run = { id: 'r', approvedStepIds: [] as string[], stepRuns: [], pending: null };
 const waiting = (token: string, approvedStepIds: string[] = []) =>
@@ -41,4 +41,16 @@ test.each<[string, WorkflowRun, string | undefined]>([
   const decisions: (ProposalDecision | undefined)[] = messages.map(({ decision }) => decision);
   expect(decisions.map((decision) => decision?.text)).toEqual([told, undefined, undefined]);
   expect(decisions[0]?.shown?.approvalPreview.fields).toEqual(told && review);
+});
+
+test('only the last approval is taken back, also in a task that is not on screen', () => {
+  const approved = { text: 'Approved by you', isApproved: true };
+  let snapshot = { messages: [{ decision: approved }, { decision: approved }, { text: 'Working' }] };
+  const output = {
+    commitVisible: () => false,
+    store: (change: (held: typeof snapshot) => typeof snapshot) => (snapshot = change(snapshot)),
+  };
+  takeBackApproval({ outputs: { capture: () => output } } as unknown as PageParts, 't');
+  const undone = { text: 'Not carried out', isApproved: false };
+  expect(snapshot.messages.map(({ decision }) => decision)).toEqual([approved, undone, undefined]);
 });

@@ -11,6 +11,8 @@ export interface AskedCard {
   readonly card: InlineApprovalOptions;
 }
 
+const NOT_CARRIED_OUT = 'Not carried out';
+
 /** Cards that went because the person wrote something, which may refuse or change what they ask. By run. */
 const unanswered = new Map<string, AskedCard & Pick<PendingApproval, 'token' | 'steps'>>();
 
@@ -26,6 +28,25 @@ export function keepDecision(
   if (isWorking) conversation.removeTransientWorkingMessage();
   output.append('assistant', asked.card.detail ?? '', [], { decision });
   if (isWorking) conversation.appendRespondingMessage();
+}
+
+/** Nothing came of the last approval: the run asks again. */
+export function takeBackApproval({ outputs, conversation }: PageParts, taskId: string): void {
+  function withoutApproval<Message extends Pick<ConversationMessage, 'decision'>>(
+    messages: readonly Message[],
+  ) {
+    const last = messages.findLast(({ decision }) => decision?.isApproved);
+    return messages.map((message) =>
+      message === last && message.decision
+        ? { ...message, decision: { ...message.decision, text: NOT_CARRIED_OUT, isApproved: false } }
+        : message,
+    );
+  }
+  const output = outputs.capture(taskId);
+  output.commitVisible(() =>
+    conversation.setConversationMessages(withoutApproval(conversation.conversationMessages())),
+  );
+  output.store((snapshot) => ({ ...snapshot, messages: withoutApproval(snapshot.messages ?? []) }));
 }
 
 export function keepUnanswered({ id, pending }: WorkflowRun, asked: AskedCard): void {
@@ -48,7 +69,7 @@ export function settleUnanswered(page: PageParts, taskId: string, run: WorkflowR
   );
   if (isApproved && !isRefused) return;
   const { conversation, outputs } = page;
-  const decision = decisionOn(page, isRefused ? DISCARDED : 'Not carried out', asked);
+  const decision = decisionOn(page, isRefused ? DISCARDED : NOT_CARRIED_OUT, asked);
   const messages = withDecisionOnRun(conversation.conversationMessages(), run.id, decision);
   const output = outputs.capture(taskId);
   if (!messages || !output.isVisible()) return;

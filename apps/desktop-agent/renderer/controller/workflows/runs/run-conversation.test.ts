@@ -14,6 +14,7 @@ const runOf = (status: string, pending: object | null = null, more: object = {})
     status,
     pending,
     stepRuns: [],
+    approvedStepIds: [],
     inputs: {},
     workflow: { steps: [] },
     ...more,
@@ -26,7 +27,7 @@ const invitation = (token: string) =>
     'needs_approval',
     { type: 'approval', token, steps: [{ id: 's', name: 'Send' }] },
     {
-      stepRuns: [{ id: 's', approvalPreparation: { calendarApiPlan } }],
+      stepRuns: [{ id: 's', iterations: [], approvalPreparation: { calendarApiPlan } }],
       workflow: { steps: [{ id: 's', inputs: { title: '$inputs.title', attendees: '$steps.people' } }] },
     },
   );
@@ -44,6 +45,7 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
     return replies.shift();
   };
   const onDecided = vi.fn();
+  const onApprovalLost = vi.fn();
   const isAllHeard = vi.fn(async () => true);
   const sources = {
     api: {
@@ -69,8 +71,14 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
   };
   return {
     ...sources,
-    ...createRunConversation(sources, { owner: () => ({ taskId: 't', epoch: 0 }), onDecided, isAllHeard }),
+    ...createRunConversation(sources, {
+      owner: () => ({ taskId: 't', epoch: 0 }),
+      onDecided,
+      onApprovalLost,
+      isAllHeard,
+    }),
     onDecided,
+    onApprovalLost,
     isAllHeard,
     posted,
     asked,
@@ -327,6 +335,22 @@ test('an invitation whose time was taken since its approval is put to the person
     ['resume', { runId: 'r', approved: true, approvalToken: 'new' }],
   ]);
 });
+
+test.each([
+  ['has not been done', 'pending', [], 1],
+  ['has been done', 'completed', [], 0],
+  ['goes on by itself after a sign-in', 'pending', ['s'], 0],
+])(
+  'an approval is taken back when the run waits again and its step %s',
+  async (_, status, approvedStepIds, lost) => {
+    const stepRuns = [{ id: 's', status, iterations: [] }];
+    const more = { stepRuns, approvedStepIds };
+    const again = runOf('needs_input', { type: 'calendar_conflicts_changed' }, more);
+    const { drive, onApprovalLost } = converse([{ run: again }, done]);
+    await drive(invitation('t'));
+    expect(onApprovalLost).toHaveBeenCalledTimes(lost);
+  },
+);
 
 test('who keeps their Google account after all is asked for the approval again', async () => {
   const { drive, asked, posted, taskLifecycle } = converse([done], [null]);

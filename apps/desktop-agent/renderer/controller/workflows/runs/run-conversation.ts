@@ -52,6 +52,8 @@ export interface RunTurn {
   readonly onGoingOn?: (stop: () => void) => () => void;
   /** The user has decided what a card asks, which goes with that. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
+  /** The run has taken the last approval back before anything came of it, and asks again. */
+  readonly onApprovalLost?: () => void;
   /** The card went without a decision: what the person has written may hold one. */
   readonly onPutOff?: (run: WorkflowRun, what: string, card: InlineApprovalOptions) => void;
   /** Whether an approval still counts after what was said before it, perhaps in another window. */
@@ -165,7 +167,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     // A decision counts, whatever is on screen by now. So does an answer, while the task is open.
     if (!how || !(how.approvalToken ? !signal?.aborted : isOpen())) return run;
     if (isOnScreen()) turn.onResuming?.();
-    return drive(await resume(run.id, how));
+    const next = await resume(run.id, how);
+    if (how.approved && isPendingApproval(run.pending) && hasLostApproval(next, run.pending))
+      turn.onApprovalLost?.();
+    return drive(next);
   }
 
   /** How the user lets the run go on; null when they don't. */
@@ -301,4 +306,13 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   }
 
   return Object.freeze({ start, resume, drive });
+}
+
+/** Whether the run waits again before any of these steps was done, and needs another approval for them. */
+function hasLostApproval(run: WorkflowRun, { steps }: PendingApproval): boolean {
+  const isDone = ({ id, status, iterations }: WorkflowRun['stepRuns'][number]) =>
+    run.approvedStepIds.includes(id) ||
+    [status, ...iterations.map((one) => one.status)].includes('completed');
+  const asked = run.stepRuns.filter(({ id }) => steps.some((step) => step.id === id));
+  return isWaiting(run) && !asked.some(isDone);
 }
