@@ -15,7 +15,14 @@ import { focusedReference } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
 import { findElement, releaseHandles } from '../targets/handles.ts';
 import { popupAround } from './around-control.ts';
-import { commitmentSubject, contentAround, filledFields, openedOn, reviewedContent } from './commitment.ts';
+import {
+  commitmentSubject,
+  contentAround,
+  filledFields,
+  openedOn,
+  reviewedContent,
+  sendsAllTexts,
+} from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import { awaitClosing } from './forms.in-page.ts';
@@ -250,16 +257,24 @@ export function revokeApprovals(page: Page): Promise<unknown> {
 export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal | null> {
   const approval = takeApproval(plan);
   if (!approval) return null;
-  const { page, hold, step, hasOthersWords, expires } = approval;
+  const { page, hold, step } = approval;
   forgetParts(page);
   let after: PageAfterRefusal = step.anew ? 'loaded_anew' : 'unchanged';
   if (hasNoted(step)) {
-    const mayLoad = !hasOthersWords && !(await hasWrittenSince(page, expires - LIFETIME_MS));
+    const mayLoad = !(await mayHoldOthersWords(approval));
     after = mayLoad && (await hold.undoPress()) ? 'loaded_anew' : 'has_noted';
   }
   await hold.release().catch(() => {});
   return after;
 }
+
+/** Whether the page held words then that the task has not typed, or somebody has written there since. */
+const mayHoldOthersWords = async ({ page, hasOthersWords, expires }: BrowserApproval) =>
+  hasOthersWords || (await hasWrittenSince(page, expires - LIFETIME_MS));
+
+/** Whether the page may hold words of the person that an approved step does not send. */
+export const leavesOthersWords = async (approval: BrowserApproval, step: Step, now: Observation) =>
+  !sendsAllTexts(step, now) && (await mayHoldOthersWords(approval));
 
 function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<unknown> {
   return Promise.all(

@@ -13,7 +13,7 @@ import {
   type SnapshotNode,
   snapshotNodes,
 } from '../session/snapshot-text.ts';
-import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
+import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import {
   answerByPlace,
   choicesBeside,
@@ -217,6 +217,16 @@ export function fieldsSentWith(
 ): FieldState {
   const form = formOf(forms, usedControl(args, snapshot));
   return fieldState.filter(({ target }) => !isOfOther(form, formOf(forms, target)));
+}
+
+/** Whether all texts of the page stand in the form that the step uses. */
+export function sendsAllTexts(
+  { args }: Step,
+  { snapshot, fieldState, forms }: Pick<SeenPage, 'snapshot' | 'fieldState' | 'forms'>,
+): boolean {
+  const form = formOf(forms, usedControl(args, snapshot));
+  const texts = fieldState.filter((field) => holdsText(field) && field.value);
+  return form !== undefined && texts.every(({ target }) => form.references.includes(target));
 }
 
 /**

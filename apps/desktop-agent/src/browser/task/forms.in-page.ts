@@ -43,15 +43,18 @@ export function keepFormsHere(isKept: boolean): void {
 export function leaveUnasked(): void {
   const { onbeforeunload } = window;
   const events = BeforeUnloadEvent.prototype;
+  if (Object.hasOwn(events, 'preventDefault')) return;
   const returnValue = Object.getOwnPropertyDescriptor(events, 'returnValue')!;
-  window.onbeforeunload = null;
+  const keepSilent = () => {};
+  window.onbeforeunload = keepSilent;
   Object.defineProperties(events, {
     preventDefault: { value() {}, configurable: true },
     returnValue: { get: () => '', set() {}, configurable: true },
   });
-  // It is still there when it could not be loaded anew.
+  // The page may still be there then.
   setTimeout(() => {
-    window.onbeforeunload = onbeforeunload;
+    // Many pages take it away themselves once they have sent something.
+    if (window.onbeforeunload === keepSilent) window.onbeforeunload = onbeforeunload;
     Reflect.deleteProperty(events, 'preventDefault');
     Object.defineProperty(events, 'returnValue', returnValue);
   }, 6000);

@@ -339,6 +339,25 @@ test.each([
   expect(sent).toEqual(['shared: true']);
 });
 
+test.each([
+  ['', ['letter=Dear+Ada']],
+  ['Milk', []],
+])(
+  'an approved letter goes out without a question about leaving its page, but for other words there: “%s”',
+  async (note, letters) => {
+    const { sent, answer } = openChat();
+    const html = `<form method="post" action="${tabs.serve(answer)}"><input aria-label="Letter" name="letter"><button>Send</button></form>
+    <textarea aria-label="Note">${note}</textarea><script>onbeforeunload = (event) => event.preventDefault()</script>`;
+    await using task = await openTask(html, [type('Letter', 'Dear Ada'), click('commit', 'Send'), cannot]);
+    const stay = vi.fn(() => 'stay' as const);
+    task.view.answerLeave(stay);
+    const { message } = await task.approve(await task.run());
+    expect(sent).toEqual(letters);
+    expect(stay).toHaveBeenCalledTimes(note ? 1 : 0);
+    expect(message).toContain('can’t tell whether it went through');
+  },
+);
+
 /** It saves the whole list each time. */
 const listOf = (
   to: string,

@@ -11,11 +11,13 @@ import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
 import { settleCache } from './action-cache.ts';
 import {
   APPROVAL_STALE,
   type BrowserApproval,
   isAsShown,
+  leavesOthersWords,
   pruneApprovals,
   revokeApprovals,
   takeApproval,
@@ -23,6 +25,7 @@ import {
 import { TICK_MS } from './clocks.ts';
 import { endAfterError, stop } from './endings.ts';
 import { type Step, wasNotDispatched, wasNotSent } from './execute.ts';
+import { leaveUnasked } from './forms.in-page.ts';
 import { forgetParts, keepParts, recallParts } from './next-page.ts';
 import { observe, releaseSurfaces } from './observe.ts';
 import { holdPage } from './page-hold.ts';
@@ -127,6 +130,9 @@ async function resume(state: RunState): Promise<TaskExecution> {
 
   const step = await findAsReviewed(run, approval);
   if (!step) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  // Whoever has approved the press isn't asked once more because of it.
+  if (!(await leavesOthersWords(approval, step, run.observation)))
+    await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
   try {
     await executeReviewed(run, step, 'commit');
   } catch (error) {
