@@ -261,7 +261,7 @@ function EmailSection({ email, onKeyDown }: FieldKeys & { readonly email: Return
     ? 'Restore your account access in Settings after you start browsing.'
     : email.isVerified
       ? 'Your email is verified.'
-      : 'We’ll send a verification link when you start browsing. You can change or remove this address.';
+      : 'You’ll get a verification link when you start browsing. You can change or remove this address.';
   return (
     <section className="setup-section">
       <label className="setup-label" htmlFor="onboarding-email">

@@ -298,7 +298,7 @@ export function emailVerificationJob(
     actionLabel: 'Send verification email',
     permissionMessage: 'Your verification email hasn’t been sent yet.',
     completeStatus: 'Email sent',
-    pending: 'Sending your verification email…',
+    pending: 'Getting your verification link…',
     complete: 'Verification email sent. Check your inbox.',
     failure: 'Verification email wasn’t sent.',
     resume: { kind: 'email', address: email },
