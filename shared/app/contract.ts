@@ -12,7 +12,8 @@ export interface AppContract extends AreaContract {
     /** False when the value is refused. */
     setUiPreference(key: UiPreferenceKey, value: string): boolean;
     getTheme(): ThemeRecord | null;
-    getDiagnosticsEnabled(): boolean;
+    /** Null in a build that has nowhere to send reports. */
+    getDiagnosticsEnabled(): boolean | null;
     setDiagnosticsEnabled(enabled: boolean): boolean;
     /** With `html`, for where formatted text is pasted. */
     writeClipboardText(text: string, html?: string): Done;

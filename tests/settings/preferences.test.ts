@@ -39,7 +39,9 @@ test('choices reach the window and outlast a restart, and deleting local data ta
   await page.getByRole('switch', { name: 'Beta Features' }).uncheck({ force: true });
   await page.getByRole('combobox', { name: 'Approval duration' }).selectOption('30 days');
   await page.getByText('Saved', { exact: true }).waitFor();
-  await page.getByRole('switch', { name: 'Crash diagnostics sharing' }).check({ force: true });
+  await page.getByRole('switch', { name: 'Browsing time tracking' }).uncheck({ force: true });
+  // This build has nowhere to send them.
+  expect(await page.getByText('Crash diagnostics').count()).toBe(0);
   await press(page, /^Appearance/);
   await press(page, 'Dark');
   await press(page, 'Right');
@@ -53,8 +55,8 @@ test('choices reach the window and outlast a restart, and deleting local data ta
   expect([
     await isOn('Beta Features'),
     await again.page.getByRole('combobox', { name: 'Approval duration', disabled: false }).inputValue(),
-    await isOn('Crash diagnostics sharing'),
-  ]).toEqual([false, '30', true]);
+    await isOn('Browsing time tracking'),
+  ]).toEqual([false, '30', false]);
 
   await again.page.evaluate(() =>
     window.OrvanApi.json('/api/account/request-email-verification', {

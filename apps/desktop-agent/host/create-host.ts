@@ -76,11 +76,12 @@ export function createHost(
     themeModeChanged: () => theme.applyStoredTheme(),
     diagnosticsChanged: () => diagnostics.reports.configure(),
   });
+  const { crashReportUrl } = readReleaseConfig(installation);
   const diagnostics = createHostDiagnostics({
     installation,
     settings,
     enabled: () => preferences.isEnabled('diagnosticsEnabled'),
-    reportAddress: readReleaseConfig(installation).crashReportUrl,
+    reportAddress: crashReportUrl,
   });
   const shutDown = createShutDown(() => ({
     saveTabs: () => areas.tabs.saveTabs(),
@@ -175,7 +176,7 @@ export function createHost(
   processes.runtime.onCrash(returnNotice.partEnded);
   shell.application.on('engine-lost', returnNotice.browserEnded);
   areas.windows.listen({ opened: ({ page }) => void page.on('crashed', returnNotice.partEnded) });
-  answerPreferenceChannels(bridge.settingIpc, preferences);
+  answerPreferenceChannels(bridge.settingIpc, preferences, crashReportUrl);
   bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
   answerClipboardMethods(bridge.mainIpc, host.nativeClipboard);
   configureNativeNotificationIdentity({

@@ -55,7 +55,7 @@ test.each([
 ])('%s: %s of a page is stored as %s', (key, value, expected) => {
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const preferences = createUiPreferences(keys, () => store, listeners);
-  answerPreferenceChannels({ answer: (method, handler) => handlers.set(method, handler) }, preferences);
+  answerPreferenceChannels({ answer: (method, handler) => handlers.set(method, handler) }, preferences, '');
   expect(handlers.get('setUiPreference')?.(key, value)).toBe(expected !== undefined);
   expect(handlers.get('getUiPreference')?.(key)).toBe(expected ?? null);
 });
@@ -90,6 +90,18 @@ test('no window can take back what another has learned about the hints', () => {
     voice: { used: false, introduced: false, dismissals: 1, snoozedUntil: 99 },
     writing: { used: true, introduced: true, dismissals: 2, snoozedUntil: 0 },
   });
+});
+
+test.each([
+  ['https://reports.example/1', true],
+  [undefined, null],
+])('crash reports that go to %s count as allowed: %s', (address, allowed) => {
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const preferences = createUiPreferences(keys, () => store, listeners);
+  preferences.writeSwitch('diagnosticsEnabled', true);
+  const ipc = { answer: (method: string, handler: () => unknown) => handlers.set(method, handler) };
+  answerPreferenceChannels(ipc, preferences, address);
+  expect(handlers.get('getDiagnosticsEnabled')?.()).toBe(allowed);
 });
 
 test('without a profile everything has its default and nothing is stored', () => {

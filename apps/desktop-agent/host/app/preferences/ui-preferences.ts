@@ -86,7 +86,11 @@ export function createUiPreferences(
 }
 
 /** Answers pages that read and write their choices, which wait for it. */
-export function answerPreferenceChannels(ipc: SettingIpc, preferences: UiPreferences): void {
+export function answerPreferenceChannels(
+  ipc: SettingIpc,
+  preferences: UiPreferences,
+  crashReportAddress: string | undefined,
+): void {
   ipc.answer(
     'getUiPreference',
     (key) => (isUiPreferenceKey(key) ? preferences.getUiPreference(key) : null),
@@ -98,7 +102,11 @@ export function answerPreferenceChannels(ipc: SettingIpc, preferences: UiPrefere
     (key, value) => isUiPreferenceKey(key) && preferences.writeUiPreference(key, value),
     false,
   );
-  ipc.answer('getDiagnosticsEnabled', () => preferences.isEnabled('diagnosticsEnabled'), false);
+  ipc.answer(
+    'getDiagnosticsEnabled',
+    () => (crashReportAddress ? preferences.isEnabled('diagnosticsEnabled') : null),
+    false,
+  );
   ipc.answer(
     'setDiagnosticsEnabled',
     (enabled) => preferences.writeSwitch('diagnosticsEnabled', enabled),

@@ -16,7 +16,7 @@ import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { feature } from '../../core/registry.ts';
 import { type AskLayout, askLayout, saveAskLayout, showAskLayout } from './ask-layout.ts';
-import { failed, SettingCard, type Status, succeeded } from './setting-card.tsx';
+import { failed, NOTHING_YET, SettingCard, type Status, succeeded } from './setting-card.tsx';
 
 type Choice = readonly [value: string, label: string, icon: LucideIcon, detail?: string];
 
@@ -41,7 +41,7 @@ const LAYOUTS: readonly Choice[] = [
 export function ThemeSetting() {
   const host = window.orvanBrowser;
   const [mode, setMode] = useState(() => host?.getUiPreference?.('themeMode') ?? 'system');
-  const [status, setStatus] = useState<Status | null>(null);
+  const [status, setStatus] = useState(NOTHING_YET);
   useEffect(() => host?.onThemeChanged?.((theme) => setMode(theme.mode)), []);
 
   function save(chosen: string): void {

@@ -8,7 +8,7 @@ import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.t
 import { Button } from '../../core/controls/button.tsx';
 import { Select } from '../../core/controls/select.tsx';
 import { askPerson } from '../ask-person.ts';
-import { failed, pending, SettingCard, type Status, succeeded } from './setting-card.tsx';
+import { failed, NOTHING_YET, pending, SettingCard, type Status, succeeded } from './setting-card.tsx';
 
 // The host answers these switches at once, so each card draws what is stored and keeps no copy.
 
@@ -42,9 +42,11 @@ export function BetaFeaturesCard() {
 export function DiagnosticsCard() {
   const host = window.orvanBrowser;
   const [status, setStatus] = useState<Status | null>(null);
+  const enabled = host?.getDiagnosticsEnabled?.() ?? null;
+  if (enabled === null) return null;
 
-  function save(enabled: boolean): void {
-    const saved = host?.setDiagnosticsEnabled?.(enabled);
+  function save(chosen: boolean): void {
+    const saved = host?.setDiagnosticsEnabled?.(chosen);
     setStatus(
       saved
         ? succeeded(`Saved. Restart ${BRAND_NAME} to apply.`)
@@ -58,12 +60,12 @@ export function DiagnosticsCard() {
       category="Privacy"
       title="Crash diagnostics"
       text="Optionally send scrubbed main-app crash details. Signed-in websites, page URLs, content, breadcrumbs, email, and local paths are excluded. Changes apply after restart."
-      status={status}
+      status={status ?? NOTHING_YET}
     >
       <AgentEnabledControl
         label="Crash diagnostics sharing"
         onLabel={status ? 'On after restart' : 'On'}
-        enabled={host?.getDiagnosticsEnabled?.() === true}
+        enabled={enabled}
         onChange={save}
       />
     </SettingCard>
@@ -72,7 +74,7 @@ export function DiagnosticsCard() {
 
 export function BrowsingTimeCard() {
   const host = window.orvanBrowser;
-  const [status, setStatus] = useState<Status | null>(null);
+  const [status, setStatus] = useState(NOTHING_YET);
   if (!host?.getBrowsingActivityEnabled) return null;
   const enabled = host.getBrowsingActivityEnabled();
   const isUnavailable = enabled === null;
@@ -122,13 +124,13 @@ const RETENTION_LABELS = { 1: '1 day', 30: '30 days', 90: '90 days', 365: '1 yea
 
 export function ApprovalDurationCard() {
   const [days, setDays] = useState<RetentionDays>(365);
-  const [status, setStatus] = useState<Status | null>(pending(''));
+  const [status, setStatus] = useState(pending(NOTHING_YET.text));
 
   useEffect(() => {
     window.OrvanApi.json('/api/permissions').then(
       ({ settings }) => {
         setDays(settings.retentionDays);
-        setStatus(null);
+        setStatus(NOTHING_YET);
       },
       () => setStatus(failed('Could not load approval duration')),
     );
@@ -157,7 +159,7 @@ export function ApprovalDurationCard() {
       <Select
         aria-label="Approval duration"
         value={days}
-        disabled={status?.tone === 'pending'}
+        disabled={status.tone === 'pending'}
         onChange={(event) => save(RETENTION_DAYS[event.currentTarget.selectedIndex] ?? days)}
       >
         {RETENTION_DAYS.map((option) => (

@@ -8,6 +8,9 @@ export interface Status {
   readonly tone?: 'pending' | 'success' | 'error';
 }
 
+/** Keeps the place of what a card is yet to say, or all that is below would move under the pointer. */
+export const NOTHING_YET: Status = { text: '\u00A0' };
+
 export const pending = (text: string): Status => ({ text, tone: 'pending' });
 export const succeeded = (text: string): Status => ({ text, tone: 'success' });
 export const failed = (text: string): Status => ({ text, tone: 'error' });

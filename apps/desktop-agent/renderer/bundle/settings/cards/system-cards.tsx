@@ -7,7 +7,7 @@ import { AgentEnabledControl } from '../../core/controls/agent-enabled-control.t
 import { Button } from '../../core/controls/button.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { defaultBrowserRewards } from '../../installation/contract.ts';
-import { SettingCard, useReadOnFocus } from './setting-card.tsx';
+import { NOTHING_YET, SettingCard, useReadOnFocus } from './setting-card.tsx';
 
 export function DefaultBrowserSetting() {
   const rewards = useObservableStore(defaultBrowserRewards);
@@ -123,8 +123,7 @@ export function LaunchAtLoginSetting() {
       category="System"
       title="Launch at login"
       text={`Open ${BRAND_NAME} automatically when you sign in to your computer.`}
-      // A blank line keeps its place, or all that is below would move under the pointer.
-      status={{ text: status ? status.message || '\u00A0' : 'Checking…' }}
+      status={{ text: status ? status.message || NOTHING_YET.text : 'Checking…' }}
     >
       {(status?.error || status?.pending || status?.ok === false) && (
         <Button onClick={() => show(read())}>Try again</Button>
