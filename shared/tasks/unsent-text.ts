@@ -58,10 +58,12 @@ export interface QueuedBesidePage {
   readonly texts: readonly string[];
 }
 
-/** The to-do that is being written on the Tasks page. */
+/** A to-do that is being written on the Tasks page, or saved. */
 export interface TextOfTodo {
   readonly isTodo: true;
   readonly text: string;
+  /** When the person added it. It is unsent only if the list has none like it since. */
+  readonly addedAt?: string;
 }
 
 /**

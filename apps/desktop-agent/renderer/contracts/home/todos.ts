@@ -1,4 +1,5 @@
 import type { ReportedTodoStatus, TodoRecord } from '#shared/home/contract.ts';
+import type { TextOfTodo } from '#shared/tasks/unsent-text.ts';
 
 /** What the page does when the user acts on the work queue. */
 export interface TodoHandlers {
@@ -15,6 +16,11 @@ export interface TodoHandlers {
 export interface TodosFeature {
   configure(handlers: TodoHandlers): void;
   refresh(): Promise<void>;
+  /** What the person has added and the runtime has yet to answer. */
+  adding(): readonly TextOfTodo[];
+  subscribe(listener: () => void): () => void;
+  /** Whether a to-do that an earlier page was adding is in the list. */
+  wasAdded(todo: TextOfTodo): Promise<boolean>;
   /** Tells the runtime how the work on a to-do stands. Fails when it refuses. */
   report(
     id: string,

@@ -106,6 +106,27 @@ test('a to-do that is being written outlives its page', async () => {
   expect(await field.inputValue()).toBe('Book the hotel');
 });
 
+test('to-dos that were being saved are in the field of the next page, without those that the list has', async () => {
+  const milk = { id: 'a', title: 'Milk', status: 'pending', createdAt: '2099-01-02T08:00:00.000Z' };
+  const page = await pages.open({ before: readyHost({ '/api/todos': { todos: [milk], activity: [] } }) });
+  const tasks = page.getByRole('button', { name: 'Tasks' }).first();
+  const field = page.locator('#todo-input:focus');
+  await tasks.click();
+  await field.waitFor();
+  await page.evaluate(() => {
+    Object.assign(window.__orvanApiBridge!, { call: () => new Promise(() => {}) });
+  });
+  for (const title of ['Milk', 'Eggs', 'Flour']) {
+    await page.keyboard.type(title);
+    await page.keyboard.press('Enter');
+  }
+  await page.getByText('Saving').nth(2).waitFor();
+  await page.reload();
+  await tasks.click();
+  await field.waitFor();
+  await expect.poll(() => field.inputValue()).toBe('Eggs, Flour');
+});
+
 test('a question that was saved and not asked before its page died stands in its task, to be tried again', async () => {
   const task = {
     id: 'had',

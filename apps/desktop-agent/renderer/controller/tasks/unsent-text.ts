@@ -85,6 +85,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const todoQueue = window.OrvanRenderer.surfaceState('task-queue');
   const attachments = feature('chatAttachments');
+  const todos = feature('todos');
   const { askSession } = page;
   let leftOnHome = '';
   /** Of the tasks that are not in the composer. */
@@ -123,6 +124,7 @@ export function createUnsentText(page: PageParts): UnsentText {
       ...onTheWay.values(),
       ...leaving,
       ...ofTasks(),
+      ...todos.adding(),
       todo,
     ];
     const waiting = files.referTo([...written, ...askSession.unsentTexts()]);
@@ -137,15 +139,17 @@ export function createUnsentText(page: PageParts): UnsentText {
   }
 
   function takeBack(texts: readonly Unsent[]): void {
-    if (texts.every((unsent) => filesOf(unsent).length === 0 && !sentTurnOf(unsent))) putBack(texts);
+    const isUnsent = (unsent: Unsent) => !sentTurnOf(unsent) && !(isTodo(unsent) && unsent.addedAt);
+    if (texts.every((unsent) => filesOf(unsent).length === 0 && isUnsent(unsent))) putBack(texts);
     else takingBack = files.fetchAll(texts, hasArrived).then(putBack).then(putBackOnHome).catch(reportError);
   }
 
   /**
-   * Whether a question has reached the runtime. The application may have ended after that, and before it was known
-   * here.
+   * Whether a question or a to-do has reached the runtime. The application may have ended after that, and before it was
+   * known here.
    */
   async function hasArrived(unsent: Unsent): Promise<boolean> {
+    if (isTodo(unsent)) return todos.wasAdded(unsent);
     const sent = sentTurnOf(unsent);
     if (!sent) return false;
     const path = `/api/task-history/${encodeURIComponent(sent.taskId)}` as const;
@@ -194,7 +198,7 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function putBackTodo(text: string): void {
     const { value } = todoQueue.get('todo-input');
-    todoQueue.patch('todo-input', { value: [text, value].filter(Boolean).join(' ') });
+    todoQueue.patch('todo-input', { value: [text, value].filter(Boolean).join(', ') });
   }
 
   function changeDraft(taskId: string, change: (text: string) => string, isPrivate = false): void {
@@ -376,6 +380,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     starter.subscribe('start-command', keep),
     composer.subscribe('command', keep),
     todoQueue.subscribe('todo-input', keep),
+    todos.subscribe(keep),
     task.subscribe(changeTask),
     workspace.subscribe(showDraft),
     askSession.threads.subscribe(keep),

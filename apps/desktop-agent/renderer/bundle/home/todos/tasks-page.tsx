@@ -9,7 +9,7 @@ import { Segments } from '../../core/controls/segments.tsx';
 import { useObservableStore } from '../../core/observable-store.ts';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { surfaceState } from '../../core/surface-state.ts';
-import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
+import { filledFields, unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { useWorkspaceView } from '../../core/workspace-view.ts';
 import { useSteadyRows } from './steady-rows.ts';
 import { OptimisticTodoCard, TodoCard } from './todo-cards.tsx';
@@ -129,13 +129,17 @@ function NewTaskForm({ onAdd }: { readonly onAdd: (todo: NewTodo) => void }) {
     const [title, dueDate] = [titleField.value.trim(), dueField.value];
     if (!title) return;
     const showTitle = (value: string) => surfaceState('task-queue').patch('todo-input', { value });
+    // Before the field is emptied: until it is saved, it counts as unsent.
+    const added = addTodo({ title, dueDate });
     showTitle('');
     dueField.value = '';
-    unsentForms.keep(UNSENT_FORM, {});
     // The next letters are the next task's, also after a date.
     titleField.focus();
     onAdd({ title, dueDate });
-    if (await addTodo({ title, dueDate })) return;
+    if (await added) {
+      unsentForms.keep(UNSENT_FORM, filledFields({ dueDate: dueField.value }));
+      return;
+    }
     // Beside what has been typed since.
     showTitle([title, titleField.value].filter(Boolean).join(', '));
     dueField.value ||= dueDate;

@@ -10,6 +10,10 @@ export interface NewTodo {
   readonly dueDate: string;
 }
 
+interface AddedTodo extends NewTodo {
+  readonly addedAt: string;
+}
+
 interface TodoQueue {
   /** The last changed first. */
   readonly todos: readonly TodoRecord[];
@@ -19,7 +23,7 @@ interface TodoQueue {
   /** Why the user's last action failed. */
   readonly error: string;
   /** What is being saved, as it was typed. */
-  readonly adding: readonly NewTodo[];
+  readonly adding: readonly AddedTodo[];
   /** The to-dos that are being ticked off or deleted. */
   readonly pendingIds: readonly string[];
   readonly handlers?: TodoHandlers;
@@ -54,23 +58,37 @@ const report: TodosFeature['report'] = async (id, status, details) => {
 export const todos: TodosFeature = {
   configure: (handlers) => void todoQueue.patch({ handlers }),
   refresh,
+  adding: () =>
+    todoQueue.snapshot().adding.map(({ title, addedAt }) => ({ isTodo: true, text: title, addedAt })),
+  subscribe: todoQueue.subscribe,
+  async wasAdded({ text, addedAt }) {
+    if (!addedAt) return false;
+    const answer = await window.OrvanApi.json('/api/todos').catch(() => null);
+    return isAmong(answer?.todos ?? [], text, addedAt);
+  },
   report,
 };
+
+function isAmong(todos: readonly TodoRecord[], typed: string, addedAt: string): boolean {
+  const name = typed.replace(/\s+/g, ' ');
+  return todos.some(({ title, createdAt }) => title === name && createdAt >= addedAt);
+}
 
 let lastAdded: Promise<unknown> = Promise.resolve();
 
 /** One after the other, however fast they are typed. False when it was not saved. */
-export function addTodo(todo: NewTodo): Promise<boolean> {
+export function addTodo(typed: NewTodo): Promise<boolean> {
+  const todo = { ...typed, addedAt: new Date().toISOString() };
   todoQueue.patch({ adding: [...todoQueue.snapshot().adding, todo], error: '' });
   const added = lastAdded.then(() => save(todo));
   lastAdded = added;
   return added;
 }
 
-async function save(todo: NewTodo): Promise<boolean> {
-  const since = new Date().toISOString();
+async function save(todo: AddedTodo): Promise<boolean> {
+  const { title, dueDate } = todo;
   try {
-    await window.OrvanApi.json('/api/todos', { method: 'POST', body: todo });
+    await window.OrvanApi.json('/api/todos', { method: 'POST', body: { title, dueDate } });
     await refresh();
     return true;
   } catch (failure) {
@@ -78,9 +96,7 @@ async function save(todo: NewTodo): Promise<boolean> {
     const isAnswered = Boolean((failure as Partial<ApiError>).status);
     if (!isAnswered) await refresh();
     const { todos, isStale } = todoQueue.snapshot();
-    const name = todo.title.replace(/\s+/g, ' ');
-    const isAdded = todos.some(({ title, createdAt }) => title === name && createdAt >= since);
-    if (!isAnswered && isAdded) return true;
+    if (!isAnswered && isAmong(todos, title, todo.addedAt)) return true;
     const reason = isAnswered || isStale ? errorMessage(failure) : '';
     todoQueue.patch({ error: reason || 'That task was not added. It is in the field again.' });
     return false;
