@@ -130,7 +130,7 @@ test('what was filled in and read is there again after the application was kille
   userDataFolder,
 }) => {
   const letter = `<title>Letter</title><form><input name="who" value="Sam"><select name="when"><option>Now<option>Later</select>
-    <select name="place"><option>Here<option>There</select><input type="checkbox" name="gift"><input name="pass" type="password"><input name="own" autocomplete="off">
+    <select name="place"><option>Here<option>There</select><input type="date"><input type="checkbox" name="gift"><input name="pass" type="password"><input name="own" autocomplete="off">
     <textarea name="text"></textarea></form>
     <section><ol style="height: 90px; overflow: auto"><li style="height: 3000px"></ol></section><div style="height: 5000px"></div>`;
   await using site = await startTestSite({
@@ -181,8 +181,9 @@ test('what was filled in and read is there again after the application was kille
   }))
     await page.locator(`[name=${name}]`).pressSequentially(text);
   await page.locator('[name=when]').press('ArrowDown');
-  // As the AI does, whose choice comes with no event of a hand's.
+  // As the AI does, whose choices come with no event of a hand's.
   await page.locator('[name=place]').selectOption('There');
+  await page.locator('[type=date]').fill('2027-03-15');
   await page.locator('[type=checkbox]').click();
   await page.evaluate(() => {
     scrollTo(0, 1234);
@@ -218,7 +219,7 @@ test('what was filled in and read is there again after the application was kille
   const again = await pageAt(second, '/letter');
   await expect
     .poll(() => read(again.mainFrame()), PATIENTLY)
-    .toEqual([' and AdaSam', 'Later', 'There', true, '', '', 'Dear Sam', 1234, 567]);
+    .toEqual([' and AdaSam', 'Later', 'There', '2027-03-15', true, '', '', 'Dear Sam', 1234, 567]);
   const framedAgain = await pageAt(second, '/frame');
   await expect
     .poll(() => framedAgain.frameLocator('iframe').locator('textarea').inputValue(), PATIENTLY)
@@ -240,7 +241,7 @@ test('what was filled in and read is there again after the application was kille
   const reopened = await pageAt(third, '/letter');
   await expect
     .poll(() => read(reopened.mainFrame()), PATIENTLY)
-    .toEqual([' and AdaSam', 'Later', 'There', true, '', '', 'Dear Sam', 1234, 567]);
+    .toEqual([' and AdaSam', 'Later', 'There', '2027-03-15', true, '', '', 'Dear Sam', 1234, 567]);
   expect(await kept()).not.toMatch(/hunter2|mine/);
 });
 

@@ -31,6 +31,7 @@ export function noteUnsentText(
   host: PageConnection<UnsentTextChannel>,
   findChange: typeof changeBetween,
   isSecret: (field: Element) => boolean,
+  isSetAtOnce: typeof isSetForPerson,
 ): ReadonlyMap<HTMLElement, string> {
   const SHORTEST = 15;
   const SEARCHES = '[type=search], [role=searchbox], [role=combobox], [role=search] *, search *';
@@ -144,7 +145,7 @@ export function noteUnsentText(
   /** Editors that write by themselves let no `input` follow; a text that a program puts in has only that. */
   function written(event: Event): void {
     const [element] = event.composedPath();
-    if (!event.isTrusted || !(element instanceof HTMLElement)) return;
+    if (!(element instanceof HTMLElement) || !(event.isTrusted || isSetAtOnce(event, element))) return;
     if (typedInto.has(element)) {
       // A text that was put back before anybody saw the page was noted where nothing had a width yet.
       if (event.type === 'beforeinput' && !editors.has(element)) noteEditor(element);
@@ -214,6 +215,17 @@ export function noteUnsentText(
   });
   (globalThis as UnsentTextWorld).__orvantaHoldsUnsentText = holds;
   return typedInto;
+}
+
+/**
+ * Whether the AI, a replay or a saved detail has set a field that takes no letters. That comes with no event of a hand's,
+ * unlike their typing. Pages let theirs end at a shadow root.
+ */
+export function isSetForPerson({ composed, isTrusted }: Event, field: Element): boolean {
+  const isSet = field.matches(
+    'select, input:is([type^=date], [type=month], [type=week], [type=time], [type=color], [type=range])',
+  );
+  return isSet && composed && !isTrusted;
 }
 
 /** How many letters are still the same at the start, and how many at the end. */

@@ -1,5 +1,5 @@
 import type { PageConnection } from '#shell/types/index.ts';
-import type { changeBetween, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
+import type { changeBetween, isSetForPerson, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
 import type { createFieldPlaces, FieldPlace, FieldSurroundings } from './field-places.in-page.ts';
 
 /** Tells what the person has left in the document, whenever that has changed. */
@@ -83,6 +83,7 @@ export function tellWhatIsLeft(
   isSecret: (field: Element) => boolean,
   findChange: typeof changeBetween,
   findPlaces: typeof createFieldPlaces,
+  isSetAtOnce: typeof isSetForPerson,
 ): void {
   const SOON_MS = 300;
   /** Nothing tells when a page has sent a text and emptied its field. */
@@ -407,9 +408,9 @@ export function tellWhatIsLeft(
 
   function changed(event: Event): void {
     const [field] = event.composedPath() as Field[];
-    // What the AI or a saved detail chooses in a list comes with no event of a hand's. Pages let theirs end at a shadow root.
-    const isChosenForPerson = field instanceof HTMLSelectElement && event.composed;
-    if (!(field instanceof HTMLElement) || (!event.isTrusted && !isChosenForPerson)) return;
+    if (!(field instanceof HTMLElement) || !(event.isTrusted || isSetAtOnce(event, field))) return;
+    // The page has just been told of what was put back there.
+    if (!event.isTrusted && entered.get(field)?.left.value === stateOf(field)) return;
     noteSurroundings(field);
     noteUse(field, true);
     if (!isEditor(field)) entered.delete(field);
@@ -647,9 +648,9 @@ export function tellWhatIsLeft(
       return;
     }
     setValue(field, value);
+    if (!isChoice(field)) entered.set(field, { left, former: now, takenBack: 0 });
     field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
     if (isChoice(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
-    else entered.set(field, { left, former: now, takenBack: 0 });
   }
 
   function setValue(field: Exclude<Field, Editor>, value: string): void {

@@ -31,7 +31,7 @@ import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
-import { changeBetween, noteUnsentText } from '../closing/unsent-text.in-page.ts';
+import { changeBetween, isSetForPerson, noteUnsentText } from '../closing/unsent-text.in-page.ts';
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
@@ -77,8 +77,8 @@ export const NOTE_LEFT_TEXT: PageScript = {
   source: `(host) => {
     const changeBetween = ${changeBetween};
     const isSecret = ${isSecretField};
-    const typedInto = (${noteUnsentText})(host, changeBetween, isSecret);
-    (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces});
+    const typedInto = (${noteUnsentText})(host, changeBetween, isSecret, ${isSetForPerson});
+    (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces}, ${isSetForPerson});
   }`,
 };
 
