@@ -22,6 +22,7 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   /** The list that opened under a field, and what screen readers are told of the last key. */
   const PASSING =
     '[role="listbox"], [aria-live="polite"], [aria-live="assertive"], [role="log"], [role="status"], [role="alert"]';
+  const PRICE = /\p{Sc}\s?\d+(?:[.,]\d+)*|\d+(?:[.,]\d+)*\s?\p{Sc}/gu;
   const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 240);
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
@@ -102,7 +103,13 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
         other.classList[0] === card.classList[0] &&
         holdsTwin(other),
     );
-    return { isRepeated, words: [heading, ...texts].filter(Boolean), best: [heading, texts.at(-1)] };
+    // Prices change. They only count where nothing else tells two cards apart.
+    const withAndWithoutPrice = (words = '') => [tidy(words.replace(PRICE, '')), words];
+    return {
+      isRepeated,
+      words: [heading, ...texts].flatMap(withAndWithoutPrice).filter(Boolean),
+      best: [heading, texts.at(-1)].flatMap(withAndWithoutPrice),
+    };
   }
 
   /** Lists go on drawing once they are open. A place among all controls would soon be that of the next entry. */

@@ -7,6 +7,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 import { type JsonRecord, listOf } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { type RecordedBeside, tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
 import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -368,6 +369,25 @@ test.each([
   if (isThere) await replay();
   else await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done Coffee' : '');
+});
+
+test.each([
+  [
+    'is that of the same row after its price has changed',
+    ['Tea €4', 'Coffee €9.9'],
+    ['Coffee €10.4', 'Tea €4'],
+    0,
+  ],
+  ['is not taken for that of another price', ['Seat €4', 'Seat €9'], ['Seat €4', 'Seat €12'], null],
+])('a list in a row %s', async (_what, recorded, now, expected) => {
+  const rowsOf = (names: string[]) =>
+    `<table>${names.map((name) => `<tr><td>${name}<td><select><option>1<option>2</select>`).join('')}</table>`;
+  const { page } = await openReplay(rowsOf(recorded), []);
+  const lists = '[...document.querySelectorAll("select")]';
+  const beside = await page.evaluate<RecordedBeside>(`(${tellApart})(${lists}, ${lists}[1])`);
+  await page.locator('body').evaluate((body, rows) => (body.innerHTML = rows), rowsOf(now));
+  const found = await recordedElementLocator(page, { action: 'select', control: { tag: 'select' }, beside });
+  expect((await found?.evaluate((list) => list.closest('tr')?.rowIndex)) ?? null).toBe(expected);
 });
 
 test('the button of a card that is an element of its own is found by the words of that', async () => {
