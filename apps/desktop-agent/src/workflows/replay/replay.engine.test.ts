@@ -763,6 +763,13 @@ test('what was not reached is named beside what was verified', async () => {
   });
 });
 
+test('nobody is asked to verify anything where the site can’t be reached', async () => {
+  const { replay, page, ai } = await openReplay('<p>Done</p>', [click('Show tea')]);
+  await page.route('**/*', (route) => route.abort());
+  await expect(replay({ startsAnew: true })).rejects.toThrow('could not open the next page');
+  expect(ai.verifyTaskEvidenceWithAI).not.toHaveBeenCalled();
+});
+
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {
   const link = `<a href="/orders/new5678x" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">Orders</a>`;
   const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };

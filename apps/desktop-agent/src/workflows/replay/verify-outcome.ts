@@ -32,6 +32,7 @@ export interface ReplayedSteps {
   readonly recording: WorkflowRecording;
   readonly facts: RecordedWorkflowFacts;
   readonly executedStepCount: number;
+  readonly skippedStepCount?: number;
   readonly adaptiveStepCount?: number;
   readonly traffic?: PageTraffic;
   readonly failure?: string;
@@ -50,11 +51,15 @@ export async function verifyRecordedWorkflowOutcome(
   replayed: ReplayedSteps,
 ) {
   const { workflow, failure, adaptiveStepCount, traffic, leftOut = [], notDone = [] } = replayed;
+  const { executedStepCount, skippedStepCount = 0 } = replayed;
   const seen = await readPage(page, replayed);
   const { url, title, visibleText, fields } = seen;
   const files = traffic?.downloads.length ? { downloads: traffic.downloads } : {};
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
+  // As when the site can't be reached: whatever stands there proves nothing.
+  if (failure && executedStepCount + skippedStepCount + (adaptiveStepCount ?? 0) === 0)
+    return { ...shown, verified: false, confidence: 0, reason: failure, answer: '' };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
   const missing = [...new Set([...leftOut, ...notDone].map(stepName))];
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
