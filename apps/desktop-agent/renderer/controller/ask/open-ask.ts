@@ -1,4 +1,5 @@
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { keepTypingUntilShown } from '../../page/start/early-typing.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -11,9 +12,17 @@ export async function openAskForCurrentPage(page: PageParts): Promise<void> {
   const isBrowsing = stores.view.app?.classList.contains('is-browsing');
   if (!isBrowsing && feature('agentPreferences').toggleConversation()) return;
   if (assistant.isBrowserComposerOpen()) return assistant.setBrowserComposerOpen(false);
+  // Until the field has the keyboard, the button has it.
+  const isAskField = (field: Element) => field.id === 'command' || field === page.askPanel.field;
+  await keepTypingUntilShown('ask', open(page), isAskField);
+}
+
+async function open(page: PageParts): Promise<void> {
   const refusal = await prepareConversation(page);
-  if (refusal) feature('toast').show(refusal);
-  else assistant.setBrowserComposerOpen(true);
+  if (refusal) return feature('toast').show(refusal);
+  page.assistant.setBrowserComposerOpen(true);
+  // The field gets the keyboard in the next frame.
+  await new Promise(requestAnimationFrame);
 }
 
 async function prepareConversation(page: PageParts): Promise<string | undefined> {
