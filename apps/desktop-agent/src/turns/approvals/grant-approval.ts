@@ -4,6 +4,7 @@ import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { executionFailure } from '../../execution/failure.ts';
@@ -182,8 +183,8 @@ async function saveAsResult(
       if (entry.result?.status !== 'working') revision = (entry.revision ?? 0) + 1;
       return {
         ...entry,
-        // Whatever was asked since has a result of its own.
-        ...(entry.lastTurnId === turnId && { result }),
+        // The last answer has the buttons and tells how the task stands, unless what was asked since is still open.
+        ...((entry.lastTurnId === turnId || !isOpen(entry)) && { result }),
         ...(revision && { revision, updatedAt: new Date().toISOString() }),
         // The next step can be decided there, whoever shows the conversation.
         messages: withAnswer(
@@ -196,6 +197,8 @@ async function saveAsResult(
     .catch(logFailure);
   return revision;
 }
+
+const isOpen = ({ result }: TaskHistoryEntry) => isOneOf(result?.status, ['working', 'needs_input']);
 
 function stoppedAfter(what: string, action: ActionName, rest: string) {
   const message = [`Done: ${what}. I stopped after that.`, rest].filter(Boolean).join('\n\n');

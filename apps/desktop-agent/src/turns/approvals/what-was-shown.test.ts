@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -415,6 +415,30 @@ test('a step that was approved and could not be done is not told as done', async
   expect((await post('/api/permissions/grant', { approvalToken })).body).toMatchObject({
     proposal: { state: 'failed', note: 'Approved, but it was not completed.' },
   });
+});
+
+test.each([
+  ['get_current_time', 'The file already exists'],
+  ['send_email', 'Dear Bob'],
+] as const)('after %s in between, the task stands as "%s" tells', async (action, told) => {
+  const { post, get, rootDir, service } = await openTestGoogle(['gmail']);
+  const threadId = 'thread-0001';
+  async function say(turnId: string, plan: Omit<ConversationPlan, 'status'>): Promise<unknown> {
+    const data = conversationPlan({ status: 'ready', ...plan });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    const task = { id: threadId, lastTurnId: turnId, messages: [], result: { status: 'working' } };
+    await post('/api/task-history', { task });
+    const { body } = await post('/api/agent-turn', { threadId, turnId, message: turnId, taskHistory: task });
+    return membersOf(membersOf(body.execution).permission).approvalToken;
+  }
+  const task = { path: 'list.txt', content: 'Buy milk' };
+  const approvalToken = await say('turn-0001', { action: 'create_workspace_file', task });
+  await say('turn-0002', { action, task: { recipient: BOB, subject: 'Tea', body: 'Dear Bob' } });
+  await writeFile(join(rootDir, 'workspace/list.txt'), 'Eggs');
+  await post('/api/permissions/grant', { approvalToken });
+  const { result } = membersOf((await get(`/api/task-history/${threadId}`)).body.task);
+  expect(result).toMatchObject({ status: 'needs_input' });
+  expect(JSON.stringify(result)).toContain(told);
 });
 
 test('the next step in an app knows the conversation, and takes nothing back of the one approved before it', async () => {
