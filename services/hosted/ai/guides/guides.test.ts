@@ -827,6 +827,24 @@ test.each([
   expect(result).toMatchObject({ data: { task_plan: { steps: [writer, { capability: file.capability }] } } });
 });
 
+test.each([
+  ['yes', true],
+  ['Yes, replace it', true],
+  ['yes, but leave out the last line', false],
+])('asked whether to replace a file, "%s" agrees to its text as it is: %s', (message, agrees) => {
+  const file = { path: 'a.txt', content: 'Rain\nSun\n', overwrite: true };
+  const facts = {
+    ...everything,
+    message,
+    pendingTask: { action: 'create_workspace_file', ...file },
+    conversationMessages: [{ role: 'assistant', text: 'The file already exists: a.txt\n\nReplace it?' }],
+  };
+  const steps = [{ action: 'create_workspace_file', input: file }];
+  const reply = { steps, relationship: 'continue_pending' };
+  if (agrees) expect(plan(reply, facts)).toMatchObject({ task: file });
+  else expect(unfit(reply, facts).message).toContain('as it waits, without the change');
+});
+
 test('a mail is not sent with a gap for what was to be read, unless the model insists', () => {
   const facts = { ...everything, message: 'mail bob@a.test the opening hours' };
   const input = {

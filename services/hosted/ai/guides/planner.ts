@@ -880,7 +880,7 @@ function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts)
   const waiting = action === 'create_workspace_file' ? waitingOfKind(action, plan, facts) : undefined;
   // What waits has the whole path.
   const [own, known] = [input.path, waiting?.path].map((path) => textOf(path).split(/[\\/]/).at(-1));
-  if (!waiting?.content || own !== known) return false;
+  if (!waiting?.content || own !== known || agreesToReplace(waiting, facts)) return false;
   const { finished } = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
   const content = textOf(input.content).trim();
   const isStep = finished.some((id) =>
@@ -1175,6 +1175,12 @@ const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
 /** Many models answer a yes with "Sent!", though words never begin what waits. One to a question may mean that. */
 const agreesToPending = (facts: Facts): boolean =>
   Boolean(facts.pendingTask) && isPlainYes(textOf(facts.message)) && !isAskedLast(facts);
+
+/** "Yes, replace it", said when a file is there already, wants no other text in it. */
+const agreesToReplace = ({ overwrite }: TaskInputs, facts: Facts): boolean =>
+  overwrite === true &&
+  isAskedLast(facts) &&
+  isPlainYes(textOf(facts.message).replace(/\b(?:replace|overwrite)\b/gi, 'do'));
 
 /**
  * The plan in place of what a plain no corrects, whatever the model says. Words take the place of nothing; those that may
