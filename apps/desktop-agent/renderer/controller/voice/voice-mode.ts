@@ -64,7 +64,7 @@ export function offerVoiceMode(page: PageParts): void {
     if (!isRecord(result) || !isBesideTask()) return voiceMode.endVoiceMode();
     const { display, speech } = voiceModeSpokenResult(result);
     const isForButton = waitsForAnswer(taskId);
-    voiceMode.renderVoiceModeState('speaking');
+    voiceMode.renderVoiceModeState('speaking', { result });
     voiceMode.speakVoiceMode(isForButton ? ownFilesInWords(display) : speech, {
       onEnd() {
         if (!isStill('speaking')) return;

@@ -19,3 +19,12 @@ test('a step that has perhaps happened is not shown as one that failed', () => {
   render('blocked', { result: { execution: { reason: 'approved_execution_failed' } } });
   expect(heading()).toBe('Couldn’t complete');
 });
+
+test('without a voice, a step that waits for its button is not shown as an answer', () => {
+  const { render } = createVoiceModePresentation();
+  const heading = () => surfaceState('voiceMode').get('voice-mode-status').children;
+  render('speaking', { result: { execution: { reason: 'permission_required' } } }, { hasVoice: false });
+  expect(heading()).toBe('Your approval is needed');
+  render('speaking', { result: { execution: { ok: true } } }, { hasVoice: false });
+  expect(heading()).toBe('Answer ready');
+});

@@ -1,5 +1,6 @@
 import type { VoiceModePresentationFeature, VoiceModeState } from '../../../contracts/voice/voice-mode.ts';
 import { isOutcomeUnknown } from '../../../page/results/outcome-unknown.ts';
+import { resultNeedsApproval } from '../../../page/results/result-approval.ts';
 import { ownFilesInWords } from '../../../page/utilities/own-files.ts';
 import { inOneLine } from '../../../page/voice/plain-answer.ts';
 import { brandText } from '../../core/brand-text.ts';
@@ -111,11 +112,12 @@ export function createVoiceModePresentation(): VoiceModePresentationFeature {
 
       const wording = WORDING[state];
       const listening = awaitsApproval ? SAY_YES : automaticListening && 'Listening for your next question';
+      const asksForLeave = resultNeedsApproval(details.result ?? {});
       const instead: Partial<Record<VoiceModeState, string | false>> = {
         listening,
         // With a message something failed, and the words were not to blame.
         retry: Boolean(details.message) && FAILED,
-        speaking: !hasVoice && WORDING.completed.status,
+        speaking: !hasVoice && WORDING[asksForLeave ? 'approval_required' : 'completed'].status,
         blocked: isOutcomeUnknown(details.result?.execution ?? {}) && 'Result unconfirmed',
       };
       const status = instead[state] || wording.status;
