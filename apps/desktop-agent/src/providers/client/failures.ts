@@ -2,6 +2,7 @@
 import { isIntegerWithin, isOneOf, membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { SiteMcpConnection } from '#shared/providers/connection.ts';
+import { BROKEN_OFF } from './repair-replies.ts';
 
 /** What our own layers and the MCP client write on an error. Anything may have been thrown. */
 export interface McpFailure {
@@ -75,7 +76,8 @@ export function tookTooLong(error: unknown): boolean {
 
 /** The server understood the message, and answered it with an error in place of a result. */
 export function isProtocolError(error: unknown): boolean {
-  return mcpFailure(error).name === 'ProtocolError';
+  const { name, code } = mcpFailure(error);
+  return name === 'ProtocolError' && code !== BROKEN_OFF;
 }
 
 /**

@@ -19,7 +19,7 @@ const UNTOLD_VERSION = '2025-03-26';
 export async function repairReplies(response: Response, asked: unknown): Promise<Response> {
   if (!response.body) return response;
   if (/^text\/event-stream\b/i.test(response.headers.get('content-type') ?? '')) {
-    const body = response.body
+    const body = untilBroken(response.body)
       .pipeThrough(new TextDecoderStream())
       .pipeThrough(eventByEvent(asked))
       .pipeThrough(new TextEncoderStream());
@@ -67,18 +67,48 @@ function repairedSignIn(answer: JsonRecord, { redirect_uris }: JsonRecord): Json
   };
 }
 
+/** A stream that breaks off ends there, as one does that the server closes. */
+function untilBroken(body: ReadableStream<Uint8Array<ArrayBuffer>>): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const reader = body.getReader();
+  return new ReadableStream({
+    async pull(out) {
+      const next = await reader.read().catch(() => null);
+      if (next?.value) out.enqueue(next.value);
+      else out.close();
+    },
+    cancel: (reason) => reader.cancel(reason),
+  });
+}
+
+/** The code of an error that stands for a reply which will never come. The protocol's own are all below -32000. */
+export const BROKEN_OFF = -1;
+
 function eventByEvent(asked: unknown): TransformStream<string, string> {
   let rest = '';
+  // The protocol's client resumes a stream whose events have ids by itself. For any other it would wait for minutes.
+  let isAwaited = asked !== undefined;
   const repairedLine = (line: string) =>
-    line.replace(/^(data: ?)([^\r\n]*)/, (_, field: string, data: string) => field + repaired(data, asked));
+    line.replace(/^(data|id): ?([^\r\n]*)/, (whole, field: string, data: string) => {
+      if (field === 'id') {
+        isAwaited = false;
+        return whole;
+      }
+      if (!('method' in membersOf(parseJson(data)))) isAwaited = false;
+      return `data: ${repaired(data, asked)}`;
+    });
   return new TransformStream({
     transform(chunk, out) {
       const lines = (rest + chunk).split(/(?<=[\r\n])/);
       rest = /[\r\n]$/.test(chunk) ? '' : (lines.pop() ?? '');
       for (const line of lines) out.enqueue(repairedLine(line));
     },
-    // An event counts only with the empty line after it.
-    flush: (out) => out.enqueue(`${repairedLine(rest)}\n\n`),
+    flush(out) {
+      // An event counts only with the empty line after it.
+      out.enqueue(`${repairedLine(rest)}\n\n`);
+      if (!isAwaited) return;
+      const error = { code: BROKEN_OFF, message: 'The connection ended before the answer came.' };
+      out.enqueue(`data: ${JSON.stringify({ jsonrpc: '2.0', id: asked, error })}\n\n`);
+    },
   });
 }
 

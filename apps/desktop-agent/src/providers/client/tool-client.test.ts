@@ -385,6 +385,27 @@ test.each(['application/json', 'text/html; charset=UTF-8', 'text/event-stream'])
   },
 );
 
+test.each<[string, (response: ServerResponse) => unknown]>([
+  ['ends', (response) => response.end()],
+  ['breaks off', (response) => response.destroy()],
+])('whoever waits for a call whose stream %s without an answer hears so at once', async (_, leave) => {
+  const { server, client, connection } = await open();
+  await client.listProviderTools(connection);
+  const interrupt = () =>
+    server.interfere('tools/call', (response) => {
+      response.writeHead(200, { 'content-type': 'text/event-stream' });
+      response.write(':\n\n', () => setTimeout(leave, 50, response));
+    });
+  interrupt();
+  const failure = await client.callProviderTool(connection, 'add_note', {}).catch((error) => error);
+  expect(failure).toMatchObject({ outcomeUnknown: true });
+  expect(failure.said).toBeUndefined();
+  interrupt();
+  await expect(client.callProviderTool(connection, 'list_notes', {}, { readOnly: true })).rejects.toThrow(
+    'The connection ended before the answer came.',
+  );
+});
+
 test.each([
   ['a list', [{ type: 'text', text: 'Added' }], [{ id: 7 }], { result: [{ id: 7 }] }],
   ['a list alone', [], [{ id: 7 }], { result: [{ id: 7 }] }],
