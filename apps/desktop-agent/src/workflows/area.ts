@@ -22,7 +22,6 @@ export function create(runtime: Runtime): RuntimeArea {
   const skills = () => services().agentsAndSkills;
   const library = createWorkflowLibrary({
     rootDir,
-    ai,
     skills,
     productPolicy,
     releasePolicy,

@@ -49,8 +49,6 @@ export interface HostedAI
   /** For operations that have no function of their own here. */
   readonly requestAIOperation: RequestAIOperation;
   readonly getRuntimePolicy: GetRuntimePolicy;
-  /** The id of the saved workflow that does the same, if one does. */
-  matchEquivalentWorkflowWithAI(facts: AIOperationFacts<'matchEquivalentWorkflowWithAI'>): Promise<string>;
   readonly generateImageWithAI: GenerateImage;
   readonly prepareTodoGroundworkWithAI: PrepareTodoGroundwork;
   readonly rewriteWritingWithAI: RewriteWriting;
@@ -97,7 +95,6 @@ export function createHostedAI(tools: HostedAITools): HostedAI {
     ...createFinishedExecutionOperations(ask, askForText),
     ...createSafeAnswers(ask),
     ...createCalendarOperations(ask),
-    matchEquivalentWorkflowWithAI: (facts) => askForText('matchEquivalentWorkflowWithAI', facts),
     generateImageWithAI: createGenerateImage(ask, billing),
     prepareTodoGroundworkWithAI: createPrepareTodoGroundwork(ask, billing, productPolicy),
     rewriteWritingWithAI: createRewriteWriting(ask),

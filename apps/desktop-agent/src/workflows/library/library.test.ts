@@ -85,17 +85,14 @@ test('nothing is lost by a save or an edit', async () => {
     'A recorded automation already',
   );
 
-  // The AI takes it for the same, but steps never replace a recording. It learns nothing that was typed.
-  service.reply('matchEquivalentWorkflowWithAI', { result: 'user-r' });
+  // Steps never replace a recording.
   const { id } = await save({
     command: 'Look up',
     domain: 'shop.example',
     contextUrl: 'https://shop.example/a',
+    equivalentId: 'user-r',
     steps,
   });
-  const asked = JSON.stringify(service.requests.filter(({ path }) => path.includes('operation')));
-  expect(asked).toContain('user-r');
-  expect(asked).not.toContain('my diary');
 
   expect(await edit({ id, name: 'Renamed' })).toMatchObject({
     name: 'Renamed',
@@ -108,8 +105,11 @@ test('nothing is lost by a save or an edit', async () => {
   const rewritten = await edit({ id: 'user-r', command: 'Search', steps });
   expect(rewritten).toMatchObject({ recording: null, previousRecording: recording, steps: [{}] });
 
+  // Whatever a model takes for the same: other words are another automation, unless the save says which it replaces.
   service.reply('matchEquivalentWorkflowWithAI', { result: id });
-  expect((await save({ command: 'Find it', domain: 'shop.example', steps })).id).toBe(id);
+  const other = { command: 'Find it', domain: 'shop.example', steps };
+  expect((await save(other)).id).not.toBe(id);
+  expect((await save({ ...other, command: 'Find all', equivalentId: id })).id).toBe(id);
 });
 
 test.each([
@@ -149,16 +149,16 @@ test.each([
   expect(await listed()).toEqual([]);
 });
 
-test('what is discarded while the AI looks for its like is not saved', async () => {
-  const { post, listed, service } = await openLibrary([{ id: 'user-a', command: 'Read', steps }]);
+test('what is discarded while the AI judges it is not saved', async () => {
+  const { post, listed, service } = await openLibrary();
   const caller = new AbortController();
-  service.reply('matchEquivalentWorkflowWithAI', () => {
+  service.reply('analyzeRecordedWorkflowWithAI', () => {
     caller.abort();
-    return { result: 'none' };
+    return { result: { ok: true, data: { recording_complete: true, safe_step_count: 2 } } };
   });
-  await post('/api/workflows', { command: 'Look up', steps }, caller.signal).catch(() => {});
+  await post('/api/workflows', { command: 'Look up', recording }, caller.signal).catch(() => {});
   expect(caller.signal.aborted).toBe(true);
-  expect(await listed()).toMatchObject([{ id: 'user-a' }]);
+  expect(await listed()).toEqual([]);
 });
 
 test('workflows are pinned, matched by their words and deleted', async () => {

@@ -3,8 +3,6 @@ import {
   publicWorkflowPresentation,
   publicWorkflowSlug,
 } from '#shared/catalog/public-workflow-presentation.ts';
-import { withoutSecrets } from '#shared/secrets/secret-members.ts';
-import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type {
   LibraryWorkflow,
   PromotedWorkflow,
@@ -12,8 +10,6 @@ import type {
   WorkflowDefinition,
   WorkflowGroup,
 } from '#shared/workflows/contract.ts';
-import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { connectedDomainRequirementSatisfied } from '../../planner/connection-domains.ts';
 import { oneLine } from '../one-line.ts';
 import { hasRecordedSteps, sanitizeRecording } from '../recording/recording-format.ts';
@@ -21,7 +17,6 @@ import { type CatalogTools, loadSiteWorkflows } from './catalog.ts';
 import { type CommunityTools, createCommunity } from './community.ts';
 import { canonicalWorkflowCommand, normalizeWorkflowContextUrl, titleFromCommand } from './definitions.ts';
 import { normalizedWorkflowText, runCountOf } from './identity.ts';
-import type { SaveInput } from './saved-record.ts';
 import { createUserWorkflows, type UserWorkflowTools } from './user-store.ts';
 
 type Tools = UserWorkflowTools & CatalogTools & Omit<CommunityTools, 'userWorkflows'>;
@@ -30,14 +25,13 @@ export interface LibraryTools extends Omit<Tools, 'skills'> {
   readonly skills: () => ReturnType<UserWorkflowTools['skills']> &
     ReturnType<CatalogTools['skills']> &
     ReturnType<CommunityTools['skills']>;
-  readonly ai: Pick<HostedAI, 'matchEquivalentWorkflowWithAI'>;
 }
 
 export type WorkflowLibrary = ReturnType<typeof createWorkflowLibrary>;
 
 /** All workflows that the user can run: their own, the community's and the catalog's. Nothing is cached here. */
 export function createWorkflowLibrary(tools: LibraryTools) {
-  const { productPolicy, releasePolicy, ai } = tools;
+  const { productPolicy, releasePolicy } = tools;
   const userWorkflows = createUserWorkflows(tools);
   const community = createCommunity({ ...tools, userWorkflows });
   const commandOf = (workflow: WorkflowDefinition) => canonicalWorkflowCommand(workflow, productPolicy);
@@ -112,34 +106,6 @@ export function createWorkflowLibrary(tools: LibraryTools) {
     findComposedWorkflow(request: string): Promise<WorkflowDefinition | null> {
       const isMeant = sameWords(request);
       return findAnywhere((workflow) => Boolean(workflow.steps?.length) && isMeant(workflow));
-    },
-
-    /** Saves in place of a workflow that the AI finds to do the same. It learns what they are for, and no more. */
-    async saveSemanticallyDeduplicatedWorkflow(input: SaveInput): Promise<WorkflowDefinition> {
-      const { originalQuery, command, action, domain } = input;
-      const candidates = (await userWorkflows.listUserWorkflows())
-        .filter((workflow) => (workflow.domain || 'local') === (domain || 'local'))
-        .map(({ id, name, command, originalQuery, action }) => ({
-          id,
-          action,
-          ...withoutSecrets({ name, command, originalQuery }),
-        }));
-      const answer =
-        candidates.length > 0 &&
-        (await ai
-          .matchEquivalentWorkflowWithAI({
-            command: maskMessage(originalQuery || command || ''),
-            action,
-            domain,
-            candidates,
-          })
-          .catch(() => undefined));
-      // Who has discarded it meanwhile keeps nothing of it.
-      throwIfRequestCancelled();
-      return userWorkflows.saveUserWorkflow({
-        ...input,
-        equivalentId: candidates.find(({ id }) => id === answer)?.id,
-      });
     },
   });
 }

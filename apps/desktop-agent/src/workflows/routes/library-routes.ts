@@ -1,7 +1,7 @@
 import { listOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import type { WorkflowDefinition, WorkflowRefusal } from '#shared/workflows/contract.ts';
-import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { throwIfRequestCancelled, withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { connectionDomainsFromContexts } from '../../planner/connection-domains.ts';
 import { readJsonRequest } from '../../runtime/body-readers.ts';
 import type { RouteReply } from '../../runtime/route.ts';
@@ -45,7 +45,9 @@ export function libraryRoutes(services: Services, library: WorkflowLibrary, repl
         const recording = input.recording
           ? await replays.validateRecordedWorkflowBeforeSave(input)
           : undefined;
-        return library.saveSemanticallyDeduplicatedWorkflow({ ...input, recording });
+        // Who has discarded it meanwhile keeps nothing of it.
+        throwIfRequestCancelled();
+        return library.saveUserWorkflow({ ...input, recording });
       };
       return answer(reply, 'WORKFLOW_SAVE_FAILED', async () => ({
         ok: true,
