@@ -457,7 +457,10 @@ function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'
   if (isItem && hasLike(part, pressed)) return 'surely';
   // Some write a form as a list of its fields.
   const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
-  const hasSuch = others.some((one) => holds(one, ({ role }) => role === pressed.role));
+  // A button that shows only under the pointer is mere text beside the other things.
+  const hasSuch = others.some((one) =>
+    holds(one, ({ role, text }) => role === pressed.role || Boolean(text && text === pressed.text)),
+  );
   return isListed && (!isForm || hasSuch) ? 'perhaps' : null;
 }
 

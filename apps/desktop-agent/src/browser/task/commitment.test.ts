@@ -383,6 +383,21 @@ test.each([
     'e13',
     'Towel',
   ],
+  [
+    'a to-do whose button shows only under the pointer',
+    'just that one',
+    `- list:
+  - listitem:
+    - checkbox [checked]
+    - generic: Eggs
+    - text: ✖
+  - listitem:
+    - checkbox
+    - generic: Milk
+    - button "✖" [ref=e1]`,
+    'e1',
+    'Milk',
+  ],
   ['a message', 'no page full of text', ARTICLE, 'e3', ''],
 ])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {
   expect(pressSummary(snapshot, target, true)).toBe(shown);
