@@ -298,8 +298,9 @@ function isAboutWaiting(said: string, { pendingTask, conversationMessages }: Any
   if (!waiting) return false;
   const done = linesOfDone(conversationMessages);
   if (done.length === 0) return true;
+  // Names may be as short as "Bo".
   const telling =
-    /(?!(?:and|been|for|has|have|not|one|put|the|this|was)(?!\p{L}))(?<!\p{L})[\p{L}\p{N}]{3,}/gu;
+    /(?!(?:and|been|for|has|have|not|one|put|the|this|was|a[mnst]|b[ey]|do|he|i[fnst]|m[ey]|no|o[fknr]|so|to|up|us|we|du|e[rs]|im|ja|um|wo|zu)(?!\p{L}))(?<!\p{L})[\p{L}\p{N}]{2,}/gu;
   const wordsOf = (text: string) => new Set(text.toLowerCase().match(telling));
   const [words, open, past] = [said, waiting, done.join('\n')].map(wordsOf) as [
     Set<string>,

@@ -1037,12 +1037,14 @@ test.each([
 test.each([
   ['is the one to bob out?', 'Yes, the email to Bob has been sent.', true],
   ['did nina get hers?', 'Yes, the email to Nina has been sent.', false],
+  ['has bo got it?', 'Yes. The message was sent to Bo.', true],
+  ['has li got it?', 'Yes. The message was sent to Li.', false],
 ])(
   'while one mail waits and one was sent, "%s" is not just answered with "%s": %s',
   (message, answer, isTold) => {
     const texts = [
-      `${TOLD_AS_DONE}: Send an email, Gmail, to nina@a.test.`,
-      `${TOLD_AS_WAITING}: Send an email, Gmail, to bob@a.test.`,
+      `${TOLD_AS_DONE}: Send an email, Gmail, to nina@a.test, li@a.test.`,
+      `${TOLD_AS_WAITING}: Send an email, Gmail, to bob@a.test, bo@a.test.`,
     ];
     const conversationMessages = texts.map((text) => ({ role: 'assistant', text }));
     const facts: JsonRecord = { message, conversationMessages };
