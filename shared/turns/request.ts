@@ -42,6 +42,8 @@ export interface AgentTurnRequest {
   message: string;
   /** The message as shown in the conversation, when it differs. */
   displayMessage?: string;
+  /** The conversation shows no question for this turn: it goes on with the last one. */
+  withoutQuestion?: boolean;
   attachments?: ChatAttachment[];
   privateSession: boolean;
   entrySurface?: EntrySurface;

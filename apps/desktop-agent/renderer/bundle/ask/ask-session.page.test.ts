@@ -118,6 +118,7 @@ test('a conversation counts its turns, keeps the site where it began, and shows 
     activeBrowserUrl: `${A}next`,
     sourceWebsiteUrl: A,
     messages: [{ text: 'My password is …' }, { text: 'Noted.' }],
+    withoutQuestion: true,
     taskHistory: { revision: 2 },
   });
   expect([first, second].map(({ headers }) => 'x-orvan-user-message-id' in headers)).toEqual([true, false]);

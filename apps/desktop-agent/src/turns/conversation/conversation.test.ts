@@ -256,11 +256,16 @@ test('what became of a step is told with the question that led to it', () => {
   expect(told(texts, 1, 4, replaced, { ...refusal, question: 3 }).join()).not.toContain('left it out');
   // A later message may have asked for another one that only looks the same.
   expect(told(texts, 1, 4, refusal, { ...refusal, question: 4, state: 'done' })).toContain(refused);
-  expect(
+  const numbers = (isNew?: boolean) =>
     [texts, texts.slice(0, 4)].map((said) =>
-      questionNumber(said.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }))),
-    ),
-  ).toEqual([3, 3]);
+      questionNumber(
+        said.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text })),
+        isNew,
+      ),
+    );
+  expect(numbers()).toEqual([3, 3]);
+  // A retry belongs to the question that it tries again.
+  expect(numbers(false)).toEqual([3, 2]);
 });
 
 test('what was done stays known in a conversation of any length, which stays within its limit', () => {

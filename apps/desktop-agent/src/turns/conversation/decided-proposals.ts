@@ -36,13 +36,16 @@ const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
 const hasMetError = ({ given }: DecidedStep) => given === ANSWERED_WITH_ERROR;
 const isDone = (step: DecidedStep) => (step.state === 'done' && !hasMetError(step)) || isDoneByPerson(step);
 
-/** Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. */
-export function questionNumber(conversation: readonly unknown[]): number {
+/**
+ * Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. A turn
+ * that only goes on with the last one, such as a retry, is not new.
+ */
+export function questionNumber(conversation: readonly unknown[], isNew = true): number {
   const said = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
     .map(membersOf)
     .filter(({ text }) => textOf(text).trim());
   const asked = said.filter(({ role }) => role === 'user').length;
-  return said.at(-1)?.role === 'user' ? asked : asked + 1;
+  return said.at(-1)?.role === 'user' || !isNew ? Math.max(1, asked) : asked + 1;
 }
 
 /**

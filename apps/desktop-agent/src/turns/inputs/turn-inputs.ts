@@ -119,13 +119,12 @@ export async function readTurnInputs(
   const typedMessages = withTyped(message, known.typedMessages);
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const said = await saidBefore(turn, services);
-  const question = questionNumber(said);
   const standings = await proposals.standings(turn.threadId);
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
     withDecidedRuns(said, standings, await services.savedWorkflows.findRefusedSteps(runIdsIn(turn))),
-    question,
+    questionNumber(said),
     () => budget().messages,
   );
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
@@ -158,7 +157,7 @@ export async function readTurnInputs(
       ...task,
       ...taskIdentity(turn, conversationMessages),
       displayMessage: request.displayMessage.replace(/\s+/g, ' ').trim().slice(0, 2000),
-      question,
+      question: questionNumber(said, !request.withoutQuestion),
       personalAgent,
       conversationMessages,
       chatAttachments,

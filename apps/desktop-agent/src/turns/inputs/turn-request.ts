@@ -55,6 +55,7 @@ const Members = v.object({
   message: text,
   /** The message as the conversation shows it. */
   displayMessage: text,
+  withoutQuestion: flag,
   attachments: v.unknown(),
   privateSession: flag,
   entrySurface: filledText,

@@ -88,6 +88,7 @@ function requestBody(page: AskSessionPage, turn: AskTurn): AgentTurnRequest {
     streamTurnId: task.lastTurnId,
     message: turn.message,
     ...(options.displayMessage && { displayMessage: turn.displayText }),
+    ...(options.suppressInitialUserMessage && { withoutQuestion: true }),
     ...(continuation && { continuation }),
     ...(continuation === 'native_setup_complete' && { nativeWorkspace: options.nativeWorkspace }),
     ...(continuation === 'connection_setup_complete' && { connectionSelection: options.connectionSelection }),

@@ -115,6 +115,7 @@ function requestBody(
     message: turn.message,
     attachments: [...(options.attachments ?? [])],
     displayMessage: turn.displayText,
+    ...(options.suppressInitialUserMessage && { withoutQuestion: true }),
     continuation,
     activeBrowserUrl: turn.activeBrowserUrl,
     activeBrowserPageId: turn.activeBrowserPageId,
