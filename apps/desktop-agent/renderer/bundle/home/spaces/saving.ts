@@ -14,6 +14,7 @@ import {
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { CurrentPage, SavedAppSaveFlow } from '../../../contracts/home/spaces.ts';
 import type { SaveAppPage } from '../../../contracts/tabs/chrome/toolbar.ts';
+import { feature } from '../../core/registry.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { moveAppToFolder } from '../apps/folders.ts';
 import { createSavedApp, leaveAppAt, savedPlaceOf } from '../apps/library.ts';
@@ -103,8 +104,10 @@ export function createSavedAppSaveFlow(currentPage: () => CurrentPage): SavedApp
     // A folder that refuses says why by itself.
     const isFiled = !folderId || (await moveAppToFolder(space.id, savedAppRowId(app, account), folderId));
     const [title, { name }] = [app.title || 'App', space];
-    if (wasThere) return void (isFiled || announce(`${title} is already in ${name}, but not in the folder.`));
-    if (!isFiled) announce(`${title} was added to ${name}, but not to the folder.`);
+    // Nothing else on the screen would tell that it is done.
+    if (wasThere && isFiled) feature('toast').show(`${title} is already in ${name}.`);
+    else if (wasThere) announce(`${title} is already in ${name}, but not in the folder.`);
+    else if (!isFiled) announce(`${title} was added to ${name}, but not to the folder.`);
     else if (known || !isGeneralSpace(space)) announce(`${title} added to ${name}.`);
     else announce(SAVED_IN_WORK.get(app.serviceKey) ?? 'Saved to Apps.');
   };

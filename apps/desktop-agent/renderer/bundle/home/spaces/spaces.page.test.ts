@@ -8,7 +8,9 @@ import { spaceList } from '../sidebar/space-list.ts';
 import { deleteSpaceWithContents, spaceDeleteConfirmation } from './deletion.ts';
 import { createSavedAppSaveFlow } from './saving.ts';
 
+const toast = { show: vi.fn() };
 registerFeature('announcements', { announce() {} } as never);
+registerFeature('toast', toast as never);
 afterEach(() => void vi.unstubAllGlobals());
 
 const appOf = (id: string) =>
@@ -150,6 +152,9 @@ test('a new site that Work refuses to hide stays in Work, and the next save fini
   await saveCurrentPageToApps({ spaceId: '__general__' });
   await saveCurrentPageToApps({ spaceId: 'trip' });
   expect(places()).toMatch(/new.example: Work Trip Home$/);
+  expect(toast.show).not.toHaveBeenCalled();
+  await saveCurrentPageToApps({ spaceId: 'trip' });
+  expect(toast.show.mock.calls).toEqual([['new.example is already in Trip.']]);
 });
 
 test('a site that another Space has saved opens the page from which it is saved here', async () => {
