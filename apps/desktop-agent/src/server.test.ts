@@ -9,10 +9,13 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { bundleOf } from '#common/bundles.ts';
 import { findFreePort } from '#common/network/free-port.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { HostToRuntimeMessage, RuntimeToHostMessage } from '#shared/processes/messages.ts';
 import { ensureBundles } from '../../../scripts/bundles/ensure-bundles.ts';
 import { startHostedService } from '../../../services/hosted/start-hosted-service.ts';
 import { VOICE_BODY_LIMIT } from './runtime/body-limits.ts';
+import { createProposals } from './turns/approvals/proposals.ts';
+import { testStep } from './turns/approvals/testing/test-step.ts';
 
 test('started by hand it opens its profile, answers and ends in order', async () => {
   const { child, output, get } = await startServer();
@@ -31,7 +34,7 @@ test('started by hand it opens its profile, answers and ends in order', async ()
 test('started by the host it tells how far it is, answers two pages at once and gets access and configuration once there is a UI', async () => {
   const service = await startHostedService();
   onTestFinished(() => service.close());
-  const { messages, send, get, child } = await startServer({
+  const { messages, send, get, child, dataRoot } = await startServer({
     ORVAN_EMBEDDED: '1',
     ORVAN_AI_BROKER_URL: service.url,
     ORVAN_CONFIG_SIGNING_PUBLIC_KEY: service.signingPublicKey,
@@ -43,6 +46,10 @@ test('started by the host it tells how far it is, answers two pages at once and 
   });
   expect((await get('/api/connections/provider/callback?code=1')).status).toBe(503);
   const { requestId, profileId } = activation;
+  // The last runtime has left a step on a page, which ended with it.
+  const left = createProposals({ rootDir: join(dataRoot, 'profiles', profileId) });
+  const sandboxPlan = {} as SandboxBrowserPlan;
+  const { standing } = await left.propose(testStep('Order', { plans: { sandboxPlan } }));
   send({ type: 'orvan-profile:activate-result', requestId, profileId, ok: true });
   await vi.waitFor(() => expect(stages()).toContain('ready'), WAIT);
   expect(stages()).toEqual([
@@ -74,6 +81,9 @@ test('started by the host it tells how far it is, answers two pages at once and 
     expect(sent('orvan-api:dispatch-result').at(-1)).toMatchObject({ requestId: 'three:1', status: 200 });
   }, WAIT);
   expect(service.requestsTo('/auth/v1/enroll')).toHaveLength(1);
+  // Windows that have stayed still offer it, and ask nothing anew.
+  const { proposal } = await message('orvan-turns:proposal-changed');
+  expect(proposal).toMatchObject({ approvalToken: standing.approvalToken, state: 'expired' });
 
   // Without its host it must not go on writing the profile.
   child.disconnect();
@@ -158,7 +168,7 @@ async function startServer(environment: Record<string, string> = {}) {
     return { status: response.status, body: text.startsWith('{') ? JSON.parse(text) : text };
   }
   const send = (message: HostToRuntimeMessage) => child.send(message);
-  return { child, output: () => output, messages, send, get };
+  return { child, output: () => output, messages, send, get, dataRoot };
 }
 
 async function end(child: ChildProcess): Promise<void> {

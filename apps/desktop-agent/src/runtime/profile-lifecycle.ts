@@ -25,7 +25,7 @@ export function createProfileLifecycle(
       createHostedServices,
       openServices(identity) {
         profile = openProfileServices(services, identity);
-        restoreHostedAccess();
+        servePerson();
       },
     }),
   });
@@ -34,13 +34,17 @@ export function createProfileLifecycle(
     if (type === 'orvan-runtime:retry') void startup.retry();
     if (type !== 'orvan-runtime:renderer-ready') return;
     rendererReady = true;
-    restoreHostedAccess();
+    servePerson();
   });
 
   return Object.freeze({ startup, routes: () => profile!.routes, stop: () => profile?.stop() });
 
-  /** The account can wait until the user sees the application. */
-  function restoreHostedAccess() {
-    if (rendererReady) void profile?.services.hostedServices.ensureAccess();
+  /** What can wait until the user sees the application. */
+  function servePerson() {
+    if (!rendererReady || !profile) return;
+    const { hostedServices, proposals } = profile.services;
+    void hostedServices.ensureAccess();
+    // A window that has outlived the last runtime asks nothing anew, and still offers what ended with that.
+    void proposals.opened();
   }
 }
