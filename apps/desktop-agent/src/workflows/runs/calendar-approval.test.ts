@@ -4,7 +4,11 @@ import type { JsonRecord } from '#shared/checks.ts';
 import { prepareWorkflowCalendarApproval } from './calendar-approval.ts';
 
 test('a day that is told in words is asked about or shown as the day that is meant, before anything runs', async () => {
-  const prepare = (startsAt: string | undefined, isConfigured = true) => {
+  const prepare = (
+    startsAt: string | undefined,
+    isConfigured = true,
+    availability: JsonRecord = { ok: true },
+  ) => {
     const calendarInvites = {
       googleWorkspaceApisDisabled: () => false,
       calendarInviteDraftFields: (task: JsonRecord) => (/^\d/.test(String(task.startsAt)) ? task : null),
@@ -16,7 +20,7 @@ test('a day that is told in words is asked about or shown as the day that is mea
         isConfigured
           ? { available: true, valid: true, plan }
           : { available: true, valid: false, reason: 'google_calendar_oauth_not_configured' },
-      checkGoogleCalendarInviteAvailability: async () => ({ ok: true }),
+      checkGoogleCalendarInviteAvailability: async () => availability,
       googleCalendarInvitationReview: ({ startsAt }: JsonRecord) => ({
         title: 'Sync',
         attendees: ['a@x.io'],
@@ -40,6 +44,11 @@ test('a day that is told in words is asked about or shown as the day that is mea
   });
   expect(await prepare('soon')).toMatchObject({ needsUserInput: true, message: 'On which day?' });
   expect(await prepare(undefined)).toBeNull();
+  // What is only asked or tried again needs no connection.
+  const unread = { ok: false, message: 'Please retry.' };
+  expect(await prepare('2027-01-01', true, unread)).toMatchObject({ ...unread, integration: null });
+  const signedOut = await prepare('2027-01-01', true, { ...unread, needsLogin: true });
+  expect(signedOut).toMatchObject({ integration: 'google_workspace' });
   // Google's own page does it.
   expect(await prepare('2027-01-01', false)).toBeNull();
 });

@@ -52,6 +52,7 @@ export async function prepareWorkflowCalendarApproval(
     return {
       ...check,
       ...stop,
+      integration: null,
       ...(check.needsLogin && { ...SIGN_IN, message: check.message || RECONNECT }),
     };
 
