@@ -164,4 +164,6 @@ export type NextAction = {
   reason?: string;
   /** The way on after a failure, under which mere suggestions are left out. */
   primary?: true;
+  /** It goes on with what waits, and nobody reads `command` to find out what that is. */
+  continuation?: 'login_complete';
 };

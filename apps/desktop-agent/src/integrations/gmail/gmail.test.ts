@@ -144,13 +144,20 @@ test.each([
 });
 
 test('who goes on after a batch that stopped halfway is shown only what was not sent', async () => {
-  const { turn, approve, server } = await openTestGoogle(['gmail']);
+  const { turn, approve, server, post, service } = await openTestGoogle(['gmail']);
   const messages = ['a', 'b', 'c'].map((name) => to(`${name}@example.com`));
   const action = 'send_email_batch';
   const review = await turn({ action, task: { messages } });
   server.interfere(`POST ${MESSAGES}`, (work) => work());
   server.interfere(`POST ${MESSAGES}`, () => failure(503, 'Away'));
-  expect(await approve(review)).toMatchObject({ ok: false, nextActions: [{ label: 'Send the rest' }] });
+  const { nextActions } = await approve(review);
+  expect(nextActions).toMatchObject([{ label: 'Send the rest' }]);
+  // The button asks no planner, who may take the rest for all of them.
+  const { command: message, continuation } = membersOf(nextActions?.[0]);
+  const before = service.requestsTo('/ai/operations/planConversationTurn').length;
+  const { body } = await post('/api/agent-turn', { message, continuation, threadId: 'thread-0001' });
+  expect(body.execution).toMatchObject({ approvalPreview: { messages: messages.slice(1) } });
+  expect(service.requestsTo('/ai/operations/planConversationTurn')).toHaveLength(before);
   const again = await turn({ action, task: {}, details: { relationship: 'continue_pending' } });
   expect(again.approvalPreview?.messages).toMatchObject(messages.slice(1));
   expect(await approve(again)).toMatchObject({ ok: true });

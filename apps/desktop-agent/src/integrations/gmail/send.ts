@@ -169,7 +169,8 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
     for (const [index, message] of plan.messages.entries()) {
       const { recipient, subject } = message;
       sending = index;
-      const outcome = await send(message, plan.accountEmail);
+      const unsent = sent.length > 0 ? 'Nothing else was sent.' : 'Nothing was sent.';
+      const outcome = await send(message, plan.accountEmail, unsent);
       sending = -1;
       if ('id' in outcome) {
         sent.push({ index, recipient, subject, ...outcome });
@@ -205,6 +206,7 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
   async function send(
     message: EmailMessage & { readonly messageId: string },
     expectedAccountEmail: string | null,
+    unsent: string,
   ): Promise<TaskExecution | { id: string; threadId: string | null }> {
     try {
       const reply = await account.request(
@@ -217,27 +219,24 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
           rootDir,
         },
       );
-      if (isAccessFailure(reply)) return await withoutAccess(reply);
-      if (!reply.ok) return refused(reply);
+      if (isAccessFailure(reply)) return await withoutAccess(reply, unsent);
+      if (!reply.ok) return refused(reply, unsent);
       if (reply.data.id) return { id: textOf(reply.data.id), threadId: textOf(reply.data.threadId) || null };
       const unverified = 'Gmail did not return a verifiable message ID. Check Gmail Sent before retrying';
       return uncertain('gmail_send_unverified', unverified);
     } catch (error) {
       const lost = `The send result for ${message.recipient} is uncertain because the connection failed. Check Gmail Sent before retrying this message`;
       if (isOutcomeUnknown(error)) return uncertain('gmail_send_uncertain', lost);
-      const text = 'Gmail could not authorize the next message. Nothing else was sent.';
+      const text = `Gmail could not authorize the next message. ${unsent}`;
       return { ok: false, reason: 'gmail_authorization_failed', retryable: true, message: text };
     }
   }
 
-  async function withoutAccess(failure: AccessFailure): Promise<TaskExecution> {
+  async function withoutAccess(failure: AccessFailure, unsent: string): Promise<TaskExecution> {
     const signIn =
       failure.needsLogin &&
-      (await account.offerSignIn(
-        ['gmail'],
-        'Gmail needs to be reconnected before sending. Nothing else was sent.',
-      ));
-    const message = 'Gmail could not authorize this message. Nothing else was sent.';
+      (await account.offerSignIn(['gmail'], `Gmail needs to be reconnected before sending. ${unsent}`));
+    const message = `Gmail could not authorize this message. ${unsent}`;
     return { message, ...failure, ...signIn, ...GMAIL_ACCESS };
   }
 
@@ -284,9 +283,9 @@ function whoGotIt(
 
 const namesOf = (messages: readonly EmailMessage[]) => messages.map(({ recipient }) => recipient).join(', ');
 
-function refused(reply: GoogleReply): TaskExecution {
+function refused(reply: GoogleReply, unsent: string): TaskExecution {
   if (reply.status === 401) {
-    const message = 'Gmail authorization expired. Reconnect Gmail, then retry. Nothing else was sent.';
+    const message = `Gmail authorization expired. Reconnect Gmail, then retry. ${unsent}`;
     return {
       ok: false,
       reason: 'gmail_authorization_expired',

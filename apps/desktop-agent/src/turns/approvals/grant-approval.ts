@@ -71,7 +71,7 @@ export async function grantApproval(
         ? null
         : services.agentTurnCore.pendingTaskForExecution(outcome, waiting);
     const waitsAsApproved = await moveOn(approval, pendingTask, services);
-    const execution = outcome && !outcome.ok && waitsAsApproved ? { ...outcome, waitsAsApproved } : outcome;
+    const execution = outcome && !outcome.ok && waitsAsApproved ? asWaiting(outcome) : outcome;
     const { ok, evidenceCache } = execution ?? {};
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
     if (execution && !privateSession) {
@@ -91,6 +91,14 @@ export async function grantApproval(
   } finally {
     await proposals.finish(approvalToken, isUnknown ? 'unknown' : hasSucceeded ? 'done' : 'failed');
   }
+}
+
+/** What is left of it goes on as it was approved: planned anew, it might do again what is done. */
+function asWaiting({ nextActions, ...outcome }: TaskExecution): TaskExecution {
+  const left = nextActions?.map((action) =>
+    action.primary ? { ...action, continuation: 'login_complete' as const } : action,
+  );
+  return { ...outcome, ...(left && { nextActions: left }), waitsAsApproved: true };
 }
 
 /**
