@@ -253,7 +253,9 @@ function refused(
     ok: false,
     reason: isOneOf(reply.status, [401, 403]) ? withoutAccess : 'provider_error',
     providerStatus: reply.status,
-    message: told || explained(reply, `Jira could not ${deed} (${statusPhrase(reply, 'error')}).`),
+    message: told
+      ? `Jira could not ${deed}: ${told}`
+      : explained(reply, `Jira could not ${deed} (${statusPhrase(reply, 'error')}).`),
   };
 }
 

@@ -102,7 +102,10 @@ test.each<[ActionName, JsonRecord, { label: string; value: string }]>([
 test.each([
   [
     [403, { errorMessages: [], message: 'Admins only' }],
-    { reason: 'administrator_access_required', message: 'Admins only' },
+    {
+      reason: 'administrator_access_required',
+      message: 'Jira could not invite eve@example.com: Admins only',
+    },
   ],
   [
     [400, 'no JSON record'],
@@ -127,7 +130,10 @@ test('what Jira has refused is tried again as it was approved, without a word fr
   await turn('create_jira_issue', 'state_change', backup('18:00'));
   const asked = await turn('create_jira_issue', 'state_change', backup('19:00'), 'One hour later');
   jira.interfere([400, { errorMessages: ['Locked.'] }]);
-  expect(await approve(asked)).toMatchObject({ message: 'Locked.', waitsAsApproved: true });
+  expect(await approve(asked)).toMatchObject({
+    message: 'Jira could not create the issue: Locked.',
+    waitsAsApproved: true,
+  });
 
   const again = await send('One hour later', { continuation: 'login_complete' });
   expect(again).toMatchObject({ approvalPreview: asked.approvalPreview });
