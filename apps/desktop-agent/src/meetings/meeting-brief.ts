@@ -140,7 +140,7 @@ type Brief = ReplyForms['composeMeetingBriefWithAI']['data'] & {
 export function formatMeetingBriefMarkdown(brief: UnreadMembers<Brief>, policy: PolicyReader): string {
   const { titlePrefix, titleFallback, sections } = requireReportPresentation(policy, 'meetingBrief');
   const parts = [
-    `## ${titlePrefix} ${trimmed(brief.title || brief.meetingTitle || titleFallback)}`,
+    `## ${titlePrefix} ${trimmed(brief.meetingTitle || brief.title || titleFallback)}`,
     entries([brief.startsAt || brief.time, brief.location]).join(' · '),
     trimmed(brief.objective),
     ...sections.map(({ field, kind, heading }) => {

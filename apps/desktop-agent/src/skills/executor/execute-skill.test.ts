@@ -177,6 +177,7 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
 
   const sources = [{ title: '[News]', url: 'https://n.example' }, { url: 'http://plain.example' }];
   const data = {
+    title: 'Some other meeting',
     location: 'Oslo',
     suggestedAgenda: ['Price'],
     openCommitments: [' '],
