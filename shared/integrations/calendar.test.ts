@@ -10,6 +10,10 @@ test.each([
   ['2027-01-01T00:00Z', '2027-01-02T00:00Z', ''],
   ['soon', '', ''],
 ])('from %s to %s is "%s"', (startsAt, endsAt, words) => {
-  const told = wholeDaysInWords({ startsAt, endsAt }, 'Europe/Berlin', 'en');
-  expect(told.replace(/\s/g, ' ')).toBe(words);
+  const busy = { startsAt, endsAt };
+  for (const told of [
+    wholeDaysInWords(busy, 'Europe/Berlin', 'en'),
+    wholeDaysInWords({ ...busy, timeZone: 'Europe/Berlin' }, 'Asia/Tokyo', 'en'),
+  ])
+    expect(told.replace(/\s/g, ' ')).toBe(words);
 });

@@ -1,6 +1,7 @@
 // The meetings of a day, as the runtime tells of them.
 import { listOf, textOf } from '../checks.ts';
 import type { TaskExecution } from '../turns/execution.ts';
+import type { BusyTime } from './contract.ts';
 
 export interface CalendarMeeting {
   readonly title: string;
@@ -74,13 +75,18 @@ export function localDateKey(now: number, dayOffset = 0): string {
   return new Date(utc).toISOString().slice(0, 10);
 }
 
-/** The days of a busy time that lasts from midnight to midnight, such as a holiday. Empty for any other. */
+/**
+ * The days of a busy time that lasts from midnight to midnight where its calendar is, else in `zone`, such as a holiday.
+ * Empty for any other.
+ */
 export function wholeDaysInWords(
-  { startsAt, endsAt }: { readonly startsAt?: unknown; readonly endsAt?: unknown },
-  timeZone: string,
+  busy: { readonly [Name in keyof BusyTime]?: unknown },
+  zone: string,
   locale?: string,
 ): string {
   try {
+    const { startsAt, endsAt } = busy;
+    const timeZone = textOf(busy.timeZone) || zone;
     const [start = Number.NaN, end = Number.NaN] = [startsAt, endsAt].map((time) => Date.parse(textOf(time)));
     // Swedish clocks begin the day with 00:00.
     const clock = new Intl.DateTimeFormat('sv', { timeZone, timeStyle: 'short' });

@@ -158,6 +158,8 @@ export interface IntegrationsContract extends AreaContract {
 export interface BusyTime {
   readonly startsAt: string;
   readonly endsAt: string;
+  /** The calendar's own, in which its days begin. */
+  readonly timeZone?: string;
 }
 
 /** An invitation as the person reviews it, with what their calendar says of its time. */

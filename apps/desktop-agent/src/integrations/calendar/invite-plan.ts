@@ -94,7 +94,11 @@ export function readInvitation(plan: InvitationPlan): Invitation | null {
     onlyWarns: plan.conflictPolicy === 'warn',
     reviewedConflicts: listOf(plan.reviewedConflicts)
       .map(membersOf)
-      .map(({ startsAt, endsAt }) => ({ startsAt: textOf(startsAt), endsAt: textOf(endsAt) })),
+      .map(({ startsAt, endsAt, timeZone }) => ({
+        startsAt: textOf(startsAt),
+        endsAt: textOf(endsAt),
+        timeZone: textOf(timeZone),
+      })),
     preparedAt: Number(plan.preparedAt) || Date.now(),
     timing: calendarInviteEventTiming(draft, fields),
   };
@@ -193,6 +197,7 @@ export function calendarInviteAvailability(
     .map(({ start, end }) => ({
       startsAt: new Date(start).toISOString(),
       endsAt: new Date(end).toISOString(),
+      timeZone: calendarZone,
     }));
   if (conflicts.length === 0) return { ok: true };
   if (onlyWarns) {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { wholeDaysInWords } from '#shared/integrations/calendar.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
 import { GOOGLE } from '../google/addresses.ts';
 import { openTestGoogle } from '../testing/open-test-google.ts';
@@ -158,6 +159,16 @@ test('as a step of a longer task, too, guests get what the card showed, and noth
     },
   ]);
   expect((await sentEvents()).map((event) => membersOf(event).description ?? '')).toEqual(['']);
+});
+
+test('an all-day event is told by its day in the calendar, whatever zone the invitation is in', async () => {
+  const { turn, server } = await openCalendar();
+  const items = [{ start: { date: '2027-03-28' }, end: { date: '2027-03-29' } }];
+  server.interfere(`GET ${EVENTS}`, () => ({ status: 200, body: { timeZone: 'Europe/Berlin', items } }));
+  const task = { ...draft, startsAt: '2027-03-28T18:00', timeZone: 'Asia/Tokyo' };
+  const { approvalPreview } = await turn({ action, task });
+  const [conflict] = listOf(membersOf(approvalPreview?.event).conflicts).map(membersOf);
+  expect(wholeDaysInWords(conflict ?? {}, 'Asia/Tokyo', 'en')).toBe('Mar 28, 2027, all day');
 });
 
 test('an invitation whose time was taken after its review is reviewed again, with the overlap', async () => {
