@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -249,7 +249,7 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
 
     // A package that comes later is started by its own entry, which none in the person's folder may hide.
     const hiding = join(folder, 'data/applications/orvanta-dev.desktop');
-    await copyFile(entry, hiding);
+    await writeFile(hiding, (await readFile(entry, 'utf8')).replace('x-scheme-handler/orvanta;', ''));
     await writeFile(
       join(applications, 'orvanta-dev.desktop'),
       '[Desktop Entry]\nType=Application\nName=Orvanta Dev\nExec=true %U\nMimeType=text/html;\n',
@@ -277,9 +277,10 @@ test.runIf(existsSync('/usr/bin/xdg-open'))(
 
     const linux = createLinuxDefaultBrowser({ applicationName: 'Orvanta', iconFile: '/icon.png', env });
     expect(await open({ linux }).makeDefault()).toMatchObject({ ok: true, isDefault: true });
-    const link = 'http://one.example/?a=1&b=2';
-    expect(await runProgram('xdg-open', [link], { env })).toMatchObject({ exitCode: 0 });
-    expect(await readFile(join(programs, 'opened'), 'utf8')).toBe(link);
+    for (const link of ['http://one.example/?a=1&b=2', 'orvanta://agents/orvanta.a']) {
+      expect(await runProgram('xdg-open', [link], { env })).toMatchObject({ exitCode: 0 });
+      expect(await readFile(join(programs, 'opened'), 'utf8')).toBe(link);
+    }
   },
   120_000,
 );

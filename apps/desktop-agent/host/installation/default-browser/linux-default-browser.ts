@@ -15,13 +15,14 @@ import { runProgram } from '#shell/system/run-program.ts';
 import type { DefaultBrowserParts, WebProtocol } from './default-browser.ts';
 
 const LIMIT_MS = 60_000;
-const TYPES = [
+const WEB_TYPES = [
   'text/html',
   ...['http', 'https', 'about', 'unknown'].map((scheme) => `x-scheme-handler/${scheme}`),
 ];
+const TYPES = [...WEB_TYPES, 'x-scheme-handler/orvanta'];
 
-/** A package's entry has more, and a person's own copy of that one as well. */
-const OWN_TYPES = `${TYPES.join(';')};`;
+/** How the types begin in each entry that the application has written. A package's has another one second. */
+const OWN_MARK = `MimeType=${WEB_TYPES.join(';')};`;
 
 export function createLinuxDefaultBrowser({
   applicationName,
@@ -46,7 +47,7 @@ export function createLinuxDefaultBrowser({
       Icon: iconFile,
       StartupWMClass: applicationName,
       Categories: 'Network;WebBrowser;',
-      MimeType: OWN_TYPES,
+      MimeType: `${TYPES.join(';')};`,
       ...(needsStarter && { Exec: `sh ${starter} %U` }),
     },
     '%U',
@@ -84,9 +85,8 @@ export function createLinuxDefaultBrowser({
     if (!isPackaged) await writeOwnEntry();
     const entryName = isPackaged ? packageEntry : ownEntry;
     await runProgram('xdg-settings', ['set', 'default-web-browser', entryName], { env, timeoutMs: LIMIT_MS });
-    // Some desktops have a setting of their own for it, and leave their lists alone.
-    if (!(await isProtocolDefault('https')))
-      await runProgram('xdg-mime', ['default', entryName, ...TYPES], { env, timeoutMs: LIMIT_MS });
+    // That leaves out the application's own links, and on some desktops the lists altogether.
+    await runProgram('xdg-mime', ['default', entryName, ...TYPES], { env, timeoutMs: LIMIT_MS });
   }
 
   async function writeOwnEntry(): Promise<void> {
@@ -133,7 +133,7 @@ function defaultsIn(list: string, type: string): string[] {
 
 /** Whether the application has written it. */
 function isOwn(entry: string): boolean {
-  return entry.split('\n').includes(`MimeType=${OWN_TYPES}`);
+  return entry.split('\n').some((line) => line.startsWith(OWN_MARK));
 }
 
 /** With the program that is looked for first: a starter has the same name for each copy. */

@@ -112,7 +112,7 @@ export function createLaunchQueue(parts: {
       queueReferralDeepLink,
     ])
       named = named.filter((value) => !queue(value));
-    if (named.length > 0) queueRefusal(named.map((value) => `“${basename(value) || value}”`).join(', '));
+    if (named.length > 0) queueRefusal(named.map((value) => `“${shownName(value)}”`).join(', '));
   }
 
   return Object.freeze({
@@ -125,6 +125,11 @@ export function createLaunchQueue(parts: {
     queueCommandLine,
     flushStartupNavigations,
   });
+}
+
+/** A file by its name alone, but an address whole: its end says nothing. */
+function shownName(value: string): string {
+  return /^(?!file:)[^/]+:\/\//i.test(value) ? value : basename(value) || value;
 }
 
 /** Queues a link to Home, an agent or a workflow that a page leads to. False for any other address. */

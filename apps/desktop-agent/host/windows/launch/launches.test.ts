@@ -68,7 +68,7 @@ function open(commandLine: readonly string[] = [], isUnseen = false) {
 test('what launches name during the start waits for the page, and comes once, kind by kind', async () => {
   const first = ['node', '/app/start.html', 'orvanta://agents/orvanta.a', '/a b.PDF', 'https://one.example'];
   const { sent, launch, becomeReady, start, reopenOrvanWindow } = open([...first, 'orvanta://home']);
-  const refused = ['/my/notes.txt', 'file://server/a.pdf', 'mailto:ann@one.example', '--flag', ''];
+  const refused = ['/my/notes.txt', 'file://server/a.pdf', 'orvanta://preferences/agents', '--flag', ''];
   launch(['node', 'app', 'orvanta://referral/abc', 'orvanta://workflows/w', 'orvanta://home', ...refused]);
   expect(sent).toEqual([]);
 
@@ -83,7 +83,7 @@ test('what launches name during the start waits for the page, and comes once, ki
     ['orvan-referral:deep-link', { code: 'abc' }],
     [
       'orvan-window:notice',
-      expect.stringMatching(/HTML and PDF files.* “notes.txt”, “a.pdf”, “mailto:ann@one.example”\.$/),
+      expect.stringMatching(/HTML and PDF files.* “notes.txt”, “a.pdf”, “orvanta:..preferences.agents”\.$/),
     ],
   ]);
 
