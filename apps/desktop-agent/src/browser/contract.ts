@@ -14,7 +14,8 @@ export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export { type RunPlanStep, type StepDone, StepRefused, type StepStage } from './steps/plan-steps.ts';
 export { notOpened, openAddress } from './steps/task-pages.ts';
+export { losesWriting } from './targets/field-state.in-page.ts';
 export { withHelper } from './targets/shown.in-page.ts';
 export { leaveUnasked } from './task/forms.in-page.ts';
-export { holdsOwnWords, leaveDocument } from './task/own-words.ts';
+export { holdsOwnWords, leaveDocument, watchWriting } from './task/own-words.ts';
 export type * from './types.ts';

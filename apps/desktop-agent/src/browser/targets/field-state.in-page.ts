@@ -73,6 +73,20 @@ export function wasEnteredSince(field: Element, time: number): boolean {
   return ['orvan.writtenAt', 'orvan.enteredAt'].some((key) => (noted[Symbol.for(key)] ?? 0) > time);
 }
 
+/** Whether somebody has written in a field what another text would replace. If not, an automation takes it as its own. */
+export function losesWriting(element: Element, next: string | null): boolean {
+  const TAKEN = Symbol.for('orvan.taken');
+  const field = element as HTMLInputElement & { [TAKEN]?: true };
+  const lettersOf = (text: string) => text.replace(/\s/g, '');
+  const isLost =
+    next !== null &&
+    Symbol.for('orvan.writtenAt') in field &&
+    !field[TAKEN] &&
+    !lettersOf(next).startsWith(lettersOf(field.value ?? field.innerText));
+  if (!isLost) field[TAKEN] = true;
+  return isLost;
+}
+
 /** When somebody last wrote in any field of the document. */
 export function lastWriting(): number {
   const KEY = Symbol.for('orvan.writtenAt');

@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import { codedError } from '#shared/coded-error.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { repeatTextChange } from '#shared/workflows/text-change.ts';
+import { losesWriting } from '../../browser/contract.ts';
 import { stepName } from '../recording/recording-format.ts';
 import { takeUpField, textInField } from './elements.in-page.ts';
 
@@ -33,6 +34,11 @@ export async function inPresentText(
   const isOfField = (one: RecordedStep) =>
     one.action === 'fill' && one.selector === step.selector && one.frame === step.frame;
   const next = action === 'press' ? remaining.find(isOfField) : step;
+  const written = action === 'fill' && !step.change ? value : null;
+  if (await target.evaluate(losesWriting, written, { timeout: 1000 }).catch(() => false)) {
+    const what = `You have written in ${stepName(step)} yourself, so the automation stopped there and left it as it is.`;
+    throw textChanged(`${what} Do the rest yourself, or clear it and run the automation again.`);
+  }
   if (!next?.change) return void (await act(step));
 
   const read = () => target.evaluate(textInField, null, { timeout: 1000 }).catch(() => '');
@@ -52,11 +58,11 @@ export async function inPresentText(
     const text = isAsRecorded ? value : repeatTextChange(value, next.change, found);
     if (text === null) {
       const what = `The text in ${stepName(step)} is another one than when you recorded this, so it was left as it is.`;
-      throw codedError(TEXT_CHANGED, `${what} Change it yourself, or record this again.`, {
-        retryable: false,
-      });
+      throw textChanged(`${what} Change it yourself, or record this again.`);
     }
     await act(text === value ? step : { ...step, value: text, formats: undefined });
   }
   texts.set(field, { found, left: await read() });
 }
+
+const textChanged = (message: string) => codedError(TEXT_CHANGED, message, { retryable: false });

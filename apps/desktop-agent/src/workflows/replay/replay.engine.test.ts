@@ -741,6 +741,22 @@ test('a text is left alone, and nothing else tried, where what was corrected in 
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
 });
 
+test('what the person writes in a field that is still to be filled in is left alone', async () => {
+  const fill = (id: string, value: string): RecordedStep => ({
+    ...{ action: 'fill', selector: `#${id}`, label: id, value },
+    control: { tag: 'input' },
+  });
+  const { replay, page, ai } = await openReplay(
+    `<input id="a" oninput="if (value === 'Milk') console.log('Your turn')">
+     <input id="b" oninput="next.disabled = value !== 'Call me'"><button id="next" disabled>Next</button>`,
+    [fill('a', 'Tea'), fill('a', 'Milk'), click('Next'), fill('b', 'Ring twice')],
+  );
+  page.once('console', () => void page.locator('#b').pressSequentially('Call me'));
+  await expect(replay()).rejects.toThrow('You have written in “b” yourself');
+  expect([await page.inputValue('#a'), await page.inputValue('#b')]).toEqual(['Milk', 'Call me']);
+  expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
 test('a password that was typed is not kept, and the person is told to fill it in', async () => {
   const { replay } = await openReplay(
     `<input id="p" type="password"><button ${SAYS_DONE}>Go</button>${OUT}`,

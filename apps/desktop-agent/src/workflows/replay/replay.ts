@@ -25,6 +25,7 @@ import {
   leaveUnasked,
   readBrowserContext,
   sendBrowserExecution,
+  watchWriting,
 } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
@@ -187,7 +188,9 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     const rendering = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal()).catch(
       () => null,
     );
+    const stopWatching = await watchWriting(page);
     return () => {
+      void stopWatching();
       void rendering?.release();
       unlock();
     };
