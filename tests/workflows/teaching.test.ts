@@ -157,9 +157,7 @@ test('what comes of a recording stands in a conversation of its own, also while 
   await card(window).getByText('Recording in progress').waitFor();
   await list.click('input');
   await stopAndSave(window, 'Take milk');
-  await expect
-    .poll(lastAnswer(window))
-    .toBe('Saved “Take milk” to Automations. You can run or manage it there.');
+  await expect.poll(lastAnswer(window)).toContain('Saved “Take milk” to Automations.');
   finish();
 });
 

@@ -779,8 +779,9 @@ test('what was not reached is named beside what was verified', async () => {
   });
 });
 
-test('nobody is asked to verify anything where the site can’t be reached', async () => {
+test('nobody is asked to verify anything where at most the page was opened', async () => {
   const { replay, page, ai } = await openReplay('<p>Done</p>', [click('Show tea')]);
+  await expect(replay()).rejects.toThrow('no longer on this page');
   await page.route('**/*', (route) => route.abort());
   await expect(replay({ startsAnew: true })).rejects.toThrow('could not open the next page');
   expect(ai.verifyTaskEvidenceWithAI).not.toHaveBeenCalled();
@@ -819,9 +820,8 @@ test.each([
 });
 
 test('it stops before a step that needs approval, and does nothing without the safety check', async () => {
-  const { replay, validate, ai, page } = await openReplay(`<button ${SAYS_DONE}>Send</button>${OUT}`, [
-    click('Send'),
-  ]);
+  const markup = `<p>Done</p><button onclick="out.textContent = 'Sent'">Send</button>${OUT}`;
+  const { replay, validate, ai, page } = await openReplay(markup, [click('Send')]);
   ai.analyzeRecordedWorkflowWithAI.mockRejectedValue(new Error('Offline.'));
   await expect(validate()).rejects.toMatchObject({
     code: 'WORKFLOW_VALIDATION_UNAVAILABLE',

@@ -32,7 +32,6 @@ export interface ReplayedSteps {
   readonly recording: WorkflowRecording;
   readonly facts: RecordedWorkflowFacts;
   readonly executedStepCount: number;
-  readonly skippedStepCount?: number;
   readonly adaptiveStepCount?: number;
   readonly traffic?: PageTraffic;
   readonly failure?: string;
@@ -51,15 +50,22 @@ export async function verifyRecordedWorkflowOutcome(
   replayed: ReplayedSteps,
 ) {
   const { workflow, failure, adaptiveStepCount, traffic, leftOut = [], notDone = [] } = replayed;
-  const { executedStepCount, skippedStepCount = 0 } = replayed;
   const seen = await readPage(page, replayed);
   const { url, title, visibleText, fields } = seen;
   const files = traffic?.downloads.length ? { downloads: traffic.downloads } : {};
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
   const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
-  // As when the site can't be reached: whatever stands there proves nothing.
-  if (failure && executedStepCount + skippedStepCount + (adaptiveStepCount ?? 0) === 0)
-    return { ...shown, verified: false, confidence: 0, reason: failure, answer: '' };
+  const recorded = replayed.recording.steps.filter(({ action }) => action !== 'goto');
+  const isUntouched = recorded.length === leftOut.length && !adaptiveStepCount;
+  // At most the page was opened: whatever stands there proves nothing.
+  if (isUntouched && (failure || notDone.length > 0))
+    return {
+      ...shown,
+      verified: false,
+      confidence: 0,
+      reason: failure ?? 'Nothing was done yet.',
+      answer: '',
+    };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
   const missing = [...new Set([...leftOut, ...notDone].map(stepName))];
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;

@@ -251,9 +251,11 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (output?.isAlive() && isOnlyBegun(tabs.get(output.taskId)?.snapshot?.result))
       page.outputs.commitResult(output, replay.taskResult);
     else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
-    tell(operation, `Saved “${workflowName}” to Automations. You can run or manage it there.`, [
-      VIEW_AUTOMATIONS,
-    ]);
+    tell(
+      operation,
+      `Saved “${workflowName}” to Automations. You can run or manage it there. The test has repeated your steps, so what you added may be there twice: check it before you send anything.`,
+      [VIEW_AUTOMATIONS],
+    );
     const state = replay.completed ? 'Automation verified' : 'Partly verified';
     operation.output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
     const submission = replay.workflowSubmission;
