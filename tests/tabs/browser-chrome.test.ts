@@ -57,11 +57,23 @@ async function openTab(page: Page, host: string, name: string): Promise<void> {
   await shown(page, name);
 }
 
+/** Runs in the page. Over a website the longest notice has only the tabs' row to lie in. */
+function isFreeUnderNotice(field: Element): boolean {
+  const toast = window.OrvanRenderer.getFeature('toast');
+  toast?.show('Short words. '.repeat(18));
+  const { left, top, width, height } = field.getBoundingClientRect();
+  const onTop = document.elementFromPoint(left + width / 2, top + height / 2);
+  toast?.dismiss();
+  return onTop === field;
+}
+
 test('tabs are opened, found, moved through, closed and brought back by keyboard', async ({ page, host }) => {
   for (const name of ['apples', 'bread', 'cheese']) await openTab(page, host, name);
 
-  // The rest of a known host is offered as selected text, and stays away once it is deleted.
   const box = addressBox(page);
+  expect(await box.evaluate(isFreeUnderNotice)).toBe(true);
+
+  // The rest of a known host is offered as selected text, and stays away once it is deleted.
   await box.fill('');
   await box.pressSequentially('loc');
   await expect.poll(() => box.inputValue()).toBe(host);
