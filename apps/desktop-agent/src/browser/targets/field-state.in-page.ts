@@ -111,6 +111,8 @@ export function readField(
       .map((label) => label.innerText)
       .join('\n')
       .slice(0, 2000);
+  const selectedIn = (list: HTMLSelectElement) =>
+    [...list.selectedOptions].map((option) => option.textContent);
   const noted = element as object as Record<symbol, unknown>;
   // Its reference changes with its name, so only the element itself can tell.
   const CALLED = Symbol.for('orvan.called');
@@ -122,7 +124,10 @@ export function readField(
   const firstTarget = noted[FIRST];
   const writtenAt = noted[Symbol.for('orvan.writtenAt')];
   const files = field.files && [...field.files].map(({ name }) => name).join(', ');
-  const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? field.textContent));
+  // A list that the page draws around a real one has all its options in its text.
+  const drawnFor = select ? null : element.querySelector('select');
+  const shown = () => (drawnFor ? selectedIn(drawnFor).join(', ') : field.textContent);
+  const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? shown()));
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...(element instanceof HTMLInputElement && { type: element.type }),
@@ -136,7 +141,7 @@ export function readField(
     checked: typeof field.checked === 'boolean' ? field.checked : null,
     options:
       select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
-    selected: select && [...select.selectedOptions].map((option) => option.textContent),
+    selected: select && selectedIn(select),
     // Once a chat has taken the words from its field, nothing there is theirs.
     ...(typeof writtenAt === 'number' &&
       Boolean(value || noted[Symbol.for('orvan.emptied')]) && { writtenAt }),

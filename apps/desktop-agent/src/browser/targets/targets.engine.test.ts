@@ -27,7 +27,8 @@ test('the field state has every readable control of the snapshot, and no sensiti
     <input type="password" aria-label="Password"><input autocomplete="shipping CC-number" aria-label="Card">
     <input autocomplete="ONE-TIME-CODE" aria-label="Code"><div contenteditable role="textbox">Dear <b>Ada</b></div>
     <select><option value="s">Small<option value="m" selected>Medium</select><input type="checkbox" checked disabled>
-    <label>3 May <input readonly value="1 May"></label>`);
+    <label>3 May <input readonly value="1 May"></label>
+    <div role="combobox"><select hidden><option>Austria<option selected>Germany</select>Germany<p hidden>Austria</p></div>`);
   await tab.page.evaluate('gone.remove()');
   expect(await tab.fields()).toMatchObject([
     { target: tab.ref('Note: [ref=e999]'), control: 'input', value: 'a', options: null },
@@ -35,6 +36,7 @@ test('the field state has every readable control of the snapshot, and no sensiti
     { control: 'select', value: 'm', selected: ['Medium'], options: [{ label: 'Small', value: 's' }, {}] },
     { checked: true, disabled: true },
     { readOnly: true, value: '1 May', displayText: expect.stringContaining('3 May') },
+    { control: 'div', value: 'Germany' },
   ]);
 });
 
