@@ -433,3 +433,13 @@ test('the question tells two mails with one subject apart', () => {
     'Does “Rehearsal: At 7.” (bob@a.test) take the place of “Rehearsal: Hi Bob, the rehearsal is at 6.” (bob@a.test), or',
   );
 });
+
+test('the question tells two issues with one description apart', () => {
+  const issue = (summary: string) => ({ project: 'WEB', summary, description: 'Steps: …' });
+  const action = 'create_jira_issue';
+  const pendingTask = { action, ...issue('Login fails') };
+  const facts: JsonRecord = { message: 'And that logout fails', everyone, actionCatalog, pendingTask };
+  expect(() => finish({ steps: [{ action, input: issue('Logout fails') }] }, facts)).toThrow(
+    'Does “Logout fails: Steps: …” take the place of “Login fails: Steps: …”, or',
+  );
+});

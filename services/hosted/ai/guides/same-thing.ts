@@ -163,9 +163,9 @@ const isSameMeeting = (now: StepInput, before: StepInput): boolean =>
 
 /** Names a step in a question to the model. Two mails may have the same subject. */
 export function toldAs({ action, service, input = {} }: Thing): string {
-  const { title, subject, path, body, content, description, startsAt } = input;
+  const { title, subject, summary, path, body, content, description, startsAt } = input;
   const parts = [
-    [title, subject, path],
+    [title, subject, summary, path],
     [body, content, description],
   ].map((texts) => texts.map(textOf).find(Boolean));
   const what = parts.filter(Boolean).join(': ') || textOf(action);
