@@ -109,11 +109,18 @@ export class UnfitReply extends Error {
   readonly insisted: JsonRecord | undefined;
   /** What it comes to when the model answers in words, or not at all, and nothing was wrong but what is asked. */
   readonly unanswered: ((words: string) => JsonRecord) | undefined;
+  /** It is right as far as it goes. What it comes to with a later reply, which many models give only the rest. */
+  readonly completedBy: ((later: JsonRecord) => JsonRecord) | undefined;
 
-  constructor(message: string, insisted?: JsonRecord, unanswered?: UnfitReply['unanswered']) {
+  constructor(
+    message: string,
+    insisted?: JsonRecord,
+    { unanswered, completedBy }: Partial<Pick<UnfitReply, 'unanswered' | 'completedBy'>> = {},
+  ) {
     super(message);
     this.insisted = insisted;
     this.unanswered = unanswered;
+    this.completedBy = completedBy;
   }
 }
 

@@ -271,6 +271,12 @@ test.each([
   ['Invite tom@a.test to come and play chess', 'Invite'],
   ['Send bob@a.test’s number to tom@a.test', ''],
   ['Mail tom@a.test this:\nPlease invite bob@a.test', ''],
+  ['Mail tom@a.test the news, eva@a.test should be there too', 'eva@a.test'],
+  ['Make it one o clock, and eva@a.test should come too', 'eva@a.test'],
+  ['You forgot eva@a.test, tell her too', 'eva@a.test'],
+  ['Add eva@a.test', 'eva@a.test'],
+  ['Tell tom@a.test that bob@a.test left, and eva@a.test should come too', ''],
+  ['Tell tom@a.test I am late and make a file with 4,500 euros', 'make a file with 4,500 euros'],
 ])('of "%s", a mail to Tom leaves out: %s', (message, left) => {
   const facts = { ...everything, message };
   const steps = [{ action: 'send_email', input: { recipient: 'tom@a.test', subject: 'Hi', body: 'News' } }];

@@ -2,15 +2,16 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { textOf } from '#shared/checks.ts';
 import { ACTION_GUIDES, type GuidedAction } from './actions.ts';
-import { ADDRESS, peopleIn } from './addresses.ts';
+import { ADDRESS, peopleIn, withPeople } from './addresses.ts';
 import { wantsOnlyWords } from './claims.ts';
+import { isSameKind, likeness } from './same-thing.ts';
 import type { StepInput } from './step-inputs.ts';
 
 /** Where an order begins: neither "don't mail", nor "the mail". */
 const ORDERS =
   '(?<=^\\s*|[,;.:!?]\\s+|(?<!\\p{L})(?:and|then|please|also|(?:can|could) you|(?:want|like|need|have|forget) to|und|dann|bitte|auch)\\s+)';
 const WRITE =
-  '(?:e-?mail|message|write|send|forward|invite|tell|ask|remind|inform|notify|let|schedule|arrange|plan|book|set up|maile?|schreibe?|schicke?|sende?|lade?|sage?|informiere?|frage?|erinnere?)(?!\\p{L})';
+  '(?:add|(?:you )?forgot|e-?mail|message|write|send|forward|invite|tell|ask|remind|inform|notify|let|schedule|arrange|plan|book|set up|maile?|schreibe?|schicke?|sende?|lade?|sage?|informiere?|frage?|erinnere?)(?!\\p{L})';
 /** Behind these, people are only written about: "Tell Ana that bob@a.test left". */
 const ABOUT =
   '(?<!\\p{L})(?:that|about|from|of|if|whether|because|but|except|not|dass|über|von|ob|weil|außer|nicht)(?!\\p{L})';
@@ -23,6 +24,11 @@ const WRITTEN_TO = [
   ),
   // "Tell ana@a.test that I am late, and bob@a.test that I am ill"
   new RegExp(`(?:,|(?<!\\p{L})(?:and|und))\\s+(${ONE})\\s+(?:that|dass)(?!\\p{L})`, 'giu'),
+  // "At one, and ana@a.test should come too", but not "Tell bob@a.test that I am ill, and ana@a.test should come"
+  new RegExp(
+    `(?<!(?<!\\p{L})(?:that|dass)(?!\\p{L})(?:[^.!?\\n]|[.](?=\\S))*)(?:^|[,;.!?]|(?<!\\p{L})(?:and|und))\\s*(${ONE}(?:${AND}${ONE})*)\\s+(?:too|as well|(?:should|must) (?:also )?(?:come|join|be there)|auch|soll(?:te)? (?:auch )?(?:kommen|dabei sein))(?!\\p{L})`,
+    'giu',
+  ),
 ];
 /** "Mail Ana and Bob", whose addresses were told before. */
 const TWO_NAMES =
@@ -80,10 +86,43 @@ export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string
     ([, actions]) => !isOpen && !steps.some(({ action }) => actions.includes(action)),
   )
     .flatMap(([verb]) => [
-      ...own.matchAll(new RegExp(`${ORDERS}(?:${verb})(?:[^.,;!?\\n]|[.](?=\\S)){0,60}`, 'giu')),
+      ...own.matchAll(new RegExp(`${ORDERS}(?:${verb})(?:[^.,;!?\\n]|[.,](?=\\S)){0,60}`, 'giu')),
     ])
     .filter(({ index }) => !TOLD_TO_DO.test(own.slice(0, index)))
     .map(([words]) => words.trim())
     .filter((words) => !isPlanned(words.split(/\s+/).slice(0, 3).join(' ')));
   return [...deeds, ...names, ...new Set(people.filter((one) => !deeds.join().includes(one)))];
+}
+
+/** The steps of a plan that has left something out, with those of a later one, which may hold only the rest. */
+export function joinedSteps<Given extends Step>(
+  earlier: readonly Given[],
+  later: readonly Given[],
+): readonly Given[] {
+  const anew = (old: Given) => later.find((step) => isAgain(step, old));
+  return [
+    ...earlier.filter((old) => !anew(old)),
+    ...later.map((step) =>
+      earlier.filter((old) => anew(old) === step).reduce((joined, old) => forBoth(joined, old, later), step),
+    ),
+  ];
+}
+
+function isAgain(step: Step, old: Step): boolean {
+  const rank = isSameKind(step, old) ? likeness(step, old, '') : 0;
+  // One text for Ana and another for Bob are two mails.
+  const isOne = (['body', 'path', 'email'] as const).every(
+    (name) => step.input?.[name] === old.input?.[name],
+  );
+  return rank > 1 || (rank === 1 && isOne);
+}
+
+/** Nobody gets a mail twice, though the later plan may have one for each. */
+function forBoth<Given extends Step>(step: Given, old: Given, later: readonly Given[]): Given {
+  if (old.action !== step.action) return step;
+  const named = later.filter((one) => isSameKind(one, old)).flatMap(({ input = {} }) => peopleIn(input));
+  const others = peopleIn(old.input ?? {}).filter((one) => one && !named.includes(one));
+  const whole = { ...step, input: { ...old.input, ...step.input } };
+  const people = [...peopleIn(step.input ?? {}), ...others].filter(Boolean);
+  return others.length > 0 ? withPeople(whole, people) : whole;
 }

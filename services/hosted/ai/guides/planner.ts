@@ -75,7 +75,7 @@ import {
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
-import { leftOutOf } from './left-out.ts';
+import { joinedSteps, leftOutOf } from './left-out.ts';
 import { PRODUCT } from './product.ts';
 import {
   adds,
@@ -86,6 +86,7 @@ import {
   isSameKind,
   likeness,
   saysNo,
+  takesAway,
   toldAs,
 } from './same-thing.ts';
 import {
@@ -684,11 +685,20 @@ function finishPlan(
     return answeredPlan(facts, isToldSo ? `${answer}\n\n${STILL_AS_SHOWN}` : answer, refusal);
   }
 
+  // "To Eva instead" is no addition to what the first reply had.
+  const isAddition = !facts.pendingTask || !takesAway(textOf(facts.message));
+  const completedBy = (later: Plan): Plan => ({
+    ...written,
+    ...later,
+    steps: joinedSteps(written.steps ?? [], later.steps ?? []),
+  });
+  const withRest = isAddition ? { completedBy } : {};
   const forgotten = plan.dropsPeople || isQuestion ? [] : peopleLeftOut(steps, plan, facts);
   if (forgotten.length > 0) {
     throw new UnfitReply(
       `What waits is for ${forgotten.join(', ')}, too. Give them as well, unless the person no longer wants them.`,
       { ...written, steps: withPeopleKept(steps, plan, facts), dropsPeople: true } satisfies Plan,
+      withRest,
     );
   }
   const unnamed = plan.dropsPeople || isQuestion ? [] : copiesInNoStep(steps, facts);
@@ -696,6 +706,7 @@ function finishPlan(
     throw new UnfitReply(
       `${unnamed.join(', ')} is to get a copy, and no step says so. Make them a recipient, too, unless the person wants nothing sent to them.`,
       { ...written, dropsPeople: true } satisfies Plan,
+      withRest,
     );
   }
 
@@ -704,6 +715,7 @@ function finishPlan(
     throw new UnfitReply(
       `No step has anything to do with this: ${left.join(', ')}. Plan all that the person asks for. When they only write about it, give the same again.`,
       { ...written, dropsPeople: true } satisfies Plan,
+      withRest,
     );
   }
 
@@ -1274,11 +1286,13 @@ function doubtAbout(plan: Plan, steps: readonly Step[], facts: Facts): UnfitRepl
   return new UnfitReply(
     `${isOneOfSeveral(facts) ? 'replaces' : 'relationship'} ${fault}. ${question} ${how}`,
     isContinued ? { ...plan, isSettled: true } : beside,
-    // Of which of several, such words don't tell.
-    (words) =>
-      doubtful.length === 1 && TAKES_PLACE.test(words)
-        ? { ...inPlaceOf(doubtful, plan, facts), isSettled: true }
-        : beside,
+    {
+      // Of which of several, such words don't tell.
+      unanswered: (words) =>
+        doubtful.length === 1 && TAKES_PLACE.test(words)
+          ? { ...inPlaceOf(doubtful, plan, facts), isSettled: true }
+          : beside,
+    },
   );
 }
 

@@ -138,7 +138,10 @@ export const addsSomething = (message: string): boolean =>
     /(?<!\p{L})(?:add|too(?=\W*(?:[,.!?]|$))|also|as well|plus|auch|dazu|aussi|también|anche)(?!\p{L})/iu.test(
       message,
     )) &&
-  !/(?<!\p{L})(?:instead|only|just|not|without|statt|nur|nicht|ohne)(?!\p{L})/iu.test(message);
+  !takesAway(message);
+
+export const takesAway = (message: string): boolean =>
+  /(?<!\p{L})(?:instead|only|just|not|without|statt|nur|nicht|ohne)(?!\p{L})/iu.test(message);
 
 /** Whether nothing is lost when the new one takes the place of the old one. */
 function saysAll({ action, input: now = {} }: Thing, { input: before = {} }: Thing): boolean {

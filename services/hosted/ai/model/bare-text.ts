@@ -31,7 +31,7 @@ const SAVED =
 /** In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
 /** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
-const OFFER =
+export const OFFER =
   /^\W*(?:(?:I )?hope (?:this|that|it) helps|let me know if|feel free to|would you like|(?:should|shall) I|do you want|enjoy your|have (?:fun|a (?:good|great|nice|safe))|soll ich|möchte(?:st du|n sie)|viel (?:spaß|erfolg|freude)|ich hoffe,|lass(?:en Sie)? mich wissen|sag(?:en Sie)? (?:mir )?(?:einfach )?bescheid|j['’]espère que|n['’]hésitez? pas|espero que|avísame|spero che|fammi sapere)(?!\p{L})[^\n]*$/iu;
 /** Lines that keep the text apart from what is said about it. */
 const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;

@@ -138,6 +138,60 @@ test('and so does one that holds only a part of a step', async () => {
   });
 });
 
+const mailTo = (recipient: string, body = 'The budget is approved.') => ({
+  action: 'send_email',
+  input: { recipient, subject: 'Budget', body },
+});
+const inviteTo = (attendees: string) => ({
+  action: 'send_calendar_invite',
+  input: { attendees, title: 'Tea', startsAt: '2027-01-04T15:00' },
+});
+const budgetFile = { action: 'create_workspace_file', input: { path: 'budget.txt', content: 'Approved.' } };
+
+test.each<[string, JsonRecord[], string[], JsonRecord?]>([
+  [
+    'Email bob@a.test that I am late today, and invite him to tea on Monday at 3 pm',
+    [mailTo('bob@a.test'), inviteTo('bob@a.test')],
+    ['"recipient":"bob@a.test"', '"attendees":"bob@a.test"'],
+  ],
+  [
+    'Email bob@a.test and eva@a.test that the budget is approved, and save the same text as budget.txt',
+    [mailTo('bob@a.test'), budgetFile, mailTo('bob@a.test, eva@a.test')],
+    ['"recipient":"bob@a.test, eva@a.test"', 'budget.txt'],
+  ],
+  [
+    'Tell bob@a.test that I am late, and tell eva@a.test that I am ill',
+    [mailTo('bob@a.test', 'I am late.'), mailTo('eva@a.test', 'I am ill.')],
+    ['"recipient":"bob@a.test"', '"recipient":"eva@a.test"'],
+  ],
+  [
+    'Invite bob@a.test and eva@a.test to tea on Monday at 3 pm',
+    [inviteTo('bob@a.test'), inviteTo('eva@a.test')],
+    ['eva@a.test', 'bob@a.test'],
+  ],
+  [
+    'Send it to eva@a.test as well',
+    [mailTo('bob@a.test'), mailTo('eva@a.test')],
+    ['eva@a.test, bob@a.test'],
+    mailTo('bob@a.test'),
+  ],
+])('of "%s", a model that plans one part at a time loses none', async (message, steps, parts, waiting) => {
+  const relationship = waiting && 'continue_pending';
+  const { ask, asked } = await openModel(steps.map((step) => ({ steps: [step], relationship })));
+  const facts = {
+    message,
+    currentDateTime: '2027-01-01T09:00:00Z',
+    actionCatalog: ['send_email', 'send_calendar_invite', 'create_workspace_file'].map((action) => ({
+      action,
+    })),
+    pendingTask: waiting && { action: waiting.action, ...membersOf(waiting.input) },
+  };
+  const planned = JSON.stringify(await ask('planConversationTurn', facts));
+  for (const part of parts) expect(planned).toContain(part);
+  expect(planned).not.toContain('step3');
+  expect(asked).toHaveLength(steps.length);
+});
+
 test('a second reply that says only "changes" lets the several steps of the first stand', async () => {
   const inApp = { action: 'sandboxed_browser_steps', service: 'Taskbox' };
   const steps = [

@@ -79,8 +79,9 @@ async function answer(
   const told = result.unanswered?.(isOnlyWords ? words : '');
   const unanswered = told && new UnfitReply(result.message, told);
   const alone = unanswered && isOnlyWords ? unanswered : resultOf(second);
-  const both = alone instanceof UnfitReply ? resultOf({ ...second, text: together(first, second) }) : alone;
-  const mended = both instanceof UnfitReply ? alone : both;
+  const whole = alone instanceof UnfitReply ? withRest(result, second, alone) : alone;
+  const both = whole instanceof UnfitReply ? resultOf({ ...second, text: together(first, second) }) : whole;
+  const mended = both instanceof UnfitReply ? whole : both;
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
   // "{"changes": true}" alone says nothing, and yet stands by the rest of the first reply.
@@ -94,7 +95,8 @@ async function answer(
   const isNews = !isSame(mended);
   if (isNews && (result.insisted || mended.insisted)) {
     const third = await ask(correction(second, mended)).catch(keepBroken);
-    const last = resultOf(third);
+    const rest = resultOf(third);
+    const last = rest instanceof UnfitReply ? withRest(mended, third, rest) : rest;
     const end =
       last instanceof UnfitReply ? (resultOfInsisted(last) ?? resultOfInsisted(mended) ?? insisted) : last;
     if (end) return { ...end, usage: addUsage(usage, third.usage) };
@@ -107,6 +109,12 @@ async function answer(
     if (!insisted || tries === 0) return undefined;
     const end = attempt(() => guide.finish(insisted, facts));
     return end instanceof UnfitReply ? resultOfInsisted(end, tries - 1) : end;
+  }
+
+  /** What a reply that has left something out comes to with this one, unless that is wrong in another way. */
+  function withRest({ completedBy }: UnfitReply, reply: Written, alone: UnfitReply) {
+    const joined = completedBy && resultOf(reply, completedBy);
+    return joined instanceof UnfitReply && !joined.completedBy ? alone : (joined ?? alone);
   }
 
   function attempt(finish: () => OperationResult): OperationResult | UnfitReply {
@@ -128,13 +136,16 @@ async function answer(
     return guide.mayBreakOff === true && withoutThoughts(text).length > LONG_TEXT;
   }
 
-  function resultOf(reply: Written): OperationResult | UnfitReply {
+  function resultOf(
+    reply: Written,
+    complete = (written: JsonRecord) => written,
+  ): OperationResult | UnfitReply {
     const { text, isCutOff, isPagePart, note = BROKE_OFF } = reply;
     if (isCutOff && !mayEndEarly(reply)) {
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     return attempt(() => {
-      const written = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
+      const written = complete(readReply(guide, isCutOff ? endedEarly(text, note) : text, facts));
       checkScript(written, known);
       const told = isPagePart ? { ...facts, isPagePart } : facts;
       return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);

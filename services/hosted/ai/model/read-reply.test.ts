@@ -184,6 +184,16 @@ test.each<[string, string, JsonRecord]>([
     { answer: '**Which?**', needs_input: true },
   ],
   [
+    'a fence before a last word',
+    'Answer: ```markdown\n- Boots\n```\n<notes>{"needs_input": true}</notes>\nHope this helps!',
+    { answer: '- Boots\n\nHope this helps!', needs_input: true },
+  ],
+  [
+    'a fence that is told about',
+    '```markdown\n# Title\n```\nThis makes a heading.',
+    { answer: '```markdown\n# Title\n```\nThis makes a heading.' },
+  ],
+  [
     'a fence around the notes',
     '```\nls\n```\nWhich?\n```json\n<notes>{"needs_input": true}</notes>\n```',
     { answer: '```\nls\n```\nWhich?', needs_input: true },

@@ -4,7 +4,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { Form } from '../guides/form.ts';
 import { hasDependentSteps, type OperationGuide, UnfitReply } from '../guides/guide.ts';
-import { bareText, withoutLabel } from './bare-text.ts';
+import { bareText, OFFER, withoutLabel } from './bare-text.ts';
 import { beginsRecord, listIn, recordsIn, unfenced } from './find-json.ts';
 import { checkForm, describeErrors, type Fitted, fitForm, fitList, nameIn, saysNothing } from './fit-form.ts';
 
@@ -121,8 +121,11 @@ function betweenWords(said: string, member: string, own: string): string | undef
   return isReply ? record : undefined;
 }
 
-/** In an answer a fence marks code, and only one for Markdown is a wrapping. */
-const withoutFence = (text: string) => (/^```(?:markdown|md)\n/.test(text) ? unfenced(text) : text);
+/** In an answer a fence marks code, and only one for Markdown is a wrapping, unless something is said about it. */
+const withoutFence = (text: string) =>
+  text.replace(/^```(?:markdown|md)\n((?:(?!```)[\s\S])*?)\n?```\s*([^\n]*)$/, (all, inside, after) =>
+    !after || OFFER.test(after) ? `${inside.trim()}\n\n${after}`.trim() : all,
+  );
 const withoutWrapping = (said: string) => withoutFence(withoutLabel(said));
 
 /** What follows the notes belongs to the text. Where their marks were forgotten, they are its last lines. */
