@@ -60,10 +60,14 @@ test('a no holds in every tab and after a reload, and the tab of a task that wai
   const waiting = page.getByRole('tab', { name: /needs your input/ });
   await page.getByRole('tab', { name: 'New tab' }).click();
   await waiting.click();
+  const took = page.locator('#duration', { hasText: 'Took' });
+  await took.waitFor();
   await card.getByRole('button', { name: 'Discard' }).click();
   const isRefused = async () => {
     await page.getByText(/^Discarded .*Create shopping\.txt$/).waitFor();
     await page.locator('#messages').getByText('Proposal discarded. No changes were made.').waitFor();
+    // No agent worked on that answer.
+    await took.waitFor({ state: 'hidden' });
     await expect.poll(() => Promise.all([card.count(), waiting.count()])).toEqual([0, 0]);
   };
   await isRefused();

@@ -23,6 +23,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
 
   function renderResult(given: TaskResult, { chartmogulFormatReady = false }: RenderOptions = {}): void {
     generation++;
+    taskView.setDuration(taskView.durationMsFromResult(given));
     const result = resultFormat.normalizeUserFacingResult(given);
     if (isUserStoppedResult(result)) {
       renderStopped(result);

@@ -73,7 +73,6 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
       parts.setTaskAgentName(turn.execution?.agentName);
       registry.getFeature('agentPreferences')?.render(turn.execution?.agentBrief);
     }
-    taskView.setDuration(taskView.durationMsFromResult(result));
     storeOnTab(taskId, {
       result: result as TaskTabSnapshot['result'],
       messages: conversation.currentConversationSnapshot(),

@@ -194,7 +194,6 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     }
     if (options.taskTab && !options.preserveBrowser) void taskView.showHistoryTaskChrome(shownTitle(entry));
     if (leftTaskId) browser.renderOpenBrowserPages();
-    taskView.setDuration(taskView.durationMsFromResult(result));
   }
 
   function showConversation({ entry, result }: ReconciledTask, { loaded, wasOnScreen }: Restore): void {
