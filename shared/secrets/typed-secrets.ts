@@ -9,6 +9,8 @@ import { maskSpoken, maskSurelySpoken, maskToldOfLocks } from './spoken-secrets.
 import { maskTables } from './tabled-secrets.ts';
 
 export const MASK = '[redacted]';
+/** What stands in a secret's place. Some marks also tell its kind: "[redacted GitHub token]" */
+export const ANY_MASK = /\[redacted\b/;
 
 type FindSecrets = (text: string, mask: (secret: string) => string) => string;
 

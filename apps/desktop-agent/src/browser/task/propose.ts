@@ -2,6 +2,7 @@
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 import { referencesOf, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { membersOf } from '#shared/checks.ts';
+import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { tellsOtherSecret } from '../../turns/redaction/noted-secrets.ts';
@@ -91,7 +92,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
   let stage: ValidationStage = 'arguments';
   try {
     const args: unknown = JSON.parse(proposal.arguments);
-    if (TYPING_TOOLS.has(tool) && /\[redacted\b/.test(proposal.arguments)) throw new StepRefusal(NOT_KEPT);
+    if (TYPING_TOOLS.has(tool) && ANY_MASK.test(proposal.arguments)) throw new StepRefusal(NOT_KEPT);
     if (TYPING_TOOLS.has(tool) && givesAwaySecret(run, args as ToolArguments)) throw new StepRefusal(UNASKED);
     if (tool === 'browser_canvas_input') return withCanvasEntries(run, step, args);
     if (tool === 'browser_set_fields') {

@@ -1,7 +1,7 @@
 // How what a thread waits for lies on the disk. Pages save the task's history, but never this.
 import type { VersionedStoreOptions } from '#common/storage/versioned-store.ts';
 import { isRecord, listOf, membersOf } from '#shared/checks.ts';
-import { MASK } from '#shared/secrets/typed-secrets.ts';
+import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalDraft, ProposalStanding } from '#shared/turns/proposal.ts';
@@ -82,7 +82,7 @@ export const INCOMPLETE_TASK = 'incomplete_task';
  * be carried out wrong.
  */
 function storedTask(task: PendingTask, threadId: string): PendingTask {
-  const masks = (value: PendingTask) => JSON.stringify(value).split(MASK).length;
+  const masks = (value: PendingTask) => JSON.stringify(value).split(ANY_MASK).length;
   const stored = storedForm(task, threadId);
   return masks(stored) > masks(task) ? { action: INCOMPLETE_TASK } : stored;
 }

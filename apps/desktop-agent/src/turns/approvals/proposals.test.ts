@@ -429,11 +429,10 @@ test('a task with a secret in it is not kept with a hole, and the next turn is t
   const order = { action: 'task_plan' as const, originalCommand: 'Kettles to Bangalore, PIN code 560001' };
   await proposals.keepPendingTask('thread-1', order);
   expect(await start().readPendingTask('thread-1')).toEqual(order);
-  await proposals.keepPendingTask('thread-1', {
-    ...order,
-    description: 'the password for the shop is k3ttle',
-  });
-  expect(await start().readPendingTask('thread-1')).toEqual({ action: INCOMPLETE_TASK });
+  for (const description of ['the password for the shop is k3ttle', `push with ghp_${'a1'.repeat(18)}`]) {
+    await proposals.keepPendingTask('thread-1', { ...order, description });
+    expect(await start().readPendingTask('thread-1')).toEqual({ action: INCOMPLETE_TASK });
+  }
 });
 
 test('a conversation that begins anew, or is cleared, waits for nothing', async () => {

@@ -1102,16 +1102,23 @@ test('"open the second source" opens what stood under that number', async () => 
   expect(execution).toMatchObject({ ok: true, url: 'https://two.example/page' });
 });
 
-test('a message that is asked again without its secret is not carried out, but one about such a mark is', async () => {
-  const { say, plan } = await openTestCore();
-  const text = 'Tell Ada that the wifi password is [redacted]';
-  plan({ status: 'chat', action: 'direct_answer', details: { inline_answer: 'Left out.' } });
-  const said = { role: 'user', text } as const;
-  expect(await say(text, { conversationMessages: [said, said] })).toMatchObject({
-    assistantMessage: expect.stringContaining('the whole task again'),
-  });
-  expect(await say(text, { conversationMessages: [said] })).toMatchObject({ assistantMessage: 'Left out.' });
-});
+test.each([
+  'Tell Ada that the wifi password is [redacted]',
+  'Create ci.env with the line TOKEN=[redacted GitHub token]',
+])(
+  '"%s", asked again without its secret, is not carried out, but said about such a mark it is',
+  async (text) => {
+    const { say, plan } = await openTestCore();
+    plan({ status: 'chat', action: 'direct_answer', details: { inline_answer: 'Left out.' } });
+    const said = { role: 'user', text } as const;
+    expect(await say(text, { conversationMessages: [said, said] })).toMatchObject({
+      assistantMessage: expect.stringContaining('the whole task again'),
+    });
+    expect(await say(text, { conversationMessages: [said] })).toMatchObject({
+      assistantMessage: 'Left out.',
+    });
+  },
+);
 
 test('only who goes on with a task that was not kept whole is asked for all of it', async () => {
   const { say, plan } = await openTestCore();

@@ -1,6 +1,6 @@
 import { isOneOf, listOf } from '#shared/checks.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import { MASK } from '#shared/secrets/typed-secrets.ts';
+import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -47,7 +47,7 @@ export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
  * message of the conversation may be the one that is asked now.
  */
 const lostItsSecret = ({ message, conversationMessages = [] }: AgentTurnOptions) =>
-  message.includes(MASK) &&
+  ANY_MASK.test(message) &&
   conversationMessages
     .slice(0, -1)
     .some(({ role, text }) => role === 'user' && text.trim() === message.trim());

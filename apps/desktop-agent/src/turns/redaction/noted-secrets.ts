@@ -3,7 +3,7 @@ import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/h
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside, isProduct } from '#shared/secrets/secret-words.ts';
 import { codesInProfile } from '#shared/secrets/spoken-secrets.ts';
-import { MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
+import { ANY_MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
 const MOST = 200;
@@ -89,7 +89,7 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const code = CODE_ALONE.exec(message)?.[1];
   if (code && !isOtherCode) return { sure: [code], guesses: [] };
   const isAboutSecret = (text: string) =>
-    text.includes(MASK) || secretsInMessage(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
+    ANY_MASK.test(text) || secretsInMessage(text).length > 0 || withoutNotedSecrets(text, threadId) !== text;
   const isOtherAnswer = isOtherCode || (ASKS_FOR_OTHER.test(asked) && !/\p{L}\d|\d\p{L}/u.test(message));
   const isFollowUp =
     isAsked || (CORRECTS.test(message) && (isAboutOne || (!isOtherAnswer && said.some(isAboutSecret))));
