@@ -9,7 +9,7 @@ import { listWorkspaceDirectory, readWorkspaceFile } from './read-files.ts';
 import { savePageScreenshot } from './screenshot.ts';
 import { openTestWorkspace } from './testing.ts';
 import { answering } from './tool-results.ts';
-import { applyWorkspacePatch, createWorkspaceFile, writeWorkspaceFile } from './write-files.ts';
+import { applyWorkspacePatch, createWorkspaceFile, writeInside, writeWorkspaceFile } from './write-files.ts';
 
 async function openWorkspace() {
   const opened = await openTestWorkspace();
@@ -176,6 +176,15 @@ test('a full disk is told in words that help', async () => {
   const message = 'There is no space left on the disk. Free some, then try again.';
   expect(await answering('workspace_read_failed', full)).toMatchObject({ ok: false, message });
 });
+
+// There nobody may create a file, not even root.
+test.runIf(process.platform === 'linux')(
+  'a folder that refuses a file is named, without the system’s words',
+  async () => {
+    const refused = writeInside({ root: '/sys', path: '/sys/list.txt' }, 'Milk');
+    await expect(refused).rejects.toThrow(/can’t use the folder \/sys\./);
+  },
+);
 
 test('a screenshot is of the page with exactly that address', async () => {
   const { workspace } = await openWorkspace();

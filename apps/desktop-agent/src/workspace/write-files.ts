@@ -6,6 +6,7 @@ import { basename, dirname, join } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
+import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -231,7 +232,9 @@ export async function writeInside(
       });
     }
   } catch (error) {
-    throw codedError('workspace_write_failed', errorMessage(error), { cause: error });
+    throw codedError('workspace_write_failed', storageTrouble(error) ?? errorMessage(error), {
+      cause: error,
+    });
   }
   throw codedError('workspace_path_not_allowed', 'The destination escaped the allowed workspace folder.');
 }

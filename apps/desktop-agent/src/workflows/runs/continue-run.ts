@@ -89,8 +89,15 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
  */
 export function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopState): StopState {
   if (stop.status !== 'failed') return stop;
+  const nameOf = ({ name, skillId }: WorkflowStepRun) => name || skillId;
+  // Two invitations have one name.
   const named = (steps: readonly WorkflowStepRun[]) =>
-    steps.map(({ name, skillId }) => `“${name || skillId}”`).join(' and ');
+    steps
+      .map((step) => {
+        const isAlone = stepRuns.every((other) => other === step || nameOf(other) !== nameOf(step));
+        return `“${nameOf(step)}”${isAlone ? '' : ` (step ${stepRuns.indexOf(step) + 1})`}`;
+      })
+      .join(' and ');
   const isWrite = ({ id }: WorkflowStepRun) =>
     requiresApproval(workflow.steps.find((step) => step.id === id)?.risk);
   const writes = (wanted: WorkflowStepRun['status']) =>

@@ -289,9 +289,9 @@ test('a failure that speaks only for its own step is told with what was done bef
   );
 
   executeSkill.mockResolvedValue({ ok: false, outcomeUnknown: true, message: 'Look whether it arrived.' });
-  const lost = await start(steps);
+  const lost = await start(steps.map((one) => ({ ...one, name: 'Invite' })));
   expect((await resume(lost, approval(lost))).message).toContain(
-    'Uncertain: “Tell Bob”. Look whether it arrived. Not done: “Invite Kim”.',
+    'Uncertain: “Invite” (step 1). Look whether it arrived. Not done: “Invite” (step 2).',
   );
 });
 

@@ -37,6 +37,12 @@ it('tells the runtime what the task holds, and shows and keeps the answer', asyn
   expect(tabs.get(session.snapshot().currentTaskId)?.snapshot?.messages).toHaveLength(4);
 });
 
+it('a request that fails as a whole ends its task, though it tells no status', async () => {
+  const { engine, saved } = openTestEngine(() => ({ ok: false, error: 'There is no space left.' }) as never);
+  await engine.runAgentTurn('One');
+  expect(saved.at(-1)).toMatchObject({ result: { ok: false, status: 'blocked' } });
+});
+
 it.each<[string, Partial<PageListEntry>, string | null | RegExp]>([
   ['the page as it is now', { id: 'p', url: 'https://a.example/next' }, 'https://a.example/next'],
   ['a PDF of this machine', { id: 'p', url: 'file:///home/me/Plan.PDF' }, 'file:///home/me/Plan.PDF'],

@@ -39,7 +39,9 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
       turn.record.cancelled && !isTold
         ? { ...parts.stoppedTaskResult(outcome.execution ?? turn.execution), clientTimings }
         : checkedExport(outcome, turn.entry.messages);
-    const answered = withTurnAgent(ended, agentOfTurn(turn));
+    // A request that failed as a whole, as on a full disk, tells no status, and the task would go on as "Working".
+    const settled = ended.ok === false && !ended.status ? { ...ended, status: 'blocked' as const } : ended;
+    const answered = withTurnAgent(settled, agentOfTurn(turn));
     const { presentation } = page;
     const execution =
       answered.execution && presentation.applyPresentationContract(answered.execution, turn.contract);
