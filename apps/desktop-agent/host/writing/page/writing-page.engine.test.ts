@@ -597,7 +597,9 @@ test('whoever writes in another frame than the one that an answer goes into stay
     await type('c');
     const untouched = { field: 'Me and him goes.', inner: 'Me and him goes.' };
     const expected = { ...untouched, [place]: 'He and I go.' };
-    expect(await written()).toEqual({ ...expected, [other]: `${expected[other]}aébc` });
+    await vi.waitFor(async () =>
+      expect(await written()).toEqual({ ...expected, [other]: `${expected[other]}aébc` }),
+    );
   }
 });
 
