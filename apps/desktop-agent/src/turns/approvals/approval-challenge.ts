@@ -36,7 +36,7 @@ export interface ApprovalOrigin
 }
 
 /** Said to somebody who agrees in words, which never starts a step. */
-const PRESS = 'Press the button below to go ahead.';
+export const PRESS = 'Press the button below to go ahead.';
 
 /** Ends what is said of a first step. After others it would deny what they have done. */
 const NOTHING_YET = /Nothing has (?:been sent|been saved or sent|changed yet)\.$/;

@@ -25,6 +25,7 @@ import { plannedAction } from '../../planner/planned-action.ts';
 import { plannedTextForOthers, textForOthers } from '../../planner/text-for-others.ts';
 import { prepareProviderSource } from '../../providers/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
+import { PRESS } from '../../turns/approvals/approval-challenge.ts';
 import { changedSource } from '../../turns/conversation/pending-task.ts';
 import { contentInShort } from '../../turns/conversation/shown-proposals.ts';
 import { resolveStepInputs } from '../runs/bindings.ts';
@@ -46,8 +47,6 @@ import { runResult } from './composed-turns.ts';
 type Services = SkillCallTools & TodoServices & Pick<RuntimeServices, 'agentsAndSkills' | 'areas'>;
 
 const UNCHANGED = 'Your message has changed nothing in what is to be approved.';
-/** For whoever agreed by words: the conversation drops it once the card is decided. */
-const PRESS = 'Press the button below to go ahead.';
 const isEmpty = (inputs: JsonRecord) => Object.keys(inputs).length === 0;
 
 interface OpenStep {

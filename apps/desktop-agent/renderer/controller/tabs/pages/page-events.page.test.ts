@@ -12,11 +12,33 @@ test.for([
 ] as const)('a sign-in begun in a tab of kind %s, with a page: %s, leads back to %s', async (given) => {
   const [selectedTabDocumentKind, hasPage, openerId] = given;
   const browserLinkReturnPages = new Map<string, string>();
+  const open = listenBeside({
+    selectedTabDocumentKind,
+    hasPage,
+    shownId: 'mail',
+    resources: { browserLinkReturnPages },
+  });
+  open({ id: 'sign-in', url: 'https://login.example/', authentication: true, activate: true });
+  expect(browserLinkReturnPages.get('sign-in')).toBe(openerId);
+});
+
+interface Beside {
+  readonly selectedTabDocumentKind?: string;
+  readonly hasPage?: boolean;
+  readonly shownId: string;
+  readonly resources: object;
+  readonly askPanel?: object;
+  readonly browserSurface?: object;
+}
+
+/** Listens on a page that shows a tab. The answer tells it of a page that another one has opened. */
+function listenBeside(given: Beside): (opened: object) => void {
+  const { selectedTabDocumentKind = 'web', hasPage = true, shownId, resources, ...parts } = given;
   const page = {
     stores: {
       browser: {
-        resources: { browserLinkReturnPages },
-        snapshot: () => ({ activeBrowserViewId: 'mail', openBrowserPageState: [] }),
+        resources,
+        snapshot: () => ({ activeBrowserViewId: shownId, openBrowserPageState: [] }),
         isBrowserPanelVisible: () => hasPage,
         listedPage: () => undefined,
       },
@@ -26,15 +48,15 @@ test.for([
     keyboard: { leaveForTab: () => {} },
     browserSurface: { begin: async () => null },
     lifetime: { add: () => {} },
+    ...parts,
   } as unknown as PageParts;
   let open = (_: object) => {};
   const onLinkedPage = (listener: typeof open) => {
     open = listener;
   };
   listenForPageEvents(page, { onLinkedPage } as unknown as HostBridge);
-  open({ id: 'sign-in', url: 'https://login.example/', authentication: true, activate: true });
-  expect(browserLinkReturnPages.get('sign-in')).toBe(openerId);
-});
+  return open;
+}
 
 test.each([
   ['is being written', 'summarise thi', true, 0],
@@ -51,27 +73,12 @@ test.each([
     vi.spyOn(document, 'hasFocus').mockReturnValue(hasFocus);
     onTestFinished(() => void vi.restoreAllMocks());
     const begin = vi.fn(async () => null);
-    const page = {
-      stores: {
-        browser: {
-          resources: { linkedPageOpeners: new Map() },
-          snapshot: () => ({ activeBrowserViewId: 'shop', openBrowserPageState: [] }),
-          isBrowserPanelVisible: () => true,
-          listedPage: () => undefined,
-        },
-        workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }), subscribe: () => () => {} },
-      },
+    const open = listenBeside({
+      shownId: 'shop',
+      resources: { linkedPageOpeners: new Map() },
       askPanel: { field },
-      assistant: { browserConversationOwner: () => ({ kind: 'page' }) },
-      keyboard: { leaveForTab: () => {} },
       browserSurface: { begin },
-      lifetime: { add: () => {} },
-    } as unknown as PageParts;
-    let open = (_: object) => {};
-    const onLinkedPage = (listener: typeof open) => {
-      open = listener;
-    };
-    listenForPageEvents(page, { onLinkedPage } as unknown as HostBridge);
+    });
     open({ id: 'offer', url: 'https://shop.example/offer', openerId: 'shop', activate: true });
     expect(begin).toHaveBeenCalledTimes(shown);
   },
