@@ -18,7 +18,7 @@ import {
 import type { Spelling } from './spelling.ts';
 
 /** A page that hangs must not keep its menu from opening. */
-const WORD_LIMIT_MS = 300;
+const WORD_LIMIT_MS = 2_000;
 
 export function connectContextMenus(parts: {
   readonly shell: Pick<Shell, 'menus' | 'clipboard' | 'partitions'>;
