@@ -131,6 +131,13 @@ test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
     'continue_pending',
     'asked',
   ],
+  [
+    'Also add: feed the cat',
+    inApp('Things', 'Add a task: water the plants'),
+    inApp('Things', 'Add a task: feed the cat'),
+    'continue_pending',
+    'asked',
+  ],
   ['And WEB-8 is open', issue, byProgram('Jira', 'Comment on WEB-8 that it is open'), 'new_task', 'asked'],
   [
     'and tell tom@a.test his car is ready instead',
@@ -392,6 +399,53 @@ test.each([
   const facts: JsonRecord = { message, everyone, actionCatalog, pendingTask: { action, ...input } };
   const reply = { steps: [meet('tom@a.test', 11)], relationship: 'continue_pending' };
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
+});
+
+const kettle = 'Put a blue kettle into the basket';
+const plants = 'Add a task: water the plants';
+const list = '- Milk\n- Bread';
+const tips = 'Hi Bob,\n1. Water them.\n2. Cut them.';
+
+test.each<[string, Step, Step, JsonRecord]>([
+  [
+    'Also add: feed the cat',
+    inApp('Things', plants),
+    inApp('Things', 'Add a task: feed the cat'),
+    { description: `${plants}\nAdd a task: feed the cat` },
+  ],
+  [
+    'and a red one, too',
+    onWeb('https://shop.example', kettle),
+    onWeb('https://shop.example', 'Put a red kettle into the basket'),
+    { description: `${kettle}\nPut a red kettle into the basket` },
+  ],
+  ['Add eggs', save('/x/a.txt', list), save('a.txt', '- Eggs'), { content: `${list}\n- Eggs` }],
+  [
+    'add a third tip',
+    mail('bob@a.test', 'Roses', tips),
+    mail('bob@a.test', 'Roses', '3. Feed well.'),
+    { body: `${tips}\n3. Feed well.` },
+  ],
+  // What has all of it, is worded anew or is for somebody else stands as it is.
+  [
+    'No, also tell tom@a.test that his car is ready',
+    mail('bob@a.test', 'Roses', tips),
+    mail('tom@a.test', 'Car', 'Your car is ready.'),
+    { body: 'Your car is ready.' },
+  ],
+  ['Add eggs', save('/x/a.txt', list), save('a.txt', 'Bread, eggs, milk'), { content: 'Bread, eggs, milk' }],
+  [
+    'and make it shorter',
+    mail('bob@a.test', 'Roses', tips),
+    mail('bob@a.test', 'Roses', 'Water them, cut them.'),
+    { body: 'Water them, cut them.' },
+  ],
+])('"%s" to %j, planned twice as %j, keeps what is not to go', (message, waiting, step, task) => {
+  const { action, service, input } = waiting;
+  const pendingTask = { action, service, ...input };
+  const facts = { message, everyone, actionCatalog, mcpConnections, pendingTask };
+  const reply = { steps: [{ ...step, changes: true }], relationship: 'continue_pending' };
+  expect(stoodBy(reply, facts)).toMatchObject({ data: { task } });
 });
 
 test.each([

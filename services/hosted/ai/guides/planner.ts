@@ -83,6 +83,8 @@ import {
   asOne,
   compare,
   correctsWaiting,
+  hasAllWork,
+  isOtherText,
   isSameKind,
   likeness,
   saysNo,
@@ -628,7 +630,7 @@ function finishPlan(
   }
   if (!isQuestion && !plan.keepsText && steps.some((step) => isFragment(step, plan, facts))) {
     throw new UnfitReply(
-      'The text that waits has many more lines, and yours takes the place of all of them. Give the whole new text, unless the others are to go.',
+      'The text that waits says more than yours, which takes the place of all of it. Give the whole new text, unless the rest is to go.',
       { ...written, steps: withTextsAdded(written, plan, facts), keepsText: true } satisfies Plan,
     );
   }
@@ -867,24 +869,38 @@ const waitingOfKind = (action: string, plan: Plan, facts: Facts): TaskInputs | u
     .flatMap((task) => [task, membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>)])
     .findLast((task) => task.action === action);
 
-/** The steps with what is only to be added to a file behind the text that waits. */
+const textMemberOf = (action: string) => (action === 'send_email' ? 'body' : 'content');
+
+/** The steps with what is only to be added to a file or a mail behind the text that waits. */
 function withTextsAdded({ steps = [] }: Plan, plan: Plan, facts: Facts): Step[] {
-  return steps.map((step) => {
-    const { input } = withKnownNames(step);
-    const before = textOf(waitingOfKind(step.action, plan, facts)?.content);
-    if (!before || !input?.content || !addsSomething(textOf(facts.message))) return step;
-    return { ...step, input: { ...input, content: `${before.trimEnd()}\n${textOf(input.content)}` } };
+  return steps.map((written) => {
+    const step = withKnownNames(written);
+    const member = textMemberOf(step.action);
+    const before = textOf(waitingOfKind(step.action, plan, facts)?.[member]);
+    const isAdded = addsSomething(textOf(facts.message)) && isFragment(step, plan, facts);
+    if (!before || !isAdded) return written;
+    return {
+      ...step,
+      input: { ...step.input, [member]: `${before.trimEnd()}\n${textOf(step.input?.[member])}` },
+    };
   });
 }
 
 /** "Add sunscreen" makes small models write only that, in place of the whole list. */
 function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
-  const waiting = waitingOfKind(action, plan, facts);
-  const [before = 0, now = 0] = [waiting, input].map((task) => {
-    const text = textOf(action === 'send_email' ? task?.body : task?.content).trim();
-    return text && !/\$steps?\.|\{\{/.test(text) ? text.split(/\n+/).length : 0;
-  });
-  return now > 0 && before > 3 && now <= before / 3;
+  const member = textMemberOf(action);
+  const waiting = waitingOfKind(action, plan, facts) ?? {};
+  const [before, now] = [textOf(waiting[member]).trim(), textOf(input[member]).trim()];
+  if (!before || !now || /\$steps?\.|\{\{/.test(before + now)) return false;
+  // Beside the whole text, or for somebody else, it is one of its own.
+  const isOneOfSome = (plan.steps ?? []).filter((step) => step.action === action).length > 1;
+  const [people, earlier] = [peopleOf(input), peopleOf(waiting)];
+  if (isOneOfSome || (people.length > 0 && !people.some((one) => earlier.includes(one)))) return false;
+  const linesOf = (text: string) => text.split(/\n+/).length;
+  const [lines, own] = [linesOf(before), linesOf(now)];
+  // Asked whether both are wanted, the model may have said that one takes the place of the other.
+  const isLess = !plan.isSettled && (own < lines || addsSomething(textOf(facts.message)));
+  return (lines > 3 && own <= lines / 3) || (isLess && isOtherText(now, before));
 }
 
 /** "Leave out the last line" makes small models refer once more to the step that wrote the text. */
@@ -1476,7 +1492,9 @@ function withWaitingWork(step: Step, plan: Plan, facts: Facts): Step {
   const change = textOf(step.input?.description);
   const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => action === BROWSE);
   const work = textOf(waiting?.description);
-  if (step.action !== BROWSE || !change || !work || mostlyIn(work, change)) return step;
+  if (step.action !== BROWSE || !change || !work) return step;
+  const isWhole = addsSomething(textOf(facts.message)) ? hasAllWork(change, work) : mostlyIn(work, change);
+  if (isWhole) return step;
   return { ...step, input: { ...step.input, description: `${work}\n${change}` } };
 }
 

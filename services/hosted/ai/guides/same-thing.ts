@@ -48,7 +48,8 @@ export function compare(step: Thing, waiting: Thing, message: string): readonly 
     if (nameOf(now) === nameOf(before)) return ['same'];
     return !now.content || isAlike(textOf(now.content), textOf(before.content)) ? [] : ['other'];
   }
-  if (appOf(step) && appOf(waiting)) return compareWork(textOf(now.description), textOf(before.description));
+  if (appOf(step) && appOf(waiting))
+    return compareWork(textOf(now.description), textOf(before.description), message);
   const [site, siteBefore] = [now, before].map(siteOf);
   if (site && siteBefore) return site === siteBefore ? [] : ['other'];
   // "Also ask her to bring the speakers", beside a mail to her that says when the party is.
@@ -71,15 +72,34 @@ export function likeness(step: Thing, waiting: Thing, message: string): number {
   return signs.includes('other') ? 0 : 1;
 }
 
-function compareWork(now: string, before: string): readonly Sign[] {
+function compareWork(now: string, before: string, message: string): readonly Sign[] {
   if (!now || !before) return [];
   if (!isAlike(now, before) && !isAlike(before, now)) return ['other'];
   const namesIn = (text: string) => new Set(text.match(/(?<=\S\s)\p{Lu}[\p{L}\p{N}-]+/gu));
   const [names, earlier] = [namesIn(now), namesIn(before)];
   // Another day is a correction, another issue than WEB-7 is one more: only the model can tell.
   const isRenamed = names.difference(earlier).size > 0 && earlier.difference(names).size > 0;
-  return isRenamed ? ['same', 'other'] : ['same'];
+  // "Also add: feed the cat" has half of its words from "Add a task: water the plants".
+  const isOneMore = addsSomething(message) && !hasAllWork(now, before);
+  return isRenamed || isOneMore ? ['same', 'other'] : ['same'];
 }
+
+/** Whether work that is told anew has all of the earlier one in it, perhaps with another verb. */
+export function hasAllWork(now: string, before: string): boolean {
+  const [, work = ''] = /^\W*\p{L}+([\s\S]*)$/u.exec(before) ?? [];
+  return tellingWords(work).isSubsetOf(tellingWords(now));
+}
+
+/** Whether a text is another one, and no new wording: most of what the old one says is gone, and most of it is new. */
+export function isOtherText(now: string, before: string): boolean {
+  const [words, old] = [tellingWords(now), tellingWords(before)];
+  const isMostlyNew = (some: Set<string>, others: Set<string>) =>
+    some.size > 0 && some.difference(others).size * 2 >= some.size;
+  return isMostlyNew(words, old) && isMostlyNew(old, words);
+}
+
+const tellingWords = (text: string) =>
+  new Set(text.toLowerCase().match(/(?<!\p{L})(?!(?:and|for|the|und)(?!\p{L}))\p{L}{3,}/gu));
 
 /** What tells one thing from another of its kind: the first of these that both have. */
 const TELLS_APART: readonly (keyof TaskInputs)[] = ['startsAt', 'email', 'title', 'subject', 'body'];
