@@ -14,6 +14,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-home:service-connected': 'serviceConnected',
   'orvan-home:todos': 'todosChanged',
   'orvan-connections:changed': 'connectionsChanged',
+  'orvan-calendar:changed': 'calendarChanged',
   'orvan-settings:open-voice': 'openVoiceSettings',
   'orvan-browser:execution': 'execution',
   'orvan-browser:tab-command': 'tabCommand',

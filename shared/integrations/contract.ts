@@ -59,6 +59,7 @@ export interface IntegrationsContract extends AreaContract {
     openCodexInVSCode(session: CodexSession): { readonly ok: boolean; readonly message?: string };
   };
   events: {
+    calendarChanged: undefined;
     mediaPlayback: readonly MediaPlaybackEntry[];
   };
   routes: {

@@ -139,6 +139,8 @@ export type RuntimeNotice =
   | { readonly type: 'orvan-runtime:service-connected' }
   /** An app no longer takes the access that it had given. */
   | { readonly type: 'orvan-runtime:connections-changed' }
+  /** We have written to the person's calendar. */
+  | { readonly type: 'orvan-calendar:changed' }
   | RuntimeResourceSample
   | RuntimeOperationFailure
   | BrowserExecutionNotice
@@ -283,6 +285,7 @@ export const RUNTIME_NOTICES = Object.freeze({
   'orvan-home:todos-changed': 'listener',
   'orvan-runtime:service-connected': 'listener',
   'orvan-runtime:connections-changed': 'listener',
+  'orvan-calendar:changed': 'listener',
   'orvan-runtime:resource-result': 'listener',
   'orvan-runtime:operation-failure': 'listener',
   'orvan-browser:show-execution': 'listener',

@@ -9,6 +9,7 @@ export function create({ areas, bridge, profile, shell }: Host): HostArea<MediaP
 
   return {
     service: media,
+    listeners: { 'orvan-calendar:changed': () => bridge.events.pushToAll('orvan-calendar:changed') },
     connect() {
       const chooseRepository = createCodexRepositoryPicker(shell.dialogs, profile);
       const openInEditor = createCodexHandoff(shell.system, profile, async (session) => {

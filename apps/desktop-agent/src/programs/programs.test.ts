@@ -163,6 +163,20 @@ test('Google is read with the grant for reading, which lets no program write', a
   });
 });
 
+test('a change in the calendar is told to the windows, which show what is next', async () => {
+  const { turn, approve, willWrite, server, host } = await openShop(['calendar_manage']);
+  server.interfere('DELETE /calendar/', () => ({ status: 204, body: '' }));
+  willWrite(
+    'state_change',
+    `await api.request({ method: 'DELETE', path: '/calendar/v3/calendars/primary/events/e1' });
+     return { message: 'Cancelled.' };`,
+  );
+  const review = await turn({ action: 'dynamic_api', service: 'Google Calendar' });
+  expect(host.heard).not.toContainEqual({ type: 'orvan-calendar:changed' });
+  expect(await approve(review)).toMatchObject({ ok: true });
+  expect(host.heard).toContainEqual({ type: 'orvan-calendar:changed' });
+});
+
 test('a program approved after Google was disconnected asks for what it needs, and not for a lesser permission', async () => {
   const { turn, approve, willWrite, account } = await openShop(['calendar_manage']);
   willWrite(

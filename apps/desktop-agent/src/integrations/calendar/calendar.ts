@@ -26,7 +26,7 @@ import { createSendInvite } from './send-invite.ts';
 import { type CalendarRead, createCalendarService, readsWithGrant } from './service.ts';
 
 export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: GoogleMcp) {
-  const { ai, areas, browser, rootDir, productPolicy, hostedServices, services } = runtime;
+  const { ai, areas, browser, host, rootDir, productPolicy, hostedServices, services } = runtime;
   const automation = () => services().browserAutomation;
   const events = createCalendarEvents(account, mcp, (name) =>
     areas.providers.directory.discoverProviderConnection(name),
@@ -93,9 +93,15 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     normalizeQuery: (parameters) => ai.normalizeCalendarQueryWithBackend(parameters, 'calendar_widget'),
   });
 
+  /** For what we write there ourselves, by whichever way. */
+  function calendarChanged(): void {
+    service.calendarChanged();
+    host.send({ type: 'orvan-calendar:changed' });
+  }
+
   /** Whatever is said to have come of it: an invitation whose reply was lost may be there. */
   function changingCalendar<Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) {
-    return (...args: Args) => work(...args).finally(() => service.calendarChanged());
+    return (...args: Args) => work(...args).finally(calendarChanged);
   }
 
   /** For private sessions and single steps, which leave nothing in the cache. */
@@ -122,6 +128,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
   return {
     api,
     service,
+    calendarChanged,
     forTurns: {
       calendarService: {
         run: async (given, _action, parameters, options) =>

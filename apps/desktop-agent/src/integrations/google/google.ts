@@ -23,7 +23,7 @@ import { createGoogleConnectionRoutes } from './routes.ts';
 /** What other areas get as `areas.integrations.google`. */
 export interface Google {
   readonly account: GoogleAccount;
-  readonly calendar: CalendarApi & Pick<CalendarService, 'suggestionContext'>;
+  readonly calendar: CalendarApi & Pick<CalendarService, 'suggestionContext' | 'calendarChanged'>;
   readonly invites: CalendarInvites & Pick<GoogleApps, 'runGoogleCalendarInvitePlan'>;
   readonly gmail: GmailSending & {
     readonly inspectGmailOneClick: typeof inspectGmailOneClick;
@@ -66,11 +66,20 @@ export function createGoogle(
   return {
     service: {
       account,
-      calendar: { ...calendar.api, suggestionContext: calendar.service.suggestionContext },
+      calendar: {
+        ...calendar.api,
+        suggestionContext: calendar.service.suggestionContext,
+        calendarChanged: calendar.calendarChanged,
+      },
       invites: { ...calendarInvites, runGoogleCalendarInvitePlan },
       gmail: { ...sending, inspectGmailOneClick, sendGmailOneClick },
       providerAccess: {
         ...mcp,
+        callGoogleWorkspaceMcpTool(connection, tool, args, options) {
+          const isChange = connection.id === 'google_calendar' && !options.readOnly;
+          const called = mcp.callGoogleWorkspaceMcpTool(connection, tool, args, options);
+          return isChange ? called.finally(calendar.calendarChanged) : called;
+        },
         ...createGoogleDrive(account),
         googleCalendarApiStatus: account.googleCalendarApiStatus,
         disconnectGoogleWorkspaceConnection: account.disconnectGoogleWorkspaceConnection,

@@ -90,6 +90,8 @@ export async function runApprovedPlan(
       return done;
   } catch (error) {
     if (record.attempted.length === 0) throw error;
+  } finally {
+    if (run.session.id === 'google_calendar') tools.google().calendar.calendarChanged();
   }
   // Once something was sent, the user must hear how far it came, whatever went wrong.
   return partialProviderWriteFailure(run.session, record.attempted);

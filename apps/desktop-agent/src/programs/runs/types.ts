@@ -5,7 +5,7 @@ import type { ProviderAnswer } from '../requests/provider-request.ts';
 
 export interface ProgramTools extends Pick<RuntimeServices, 'rootDir' | 'ai' | 'productPolicy'> {
   readonly credentials: Pick<RuntimeServices['credentials'], 'getCredential'>;
-  readonly google: () => Pick<Google, 'account' | 'gmail'>;
+  readonly google: () => Pick<Google, 'account' | 'calendar' | 'gmail'>;
 }
 
 /** A read before the first write. Once approved, the program is told the same again, and so decides the same. */

@@ -5,8 +5,10 @@ import { registerFeature } from '../../core/registry.ts';
 import { createCalendar } from './calendar.ts';
 import { calendarControls } from './calendar-view.ts';
 
-test('what is next moves on when a meeting ends, and with the day', async () => {
+test('what is next moves on when a meeting ends, with the day, and when the calendar changes', async () => {
   vi.useFakeTimers({ now: new Date(2030, 0, 1, 9) });
+  const onCalendarChanged = vi.fn<(heard: () => void) => void>();
+  vi.stubGlobal('orvanBrowser', { onCalendarChanged });
   let next = '';
   function renderHome(card: CalendarCard): void {
     next = card.next.title;
@@ -26,10 +28,10 @@ test('what is next moves on when a meeting ends, and with the day', async () => 
     email: 'ada@example.com',
     permissions: { calendar_read: true },
   };
+  let today = [meeting('Stand-up', 9), meeting('Review', 15)];
   const agenda = () => ({
     action: 'get_calendar_meetings',
-    meetings:
-      new Date().getDate() === 1 ? [meeting('Stand-up', 9), meeting('Review', 15)] : [meeting('Fair', 11)],
+    meetings: new Date().getDate() === 1 ? today : [meeting('Fair', 11)],
     selection: { policy: { promotionWindowMinutes: 0 }, expiresAt: Date.now() + 1e9 },
   });
   const apiRequest = async (path: string) => {
@@ -47,6 +49,13 @@ test('what is next moves on when a meeting ends, and with the day', async () => 
   expect(next).toBe('Stand-up');
   await vi.advanceTimersByTimeAsync(32 * 60_000);
   expect([next, calendarControls().get('home-calendar-count').children]).toEqual(['Review', '1']);
+  today = [meeting('Lunch', 12), ...today];
+  onCalendarChanged.mock.lastCall?.[0]();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(next).toBe('Lunch');
+  today = [meeting('Call', 11), ...today];
+  await vi.advanceTimersByTimeAsync(16 * 60_000);
+  expect(next).toBe('Call');
   await vi.advanceTimersByTimeAsync(15 * 60 * 60_000);
   expect(next).toBe('Fair');
 });

@@ -36,6 +36,8 @@ interface RunOptions {
 
 const SIGN_IN_CHECK_MS = 2500;
 const CLOCK_MS = 60_000;
+/** Meetings are also added, moved and cancelled elsewhere. Asking for them is cheap, loading Calendar's page is not. */
+const READ_AGAIN_MS = 15 * CLOCK_MS;
 const ALLOW_READING = 'Allow Calendar read access to see your schedule.';
 const CONNECT_AGAIN = 'Google Calendar needs to be connected again, with read access.';
 const UNREADABLE_PAGE = 'calendar_structured_evidence_unavailable';
@@ -50,7 +52,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
   let runs = 0;
   let signInChecks: ReturnType<typeof setInterval> | undefined;
   /** The agenda of today from which the sidebar and Home tell what is next. */
-  let told: { readonly agenda: CalendarMeetingsResult; readonly date: string } | null = null;
+  let told: { readonly agenda: CalendarMeetingsResult; readonly at: number } | null = null;
 
   const isOpen = () => controls.get('sidebar-calendar-popover').hidden === false;
   const setOpen = (open: boolean) => controls.patch('sidebar-calendar-popover', { hidden: !open });
@@ -241,7 +243,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
   }
 
   function tell(agenda: CalendarMeetingsResult, day: Day, refreshing = false): void {
-    if (day === 0) told = { agenda, date: localDateKey(Date.now()) };
+    if (day === 0) told = { agenda, at: Date.now() };
     showMeetings(agenda, day, refreshing);
   }
 
@@ -251,13 +253,20 @@ export function createCalendar(sources: CalendarSources): Calendar {
    */
   function followClock(): void {
     if (!told || isOpen() || controls.get('calendar-refresh')['aria-busy'] === 'true') return;
-    const { agenda, date } = told;
-    if (isUsableAgenda(agenda) && date === localDateKey(Date.now())) {
+    const { agenda, at } = told;
+    const isOfToday = localDateKey(at) === localDateKey(Date.now());
+    const isOld = days.usesGrant() && Date.now() >= at + READ_AGAIN_MS;
+    if (isUsableAgenda(agenda) && isOfToday && !isOld) {
       showMeetings(agenda, 0);
       return;
     }
     told = null;
-    void runWidget({ day: 0, refreshInBackground: true, trackUsage: false });
+    readAgain();
+  }
+
+  /** What is known stays on screen meanwhile. */
+  function readAgain(): void {
+    void runWidget({ refreshInBackground: true, trackUsage: isOpen() });
   }
 
   function openUrl(url: string): void {
@@ -273,6 +282,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
   const connect = () => (days.usesGrant() ? startAuthorization() : startBrowserSignIn());
   feature('calendarWidget').configure({ onOpenUrl: openUrl, onConnect: connect });
   const stops = [
+    window.orvanBrowser?.onCalendarChanged?.(() => told && readAgain()),
     controls.subscribe('sidebar-calendar-popover', followPopover),
     controls.on('sidebar-calendar', 'click', togglePopover),
     controls.on('calendar-refresh', 'click', () => runWidget({ forceRefresh: true })),
@@ -304,7 +314,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
       clearInterval(signInChecks);
       clearInterval(clock);
       authorization.dispose();
-      for (const stop of stops) stop();
+      for (const stop of stops) stop?.();
     },
   } satisfies Calendar);
 }
