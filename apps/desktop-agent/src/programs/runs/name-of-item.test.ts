@@ -8,8 +8,10 @@ const headers = [
 ];
 const OFFER = 'Offer, Bob <bob@example.com>';
 
+const OWN_TIME = new Date(start.dateTime).toLocaleString('en', { dateStyle: 'medium', timeStyle: 'short' });
+
 test.each<[string, string, string[]?]>([
-  ['/calendars/primary/events/e2?sendUpdates=all', 'Tea, 2027-01-02T10:00:00Z'],
+  ['/calendars/primary/events/e2?sendUpdates=all', `Tea, ${OWN_TIME}`],
   ['/rest/api/3/issue/WEB-7/comment', 'Login fails'],
   ['/gmail/v1/users/me/messages/m1/trash', OFFER],
   ['/gmail/v1/users/me/messages/batchDelete', `${OFFER}\nand 2 more`, ['m1', 'm2', 'm3']],

@@ -1,5 +1,6 @@
 import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { WriteRecord } from '#shared/programs/contract.ts';
+import { ownTime } from '../../turns/approvals/shown-arguments.ts';
 
 /** As the providers describe events, files, issues and mails. */
 interface Item {
@@ -52,5 +53,5 @@ function nameOf(item: UnreadMembers<Item>): string {
   const subject = header('subject') || (mail && '(no subject)');
   const called = [summary, name, title, membersOf(fields).summary, subject].map(textOf).find(Boolean);
   const { dateTime, date } = membersOf(start);
-  return called ? [called, header('from'), textOf(dateTime || date)].filter(Boolean).join(', ') : '';
+  return called ? [called, header('from'), ownTime(textOf(dateTime || date))].filter(Boolean).join(', ') : '';
 }

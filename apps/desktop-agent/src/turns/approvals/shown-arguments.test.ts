@@ -26,6 +26,13 @@ test.each([
       /^Id: 1799971200000\nTasks: Due: 1799971200000 (\(Jan 1[45], 2027, .+\))\nSend at: 1799971200 \1$/,
     ),
   ],
+  [
+    'a moment elsewhere',
+    { start: { dateTime: '2027-01-15T10:00:00-05:00' }, until: '2027-01-15T10:00' },
+    expect.stringMatching(
+      /^Start: Date time: 2027-01-15T10:00:00-05:00 \(Jan 1[56], 2027, .+\)\nUntil: 2027-01-15T10:00$/,
+    ),
+  ],
   ['a call without names', ['a', 'b'], 'Content: a, b'],
 ])('a person reads %s', (_, body, text) => {
   const { fields, isWhole } = shownArguments(body);

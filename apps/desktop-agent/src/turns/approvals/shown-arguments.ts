@@ -11,6 +11,8 @@ const EMPTY = '(empty)';
 /** Of an argument that may be a time in seconds or milliseconds. */
 const TIME =
   /(?:^| )(?:after|at|before|date|deadline|due|end|expires|since|start|time|timestamp|until|when)(?: |$)/i;
+/** As web APIs write a moment: with its distance from UTC. */
+const MOMENT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)$/;
 const { format: formatTime } = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' });
 /** The labels of arguments that name who gets something. Addresses in others may be removed, copied or only mentioned. */
 const RECIPIENTS =
@@ -58,6 +60,8 @@ export function shownArguments(
     const text = String(value ?? '');
     if (/^1\d{9}(?:\d{3})?$/.test(text) && TIME.test(argumentLabel(name)))
       return `${text} (${formatTime(Number(text.padEnd(13, '0')))})`;
+    const time = ownTime(text);
+    if (time !== text) return `${text} (${time})`;
     return text.trim() ? text : EMPTY;
   }
 
@@ -99,6 +103,12 @@ export function recipientsOf(body: unknown): string[] {
   }
   look(body, false);
   return [...found];
+}
+
+/** A moment as it is on the person's own clock. Any other text stays as it is. */
+export function ownTime(text: string): string {
+  const moment = MOMENT.test(text) ? Date.parse(text) : Number.NaN;
+  return Number.isNaN(moment) ? text : formatTime(moment);
 }
 
 /** A name from a program in words: `startDate`, `start_date` and `start.date` are "Start date". */
