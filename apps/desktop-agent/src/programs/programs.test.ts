@@ -172,6 +172,7 @@ test('a change in the calendar is told to the windows, which show what is next',
      return { message: 'Cancelled.' };`,
   );
   const review = await turn({ action: 'dynamic_api', service: 'Google Calendar' });
+  expect(review.message).toContain('1 Google Calendar change. Review and approve it');
   expect(host.heard).not.toContainEqual({ type: 'orvan-calendar:changed' });
   expect(await approve(review)).toMatchObject({ ok: true });
   expect(host.heard).toContainEqual({ type: 'orvan-calendar:changed' });

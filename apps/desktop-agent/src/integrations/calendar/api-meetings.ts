@@ -175,22 +175,16 @@ const NOT_REACHED: CalendarMeetingsResult = Object.freeze({
 });
 
 function failedRead(failure: GoogleReply | AccessFailure): CalendarMeetingsResult {
-  if (isAccessFailure(failure)) {
-    return {
-      ...failure,
-      needsUserInput: true,
-      message: 'Reconnect Google Calendar before loading meetings.',
-    };
-  }
+  const signIn = {
+    needsUserInput: true,
+    requiredPermissions: ['calendar_read'],
+    loginService: 'Google Calendar',
+    message:
+      'Google Calendar needs to be connected again before I can check your meetings. I’ll continue once it’s connected.',
+  };
+  if (isAccessFailure(failure)) return { ...failure, ...signIn };
   if (failure.status === 401) {
-    const message = 'Google Calendar authorization expired. Reconnect Google Calendar, then retry.';
-    return {
-      ok: false,
-      reason: 'google_calendar_authorization_expired',
-      needsLogin: true,
-      needsUserInput: true,
-      message,
-    };
+    return { ok: false, reason: 'google_calendar_authorization_expired', needsLogin: true, ...signIn };
   }
   const said = googleFailureText(failure);
   const message = `Google Calendar could not load meetings${said ? `: ${said}` : '.'}`;

@@ -99,6 +99,13 @@ test('the widget is never shown the meetings of an account that is gone', async 
   });
   expect(titles(await snapshot())).toEqual(['Ada’s week']);
 
+  server.expireAccessTokens();
+  server.interfere('POST /token', () => ({ status: 400, body: { error: 'invalid_grant' } }));
+  expect(await turn({ action: 'get_calendar_meetings', effect: 'read' })).toMatchObject({
+    requiredPermissions: ['calendar_read'],
+    message: expect.stringContaining('I’ll continue'),
+  });
+
   await signIn(['calendar_read'], BOB);
   expect([await snapshot(), titles(await command())]).toEqual([null, []]);
   await remove('/api/connections/google-workspace');

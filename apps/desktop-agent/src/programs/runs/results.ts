@@ -83,7 +83,7 @@ export async function approvalRequest(
     },
     message: senders
       ? `Review these ${count} promotional senders before sending one-click unsubscribe requests:\n\n${senders}\n\nNothing has been sent. Approve this exact batch to continue.`
-      : `I prepared ${count} ${label} ${plural(count, 'change')}. Review and approve them before ${BRAND_NAME} updates the account.`,
+      : `I prepared ${count} ${label} ${plural(count, 'change')}. Review and approve ${count === 1 ? 'it' : 'them'} before ${BRAND_NAME} updates the account.`,
   };
 }
 
