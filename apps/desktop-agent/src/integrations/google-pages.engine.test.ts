@@ -309,6 +309,12 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   expect([review.reason, sent]).toEqual(['permission_required', []]);
   expect(review.pendingTask).toMatchObject({ title: 'Party', ...foundForInvite });
   expect(JSON.stringify(review.approvalPreview)).toContain('No link is added here.');
+  foundForInvite.startsAt = '2027-04-01T09:00:00+14:00';
+  const elsewhere = await invite('bob@example.com');
+  const zones = [review, elsewhere].map(({ approvalPreview }) =>
+    approvalPreview?.fields?.some(({ label }) => label === 'Time zone'),
+  );
+  expect(zones).toEqual([false, true]);
   expect(await approve(review)).toMatchObject({ ok: true, message: 'Calendar invitation sent for “Party”.' });
   expect(sent).toEqual(['Party|Apr 1, 2027|11:30pm|Apr 2, 2027|12:30am|bob@example.com|cy@example.com']);
 

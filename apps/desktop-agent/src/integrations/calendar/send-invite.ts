@@ -129,7 +129,14 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         label: 'Google Meet',
         value: 'No link is added here. You can add one in Calendar.',
       };
-      const reviewed = [...shown, guests, ...(draft.addGoogleMeet === true ? [withoutMeet] : [])];
+      const zone = { label: 'Time zone', value: `${systemCalendarTimeZone()} (yours)` };
+      const isConverted = start !== fields.start;
+      const reviewed = [
+        ...shown,
+        ...(isConverted ? [zone] : []),
+        guests,
+        ...(draft.addGoogleMeet === true ? [withoutMeet] : []),
+      ];
       const approvalPreview = { summary: REVIEW, fields: reviewed, requests: [] };
       return {
         ...filled,
