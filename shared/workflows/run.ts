@@ -130,6 +130,7 @@ export function isPendingApproval(
 
 /** What a run waits for that may be gone by now, or that it shows anew: it goes on as soon as it is resumed. */
 export const RESUMABLE_STOPS = [
+  'calendar_availability_unavailable',
   'calendar_conflicts_changed',
   'gmail_login_required',
   'google_calendar_login_required',

@@ -327,6 +327,15 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
   expect(openExternalAuthorizationUrl).toHaveBeenCalledTimes(3);
 });
 
+test('an invitation whose time could not be looked up is tried again when the person says so', async () => {
+  const unread = { type: 'calendar_availability_unavailable' };
+  const { drive, posted, asked } = converse([done], ['', null]);
+  expect(await drive(runOf('needs_input', unread))).toBe(done.run);
+  expect(asked).toMatchObject([{ confirmLabel: 'Try again' }]);
+  await drive(runOf('needs_input', unread));
+  expect(posted).toEqual([['resume', { runId: 'r' }]]);
+});
+
 test('an invitation whose time was taken since its approval is put to the person again', async () => {
   const { drive, posted } = converse([{ run: invitation('new') }, done]);
   expect(await drive(runOf('needs_input', { type: 'calendar_conflicts_changed' }))).toBe(done.run);

@@ -190,6 +190,15 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     // The calendar is not what it was: the run shows the invitation anew, and says why.
     if (pending.type === 'calendar_conflicts_changed') return {};
+    if (pending.type === 'calendar_availability_unavailable') {
+      const { confirmed } = await ask({
+        ...CONNECTION_STYLE,
+        title: 'Google Calendar could not be read',
+        detail: 'Your meeting details are kept.',
+        confirmLabel: 'Try again',
+      });
+      return confirmed ? {} : null;
+    }
     if (pending.googleAccess) return connect({ access: pending.googleAccess });
     if (pending.integration) await offerSetup(run, pending.integration);
     return null;
