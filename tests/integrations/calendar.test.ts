@@ -77,12 +77,12 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   await popover.getByText('Saved schedule · couldn’t refresh').waitFor(PATIENT);
   await ui.keyboard.press('Escape');
 
-  const startsAt = `${localDateKey(Date.now(), 3)} 10:00`;
+  const startsAt = `${localDateKey(Date.now())} 23:58`;
   plan('send_calendar_invite', 'state_change', {
     title: 'Review',
     attendees: [BOB],
     startsAt,
-    durationMinutes: 30,
+    durationMinutes: 1,
   });
   await ui.focus('#command');
   await say(ui, 'Invite Bob');
@@ -96,6 +96,7 @@ test('a task asks for the calendar and goes on by itself, the widget shows the d
   await ui.locator('.action-review').getByRole('button', { name: 'Send' }).click(PATIENT);
   await ui.locator('.calendar-event-sent').waitFor(PATIENT);
   expect(google.posted).toMatchObject([{ summary: 'Review', attendees: [{ email: BOB }] }]);
+  await expect.poll(() => ui.textContent('#home-next-title'), PATIENT).toBe('Review');
 
   plan('send_email', 'sensitive_state_change', { recipient: BOB, subject: 'Review', body: 'See you there.' });
   await ui.focus('#command');
