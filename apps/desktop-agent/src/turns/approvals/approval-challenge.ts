@@ -38,7 +38,7 @@ export interface ApprovalOrigin
 /** Said to somebody who agrees in words, which never starts a step. */
 export const PRESS = 'Press the button below to go ahead.';
 
-/** Ends what is said of a first step. After others it would deny what they have done. */
+/** Ends what is said of a first step. After others it would deny what they have done, or may have. */
 const NOTHING_YET = /Nothing has (?:been sent|been saved or sent|changed yet)\.$/;
 const NOT_THIS_ONE = 'This action has not run yet.';
 
@@ -49,7 +49,7 @@ const NOT_THIS_ONE = 'This action has not run yet.';
 export async function attachApprovalChallenge(
   execution: TaskExecution,
   origin: ApprovalOrigin,
-  proposals: Pick<Proposals, 'propose'>,
+  proposals: Pick<Proposals, 'propose' | 'standings'>,
 ): Promise<TaskExecution> {
   const { permission, reason } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
@@ -66,7 +66,10 @@ export async function attachApprovalChallenge(
     execution.hasEarlierSteps === true ||
     // A plan that a new message goes on with comes from no approval.
     [execution.taskPlanContinuation, ...continuedTasks].some(hasApprovedOutput);
-  const toldOf = (text = '') => (hasEarlierSteps ? text.replace(NOTHING_YET, NOT_THIS_ONE) : text);
+  // Asked for once more, this may be the very step of which nobody knows whether it was done.
+  const earlier = await proposals.standings(threadId);
+  const mayHaveChanged = hasEarlierSteps || earlier.some(({ state }) => state === 'unknown');
+  const toldOf = (text = '') => (mayHaveChanged ? text.replace(NOTHING_YET, NOT_THIS_ONE) : text);
   const subject = proposalSubject(execution, permission);
   const about = redactTaskText(contentInShort(execution.approvalPreview), threadId);
   const step: ProposedStep = {
@@ -98,7 +101,7 @@ export async function attachApprovalChallenge(
     approvalToken: standing.approvalToken,
     expiresAt: standing.expiresAt,
     subject,
-    hasEarlierSteps,
+    hasEarlierSteps: mayHaveChanged,
   };
   const shown = Object.entries(execution).filter(
     ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps']),

@@ -308,11 +308,14 @@ test('a call under way when the runtime died is not made again, and nobody is to
   service.reply('selectProviderToolStepWithAI', {
     result: { ok: true, ...call('add_note', { text: 'Tea' }) },
   });
-  const asked = await runtime.turn({
-    action: 'sandboxed_browser_steps',
-    service: 'mcp.example.com',
-    task: { url_or_query: 'https://mcp.example.com/' },
-  });
+  const ask = () =>
+    runtime.turn({
+      action: 'sandboxed_browser_steps',
+      service: 'mcp.example.com',
+      task: { url_or_query: 'https://mcp.example.com/' },
+    });
+  const asked = await ask();
+  expect(asked.message).toMatch(/Nothing has changed yet\.$/);
   const { promise: arrived, resolve: arrive } = Promise.withResolvers<ServerResponse>();
   server.interfere('tools/call', arrive);
   const lost = runtime.approve(asked);
@@ -332,6 +335,10 @@ test('a call under way when the runtime died is not made again, and nobody is to
   expect(server.methods.filter((method) => method === 'tools/call')).toHaveLength(1);
   response.destroy();
   await lost;
+  expect(await ask()).toMatchObject({
+    message: expect.stringMatching(/This action has not run yet\.$/),
+    permission: { hasEarlierSteps: true },
+  });
 });
 
 test('what a task has asked is remembered over a restart, whatever the page has saved meanwhile', async () => {

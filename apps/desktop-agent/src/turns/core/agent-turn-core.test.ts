@@ -939,7 +939,7 @@ test('a task that ends at a failed step tells what it has found out, and names w
   service.reply('answerWithOpenAI', answer('Nobody knows.'));
   const { assistantMessage } = await say('How old is it? Note the price, and make a list');
   expect(assistantMessage).toMatch(
-    /^Nobody knows\.\n\nAn earlier .*\n\nThe rest of this task was not done: Create local file “list.txt”\./,
+    /^Nobody knows\.\n\nAn earlier .*\n\nThe rest of this task was not done: Create local file “list.txt”\.$/,
   );
 });
 

@@ -191,7 +191,7 @@ test('who refuses one step of several is told what else was not done', async () 
     step('milk', 'create_workspace_file', { path: 'a.txt', content: 'Milk' }),
     step('bread', 'create_workspace_file', { path: 'b.txt', content: 'Bread' }),
     step('lunch', 'send_email', { recipient: 'dan@example.com', subject: 'Lunch', body: 'At one.' }),
-    step('peru', 'direct_answer', { description: 'Name the capital of Peru' }),
+    step('peru', 'direct_answer', { description: 'Name the capital of Peru.' }),
     {
       ...step('kim', 'sandboxed_browser_steps', {
         service: 'Post',

@@ -72,7 +72,10 @@ function tooEarly(
       : completionFeedback(segment);
   reject(segment, feedback, 'completion_without_new_evidence');
   if (!isAgain) return null;
-  const message = `${segment.label} could not obtain additional verified records for this request.`;
+  const { label, isRead } = segment;
+  const message = isRead
+    ? `${label} could not obtain additional verified records for this request.`
+    : `I could not complete this change in ${label}. Nothing was changed.`;
   return fail(segment, 'missing_new_evidence', message);
 }
 

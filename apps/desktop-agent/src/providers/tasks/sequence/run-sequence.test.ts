@@ -567,6 +567,13 @@ describe('writes', () => {
     expect(refused.message).toBe(`Notes could not do this: ${told}`);
   });
 
+  test('a change that is called done without a call was not made, and that is said', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(done('Added.'));
+    const message = 'I could not complete this change in Notes. Nothing was changed.';
+    expect(await tasks.execute('state_change')).toMatchObject({ ok: false, message });
+  });
+
   test('a change that turns out to be needless is no failure, once the planner insists and the verifier agrees', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const there = done('That note is there already.');

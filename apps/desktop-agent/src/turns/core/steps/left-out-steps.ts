@@ -23,14 +23,13 @@ export function leftOutNote(
   const left = steps.filter(({ id }) => id !== endedAt && !(id in outputs));
   if (left.length === 0) return '';
   const names = left.map(nameOf).join(', ');
-  return isStepDone
-    ? `The rest of this task may not have been done: ${names}. Check before you ask for it again.`
-    : `The rest of this task was not done: ${names}. Ask again for what you still want.`;
+  return `The rest of this task ${isStepDone ? 'may not have been' : 'was not'} done: ${names}.`;
 }
 
 function nameOf({ capability, input }: TaskPlanStep): string {
   const { path, title, subject, description, service, recipient, email } = input;
-  const about = maskText(firstText(path, title, subject, description));
+  // Each name stands within a sentence.
+  const about = maskText(firstText(path, title, subject, description)).replace(/\.$/, '');
   const action = capability === 'direct_answer' ? '' : (actionDefinition(capability)?.title ?? '');
   const shortened = about.length > LONGEST_NAME ? `${about.slice(0, LONGEST_NAME)}…` : about;
   // Of several mails with one subject it is the only difference.

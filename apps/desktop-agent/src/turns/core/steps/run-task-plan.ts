@@ -271,7 +271,10 @@ export function restNote(task: unknown, isStepDone = false): string {
   const progress = taskPlanProgress(task);
   if (!progress) return '';
   const { id } = membersOf(membersOf(task as Waiting).pendingStep);
-  return [foundNote(task), leftOutNote(progress, id, isStepDone)].filter(Boolean).join('\n\n');
+  const leftOut = leftOutNote(progress, id, isStepDone);
+  // A failed step has a button that does the rest, too. Here there is none.
+  const advice = isStepDone ? 'Check before you ask for it again.' : 'Ask again for what you still want.';
+  return [foundNote(task), leftOut && `${leftOut} ${advice}`].filter(Boolean).join('\n\n');
 }
 
 /** A step's input with what other steps gave it. Null when one of them did not give what it needs. */
