@@ -98,6 +98,14 @@ test('a silent host does not make a tab count as gone', async () => {
   expect(failure).toMatchObject({ code: 'BROWSER_TARGET_NOT_READY' });
 });
 
+test('without a runtime a tab does not count as gone either', async () => {
+  const failure = await failureOf(() => resolveNativeBrowserPage(null, 'tab-1'));
+  expect(failure).toMatchObject({
+    code: 'BROWSER_TARGET_NOT_READY',
+    message: expect.stringContaining('could not reach your tabs'),
+  });
+});
+
 test('whoever asks for work in a page that has crashed reads that it has to be reloaded', async () => {
   const { runtime } = createTab({ available: true, crashed: true, targetId: null });
   const failure = await failureOf(() => resolveNativeBrowserPage(runtime, 'tab-1'));

@@ -1,5 +1,6 @@
 import type { CDPSession, Page } from 'playwright-core';
 
+import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import {
   getRequestCancellationSignal,
@@ -56,7 +57,9 @@ export async function resolveNativeBrowserPage(
 ): Promise<Page | null> {
   const { transport = runtime?.host, timeoutMs = 5000, signal = getRequestCancellationSignal() } = options;
   const pageId = tabId.trim();
-  if (!pageId || runtime?.sessionMode !== 'native_cdp' || !transport?.present) return null;
+  if (!pageId) return null;
+  if (!runtime) throw runtimeNotReady();
+  if (runtime.sessionMode !== 'native_cdp' || !transport?.present) return null;
 
   const contexts = [runtime.context, ...runtime.browser.contexts()];
   const pages = [...new Set(contexts.flatMap((context) => context.pages()))].filter(
@@ -100,6 +103,12 @@ export function targetNotReady(hasCrashed = false): Error {
   const message = hasCrashed
     ? 'The page in this tab stopped working. Reload it, then retry.'
     : 'The browser tab is still open, but could not be connected for this request. Wait for it to finish loading and retry.';
+  return codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
+}
+
+/** The browser was late, or could not start, as after the program was uninstalled while it runs. */
+function runtimeNotReady(): Error {
+  const message = `${BRAND_NAME} could not reach your tabs. Try again. If that does not help, restart ${BRAND_NAME}.`;
   return codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
 }
 

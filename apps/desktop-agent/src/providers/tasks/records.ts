@@ -226,9 +226,9 @@ export function providerReconnectExecution(
   };
 }
 
-/** The answer when the user has disconnected the app since. */
+/** The answer when the user has disconnected the app since. It stays true once they have connected it again. */
 export function providerDisconnectedExecution(connection: NamedProvider): TaskExecution {
-  const message = `${providerDisplayLabel(connection)} is disconnected, so nothing was sent. Connect it again to continue.`;
+  const message = `${providerDisplayLabel(connection)} was disconnected, so nothing was sent. This can go on once it is connected again.`;
   return { ...providerReconnectExecution(connection), message };
 }
 

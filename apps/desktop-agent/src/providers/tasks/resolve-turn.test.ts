@@ -269,7 +269,7 @@ test('a step approved after its app was disconnected is not sent: the app is to 
   stored[connectionId] = { ...site, state: 'available', lifecycleState: 'disconnected', approvedAt: null };
   expect(await tasks.approve(held)).toMatchObject({
     needsLogin: true,
-    message: 'Notes is disconnected, so nothing was sent. Connect it again to continue.',
+    message: 'Notes was disconnected, so nothing was sent. This can go on once it is connected again.',
   });
   stored[connectionId] = { ...site, state: 'connected', lifecycleState: 'connected', approvedAt: 2 };
   const again = await tasks.approve(held);

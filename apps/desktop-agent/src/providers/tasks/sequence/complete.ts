@@ -72,10 +72,11 @@ function tooEarly(
       : completionFeedback(segment);
   reject(segment, feedback, 'completion_without_new_evidence');
   if (!isAgain) return null;
-  const { label, isRead } = segment;
-  const message = isRead
-    ? `${label} could not obtain additional verified records for this request.`
-    : `I could not complete this change in ${label}. Nothing was changed.`;
+  const { label, task } = segment;
+  const message =
+    task.planned.goal?.effect === 'state_change'
+      ? `I could not complete this change in ${label}. Nothing was changed.`
+      : `${label} could not obtain additional verified records for this request.`;
   return fail(segment, 'missing_new_evidence', message);
 }
 
