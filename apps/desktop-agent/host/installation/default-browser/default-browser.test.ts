@@ -223,7 +223,11 @@ test.runIf(existsSync('/usr/bin/xdg-settings'))(
 
     const linux = createLinuxDefaultBrowser({ applicationName: 'Orvanta Dev', iconFile: '/icon.png', env });
     const browser = open({ linux, packaged: false });
-    expect(await browser.status()).toMatchObject({ available: true, isDefault: false });
+    expect(await browser.status()).toMatchObject({
+      available: true,
+      isDefault: false,
+      message: 'Web links are not set to open in Orvanta.',
+    });
     expect(await browser.makeDefault()).toMatchObject({ ok: true, isDefault: true });
     expect((await settings('check', 'default-web-browser', 'orvanta-dev-unpacked.desktop')).output).toBe(
       'yes\n',

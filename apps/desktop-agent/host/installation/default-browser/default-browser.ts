@@ -58,12 +58,11 @@ export function createDefaultBrowserController(parts: DefaultBrowserParts): Defa
     if (answers.includes(null))
       return available(null, 'Could not verify your default browser. We’ll check again.');
     if (!answers.includes(false)) return available(true, `Web links open in ${brandName}.`);
-    return available(
-      false,
-      isWindows && !packaged
-        ? 'Complete setup in your system default-app settings.'
-        : 'Web links currently open in another browser.',
-    );
+    if (isWindows && !packaged)
+      return available(false, 'Complete setup in your system default-app settings.');
+    // A Linux desktop on which nothing was chosen may open them here all the same.
+    if (linux) return available(false, `Web links are not set to open in ${brandName}.`);
+    return available(false, 'Web links currently open in another browser.');
   }
 
   async function isProtocolDefault(protocol: WebProtocol): Promise<boolean | null> {
