@@ -78,6 +78,12 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await page.getByText('Enter a URL. The App will be added to Work.').waitFor();
   await page.locator('#browser-address').press('Escape');
   await goTo(page, site('map', '/map'));
+  // The list of tasks is no website, though the last one lies behind it.
+  await page.getByTitle('Save this site to Work').waitFor();
+  await button(page, 'Tasks').click();
+  await page.getByTitle('Save this site to Work').waitFor({ state: 'hidden' });
+  await tab(page, '/map').click();
+  await page.getByTitle('Save this site to Work').waitFor();
   await expectSpace(page, 'Work', ['/mail'], ['/mail', '/map']);
 
   await button(page, 'Show all Spaces. Current Space: Work.').click();

@@ -43,9 +43,11 @@ export function startSaveToSpace({
 
   function currentPage(): CurrentPage {
     const now = browser.snapshot();
+    // Behind a page of ours, such as the list of tasks, the last website keeps its address.
+    const isWebsiteShown = workspace.snapshot().browserDocumentOwner !== 'none';
     return {
       id: now.activeBrowserViewId ?? '',
-      url: now.currentBrowserUrl,
+      url: isWebsiteShown ? now.currentBrowserUrl : '',
       incognito: now.activeBrowserIncognito,
       title: view.browserPanelTitle?.textContent ?? '',
       faviconUrl: now.currentBrowserFavicon,
