@@ -330,8 +330,9 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
 test('an invitation whose time could not be looked up is tried again when the person says so', async () => {
   const unread = { type: 'calendar_availability_unavailable' };
   const { drive, posted, asked } = converse([done], ['', null]);
-  expect(await drive(runOf('needs_input', unread))).toBe(done.run);
-  expect(asked).toMatchObject([{ confirmLabel: 'Try again' }]);
+  const message = 'The time could not be looked up.';
+  expect(await drive(runOf('needs_input', unread, { message }))).toBe(done.run);
+  expect(asked).toMatchObject([{ detail: message, confirmLabel: 'Try again' }]);
   await drive(runOf('needs_input', unread));
   expect(posted).toEqual([['resume', { runId: 'r' }]]);
 });

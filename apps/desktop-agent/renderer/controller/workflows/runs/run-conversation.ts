@@ -194,7 +194,8 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       const { confirmed } = await ask({
         ...CONNECTION_STYLE,
         title: 'Google Calendar could not be read',
-        detail: 'Your meeting details are kept.',
+        // The conversation keeps it, too.
+        detail: textOf(run.message),
         confirmLabel: 'Try again',
       });
       return confirmed ? {} : null;
