@@ -41,6 +41,8 @@ export interface ConversationMessage {
   waitingRunId?: string;
   /** What its button tries again. */
   retried?: string;
+  /** The turn whose sign-in that waits for. */
+  signInTurn?: string;
   /** It has a button that leads to the Automations page. */
   opensAutomations?: boolean;
 }

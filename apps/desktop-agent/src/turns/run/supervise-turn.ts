@@ -1,5 +1,5 @@
 import { DEFAULT_ENTRY_SURFACE } from '#shared/turns/request.ts';
-import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
+import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -120,18 +120,16 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
   }
 
   async function complete(turn: Turn, { result, text, thread, afterwards = [] }: TurnOutcome) {
-    const historyPersisted = await settleTurn(turn, result, text);
+    const { threadId, turnId, privateSession } = turn;
+    function withState(historyPersisted: boolean): AgentTurnResult {
+      if (!thread) return result;
+      const state = { threadId, turnId, privateSession, executionState: 'terminal' } as const;
+      return { ...result, serverState: { ...state, historyPersisted, ...thread } };
+    }
+    // Who reads it later has to know as well what still waits for a sign-in.
+    const historyPersisted = await settleTurn(turn, withState(!privateSession), text);
     services.backgroundJobs.enqueue(afterwards);
-    if (!thread) return result;
-    const serverState: AgentTurnServerState = {
-      threadId: turn.threadId,
-      turnId: turn.turnId,
-      privateSession: turn.privateSession,
-      executionState: 'terminal',
-      historyPersisted,
-      ...thread,
-    };
-    return { ...result, serverState };
+    return withState(historyPersisted);
   }
 
   async function fail(turn: Turn, error: unknown): Promise<AgentTurnResult> {

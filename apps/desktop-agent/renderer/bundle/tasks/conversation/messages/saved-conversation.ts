@@ -62,6 +62,7 @@ function extrasOf(message: ConversationMessage, later: readonly ConversationMess
     ...(image && { generatedImage: image }),
     ...(writtenFile && { writtenFile }),
     ...(retried && { retried: redact(retried) }),
+    ...(signIn && { signInTurn: message.turnId }),
     ...(opensAutomations(message.actions) && { opensAutomations: true }),
     ...(connectionCard && { connectionCard: mapTexts(connectionCard, redact) }),
     ...(isRecord(message.calendarEvent) && { calendarEvent: mapTexts(message.calendarEvent, redact) }),

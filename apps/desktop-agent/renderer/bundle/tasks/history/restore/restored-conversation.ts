@@ -25,6 +25,7 @@ const SHOWN_WITH_ANSWERS = [
   'waitingRunId',
   'writtenFile',
   'retried',
+  'signInTurn',
   'opensAutomations',
   'connectionCard',
   'calendarEvent',

@@ -115,6 +115,22 @@ test('a request goes on offering its connection, until it has gone on with it', 
   expect(restoredActions(goneOn, result).flat()).toEqual([]);
 });
 
+test('a request that waits for a sign-in is offered until it has gone on, also when that ends after it was shown again', () => {
+  const done = { label: 'I’ve authorized', continuation: 'login_complete', command: 'Mail Bob' };
+  const asked = { role: 'assistant', text: 'Sign in.', actions: [done], turnId: 'one', signIns: ['one'] };
+  const shown = [{ role: 'user', text: 'Mail Bob' }, asked, { role: 'user', text: 'The time?' }];
+  const [, again] = restored(shown, { status: 'working' });
+  expect(again).toMatchObject({
+    actions: [{ label: 'Retry', continuation: 'login_complete', command: 'Mail Bob' }],
+    options: { turnId: 'one', signIns: ['one'] },
+  });
+  const answered = [...shown, { role: 'assistant', text: 'Noon.' }];
+  const after = (signIns: readonly string[]) =>
+    restoredActions(answered, { status: 'completed', serverState: { signIns } })[1];
+  expect(after(['one'])).toEqual(again?.actions);
+  expect(after([])).toEqual([]);
+});
+
 test('every invitation that was sent goes on showing when it is and where to join', () => {
   const calendarEvent = { title: 'Tea', meetingUrl: 'https://meet.google.com/abc-defg-hij' };
   const shown = [

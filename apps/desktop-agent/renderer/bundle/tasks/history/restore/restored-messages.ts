@@ -65,6 +65,7 @@ export function buildRestoredConversationMessages(
 ): ConversationMessage[] {
   const { conversation, resultFormat } = page;
   const { execution } = result;
+  const openSignIns = result.serverState?.signIns;
   const said = conversation.redactSensitiveTaskText(conversation.resultConversationMessage(result)).trim();
   const lastAnswer = answerOfResult(messages, said);
   const laidOut = (text: string) => resultFormat.formatMovieResponseForDisplay(execution, text);
@@ -104,7 +105,10 @@ export function buildRestoredConversationMessages(
         : [];
     const later = messages.slice(index + 1);
     const ofTask =
-      ofResult.length > 0 ? ofResult : [...openRetry(message, later), ...openConnection(message, later)];
+      ofResult.length > 0
+        ? ofResult
+        : [...openRetry(message, later, openSignIns), ...openConnection(message, later)];
+    const signInTurn = signInOf(ofTask) && (ofResult.length > 0 ? turnId : message.signInTurn);
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
@@ -117,7 +121,7 @@ export function buildRestoredConversationMessages(
       {
         ...(isLast ? { execution, status: String(result.status ?? '') } : speaker && { execution: speaker }),
         // It may go on waiting beside what is asked next.
-        ...(turnId && signInOf(ofResult) && { turnId, signIns: [turnId] }),
+        ...(signInTurn && { turnId: signInTurn, signIns: [signInTurn] }),
         ...savedOptions(message),
         sources: sourcesOf(message, isLast ? execution : null),
         pdfTitle: title,
@@ -133,12 +137,18 @@ function answerOfResult(messages: readonly RestoredMessage[], said: string): num
   return isLastAnswered ? own : messages.findLastIndex(({ role }) => role === 'assistant');
 }
 
-/** An earlier question that failed can be asked again until it was. */
-function openRetry({ retried }: RestoredMessage, later: readonly RestoredMessage[]): MessageAction[] {
+/** An earlier question that failed can be asked again until it was; one that waits for a sign-in, until it went on. */
+function openRetry(
+  { retried, signInTurn }: RestoredMessage,
+  later: readonly RestoredMessage[],
+  openSignIns: readonly string[] | undefined,
+): MessageAction[] {
   const command = textOf(retried);
-  return command && !later.some(({ role, text }) => role === 'user' && isAskedAs(text, command))
-    ? [retry(command)]
-    : [];
+  const isAsked = later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
+  if (!command || isAsked) return [];
+  if (!signInTurn) return [retry(command)];
+  const hasGoneOn = openSignIns?.includes(signInTurn) === false;
+  return hasGoneOn ? [] : [{ ...retry(command), continuation: 'login_complete' }];
 }
 
 /** A request that stopped for a connection can go on with it until it has, whatever was asked in between. */
