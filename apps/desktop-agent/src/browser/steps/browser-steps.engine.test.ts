@@ -70,6 +70,28 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   expect((await task(url, { continuation: 'login_complete' })).message).toContain('Welcome');
   expect(tabs.runtime.context.pages()).toHaveLength(1);
 
+  // The address of the sign-in itself is not loaded again, that of anything else is: the site may have led home.
+  const [home, signIn] = [tabs.serve('<p>Home</p>'), tabs.serve('<form><input type="password"></form>')];
+  let isSignedIn = false;
+  const orders = tabs.serve((_, response) => {
+    if (isSignedIn) response.setHeader('content-type', 'text/html').end('<p>Orders</p>');
+    else response.writeHead(302, { location: signIn }).end();
+  });
+  for (const [address, end] of [
+    [signIn, 'Home'],
+    [orders, 'Orders'],
+  ] as const) {
+    expect(await task(address)).toMatchObject({ needsLogin: true });
+    isSignedIn = true;
+    await tabs.runtime.context
+      .pages()
+      .find((page) => page.url() === signIn)!
+      .goto(home);
+    const after = await task(address, { continuation: 'login_complete' }, { originalCommand: 'Go' });
+    expect(after.message).toContain(end);
+    isSignedIn = false;
+  }
+
   const profile = '<form><input name="name"><label>New password <input type="password"></label></form>';
   const notSignIn = await task(tabs.serve(profile));
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });

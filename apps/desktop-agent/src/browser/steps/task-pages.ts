@@ -84,6 +84,13 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const unnoted = pages.filter((page) => !owned.has(page) && isAtSite(page));
       const left = noted || !taskId ? null : await findPageOfTask(unnoted, taskId);
       const own = noted ?? (left && !(await isFilledIn(left)) ? left : undefined);
+      // Where the task's own address is the sign-in, it would only ask once more.
+      const hasLeftSignIn =
+        own &&
+        hasSignedIn &&
+        isSamePlace(owned.get(own)?.leftAt, url.href) &&
+        !isSamePlace(own.url(), url.href);
+      if (hasLeftSignIn) return { page: own, isThere: true };
       if (own && goesOn(own)) return { page: own, isThere };
       const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
       if (own && shows(own)) return { page: own, isThere };
@@ -114,6 +121,15 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       } else page.close().catch(() => {});
     },
   } satisfies TaskPages);
+}
+
+/** Whether two addresses differ at most in what a site itself adds or takes away on the way there. */
+function isSamePlace(...addresses: readonly (string | undefined)[]): boolean {
+  const [one, other] = addresses.map((address = '') => {
+    const { host, pathname, hash } = URL.parse(address) ?? {};
+    return host && `${host}${pathname?.replace(/\/$/, '')}${hash}`;
+  });
+  return one !== undefined && one === other;
 }
 
 /** Shows the user how far the work on a page is. It is never waited for, and never fails the work. */
