@@ -11,6 +11,9 @@ import { approvalDrafts } from './approval-drafts.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
+/** The row with which each step begins, where several are approved at once. */
+const STEP = 'Action';
+
 /** Shows what is about to happen. Only the first answer counts. */
 export function InlineApprovalCard(approval: InlineApproval) {
   const { id, title = 'Final confirmation', tone, editFields = [], onEdit } = approval;
@@ -95,7 +98,7 @@ function Review({ approval, once, onStartEditing }: ReviewProps) {
       {items.length > 0 && (
         <dl className="task-inline-approval-review">
           {items.map(({ label, value }, index) => (
-            <div key={index}>
+            <div key={index} className={index > 0 && label === STEP ? 'is-next-step' : undefined}>
               <dt>{label || 'Detail'}</dt>
               <dd>{textOf(value)}</dd>
             </div>
