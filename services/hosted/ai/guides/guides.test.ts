@@ -323,7 +323,7 @@ test.each(['Eva', 'eva@made-up.example'])(
     const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
     const task = { ...letter, recipient: 'ada@example.com' };
     expect(result).toMatchObject({ data: { status: 'needs_input', task } });
-    expect(textOf(membersOf(membersOf(result).data).assistant_message)).toMatch(/for eva\?$/i);
+    expect(textOf(membersOf(membersOf(result).data).assistant_message)).toMatch(/of eva\?$/i);
     const said = { ...everything, message: 'Mail eva at made-up dot example' };
     const steps = [{ action: 'send_email', input: { ...letter, to: 'eva@made-up.example' } }];
     expect(plan({ steps }, said)).toMatchObject({ status: 'ready' });
@@ -332,9 +332,10 @@ test.each(['Eva', 'eva@made-up.example'])(
 
 test('nobody is let into Slack by an address that was made up for them', () => {
   const steps = [{ action: 'slack_user_invite', input: { email: 'eva@made-up.example' } }];
-  const { insisted } = unfit({ steps }, everything);
-  const { result } = plannerFor(everything).finish(membersOf(insisted), everything);
-  const question = 'Which email address is it for eva?';
+  const asked = { ...everything, message: 'Let Eva into Slack' };
+  const { insisted } = unfit({ steps }, asked);
+  const { result } = plannerFor(asked).finish(membersOf(insisted), asked);
+  const question = 'What is the email address of Eva?';
   expect(result).toMatchObject({ data: { status: 'needs_input', assistant_message: question } });
   expect(JSON.stringify(result)).not.toContain('made-up');
   const said = { ...everything, message: 'Invite eva@made-up.example to Slack' };

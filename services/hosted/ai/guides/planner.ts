@@ -540,13 +540,19 @@ function finishPlan(
   const known = [facts, person];
   const stranger = isQuestion ? undefined : steps.flatMap((step) => strangerIn(step, known) ?? [])[0];
   if (stranger) {
-    const [name = ''] = stranger.split('@');
+    const [called = ''] = stranger.split('@');
+    // As the person has written it.
+    const name = textOf(facts.message)
+      .split(/[^\p{L}\p{N}-]+/u)
+      .find((word) => word.toLowerCase() === called.toLowerCase());
     throw new UnfitReply(
       `"${stranger}" is no email address that was told, and none may be made up. Ask for it in question.`,
       {
         ...plan,
         steps: steps.map((step) => withoutStranger(step, known)),
-        question: `Which email address ${steps.some(({ input }) => input?.email === stranger) ? 'is it' : 'does it go to'}${/^(?:me|myself|user)$/i.test(name) ? '' : ` for ${name}`}?`,
+        question: /^(?:me|myself|user)$/i.test(called)
+          ? 'Which email address is it?'
+          : `What is the email address of ${name ?? called}?`,
       } satisfies Plan,
     );
   }
