@@ -50,6 +50,7 @@ export interface BrowserDecisionFacts extends OtherFacts {
 type OtherFacts = {
   readonly [Name in
     | 'actionCache'
+    | 'approvedFields'
     | 'batchReviewVersion'
     | 'calculation'
     | 'canvasAttempt'

@@ -53,6 +53,7 @@ export function decisionContext(run: BrowserRun, proposal?: BrowserProposal): Br
     ...(run.lastToolResult && { lastToolResult: run.lastToolResult }),
     ...(run.calculation && { calculation: run.calculation }),
     journal: structuredClone(task.journal.slice(readOnly ? -12 : -24)),
+    ...(task.approvedFields.length > 0 && { approvedFields: [...task.approvedFields] }),
     canvasImages: [
       ...(capture?.images ?? []),
       ...(viewport ? [{ id: 'viewport', image: viewport }] : []),

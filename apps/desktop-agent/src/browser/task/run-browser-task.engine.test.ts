@@ -68,6 +68,8 @@ test('a commitment waits for its approval, runs once, and is verified by a revie
   expect(first.evidenceCache?.visibleText).toContain('Ada');
   expect(second).toMatchObject({ reason: 'browser_approval_stale', outcomeUnknown: false });
   expect(await task.sent()).toBe(1);
+  // The person may have changed it on the page, whatever the goal says.
+  expect(task.reviews.at(-1)?.approvedFields).toEqual([{ label: 'Name', value: 'Ada' }]);
   expect(JSON.stringify(browserMCPDecisionContext('review', task.reviews.at(-1)!))).not.toMatch(
     /Done\.|Seen\.|Do it\./,
   );

@@ -12,6 +12,7 @@ import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { toldFieldState } from '../targets/field-state.ts';
 import { settleCache } from './action-cache.ts';
 import {
   APPROVAL_STALE,
@@ -23,6 +24,7 @@ import {
   takeApproval,
 } from './approvals.ts';
 import { TICK_MS } from './clocks.ts';
+import { filledFields } from './commitment.ts';
 import { endAfterError, stop } from './endings.ts';
 import { type Step, wasNotDispatched, wasNotSent } from './execute.ts';
 import { leaveUnasked } from './forms.in-page.ts';
@@ -144,6 +146,9 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return end ?? takeTurns(run);
   }
   run.cache.approved = approval.cache;
+  const { reviewed } = approval;
+  const told = { ...reviewed, fieldState: toldFieldState(reviewed.fieldState) };
+  run.task.approvedFields.push(...filledFields(approval.step, told));
   if (step.isOnTheWay) run.committed = false;
   approvedStepIsDone();
   return takeTurns(run);

@@ -131,6 +131,8 @@ export interface TaskRecord {
   readonly completionEvidenceVersion: number;
   readonly taskContext: TaskFacts | null;
   readonly journal: BrowserJournalEntry[];
+  /** What the fields held that went out with approved steps. The person may have written there themselves. */
+  readonly approvedFields: { readonly label: string; readonly value: string }[];
   /** One for each proposal, to be shown. */
   readonly diagnostics: BrowserActionTraceEntry[];
   /** What the earlier pages of a form have taken along. The person approves it with the last one. */
@@ -256,6 +258,7 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
       completionEvidenceVersion,
       taskContext,
       journal: [],
+      approvedFields: [],
       diagnostics: [],
       sentBefore: [],
     },

@@ -148,6 +148,7 @@ export interface BrowserDecisionContext extends BrowserDecisionFacts {
   readonly calculation?: CanvasCalculation;
   readonly canvasInputProvenance?: CanvasProvenance;
   readonly journal: readonly BrowserJournalEntry[];
+  readonly approvedFields?: readonly { readonly label: string; readonly value: string }[];
   readonly canvasImages: readonly NamedImage[];
   readonly canvases: readonly { id: string; width: number; height: number; hash: string }[];
   readonly proposal?: BrowserProposal;
