@@ -1,6 +1,7 @@
 // The planner's word that a task is done counts for nothing: the runtime gathers the proof itself, and a review
 // that has not heard the answer judges it.
 import type { SiteDiscoveryState } from '#shared/browser/task.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
@@ -105,12 +106,19 @@ const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
 const SAYS_SENT =
   /(?<!(?:n['’]t|(?<!\p{L})(?:not|never|nothing|nichts?))(?!\p{L})[^.!?\n]*)(?<!\p{L})(?:sent|submitted|registered|signed up|booked|ordered|reserved|(?:ab)?ge(?:schickt|sendet|bucht)|angemeldet|bestellt)(?!\p{L})/iu;
 
-/** The AI may well say that it was sent. Then the person has to know which of the two holds. */
-function withWhatIsLeft(message: string, left: string | false): string {
+/** The AI may well say that it was sent. What holds takes the place of that. */
+function withWhatIsLeft(run: BrowserRun, message: string): string {
+  const left = leftUnsent(run, message);
   if (!left) return message;
-  const truth = SAYS_SENT.test(message) ? `In fact ${left[0]?.toLowerCase()}${left.slice(1)}` : left;
-  return [message, truth].filter(Boolean).join('\n\n');
+  // Of an earlier form it may be true, and "It was ordered in May" may be what a page was read for.
+  const isFalse = isOneOf(left, [LEFT_FORM, LEFT_TEXT]) && !hasSent(run);
+  const told = isFalse
+    ? message.replace(SENTENCE, (sentence) => (SAYS_SENT.test(sentence) ? '' : sentence)).trim()
+    : message;
+  return [told, left].filter(Boolean).join('\n\n');
 }
+
+const SENTENCE = /\S.*?(?:[.!?]+(?=\s|$)\s*|$)/gm;
 
 async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;
@@ -223,7 +231,7 @@ async function complete(run: BrowserRun, step: Step, verdict: BrowserReviewVerdi
   step.diagnostic.status = 'verified';
   progress.report('completed');
 
-  const message = withWhatIsLeft(step.proposal.message, leftUnsent(run, step.proposal.message));
+  const message = withWhatIsLeft(run, step.proposal.message);
   const { fieldState: currentFields, fieldStateTruncated: currentFieldsTruncated } =
     fittingFields(observation);
   return {

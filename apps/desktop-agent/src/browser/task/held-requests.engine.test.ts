@@ -245,11 +245,21 @@ test('a switch whose saving was held is not told as saved, though the page shows
   expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('has not been sent');
 });
 
-test.each<[string, Partial<BrowserTaskOptions>, number, string]>([
-  ['is sent after all where nobody has said that it is not to be', {}, 3, 'It was sent.'],
-  ['is told as not sent', { requiresCommit: false }, 2, 'It was sent.'],
-  ['is told as not sent, whatever that brings', { requiresCommit: false }, 2, 'Ada is now registered.'],
-])('a filled form that the AI takes for a sent one %s', async (_, options, steps, message) => {
+test.each<[string, Partial<BrowserTaskOptions>, string, string]>([
+  ['is sent after all where nobody has said that it is not to be', {}, 'It was sent.', 'permission_required'],
+  [
+    'is told as not sent',
+    { requiresCommit: false },
+    'The form is filled in and sent.',
+    'The form has not been sent yet.',
+  ],
+  [
+    'is told as not sent, whatever that brings',
+    { requiresCommit: false },
+    'The name is Ada. She is now registered!',
+    'The name is Ada.\n\nThe form has not been sent yet.',
+  ],
+])('a filled form that the AI takes for a sent one %s', async (_, options, message, told) => {
   const html = `<form onsubmit="return false">${FORM}</form>`;
   const press: Move = (ref, context) =>
     context.completionFeedback
@@ -257,10 +267,8 @@ test.each<[string, Partial<BrowserTaskOptions>, number, string]>([
       : { ...done('Name')(ref, context), message };
   await using task = await openTask(html, [type('Name', 'Ada'), press]);
   const ended = await task.run(options);
-  expect(ended.reason ?? ended.message).toEqual(
-    steps === 3 ? 'permission_required' : `${message}\n\nIn fact the form has not been sent yet.`,
-  );
-  expect(task.steps).toHaveLength(steps);
+  expect(ended.reason ?? ended.message).toBe(told);
+  expect(task.steps).toHaveLength(ended.reason ? 3 : 2);
 });
 
 test('a form whose sending was held, and that the person then corrected, is not told as sent by the next task', async () => {
