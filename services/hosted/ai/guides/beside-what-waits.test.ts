@@ -401,6 +401,18 @@ test.each([
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
 });
 
+test.each<[string, JsonRecord, object]>([
+  ['My name is missing', {}, { goal: { effect: 'state_change' }, task: { sends: true } }],
+  ['My name is missing, don’t send it yet', {}, { goal: { effect: 'state_change' }, task: { sends: false } }],
+  ['What did I write there?', { changes: false }, { goal: { effect: 'read' } }],
+])('"%s", said to a form that waits to be sent, is planned with %j as %j', (message, told, data) => {
+  const { action, input } = onWeb('https://shop.example', 'Fill in the form and send it');
+  const pendingTask = { action, ...input, sends: true };
+  const steps = [{ ...onWeb('https://shop.example', 'Enter the name'), ...told }];
+  const facts = { message, everyone, actionCatalog, pendingTask };
+  expect(finish({ steps, relationship: 'continue_pending' }, facts)).toMatchObject({ data });
+});
+
 const kettle = 'Put a blue kettle into the basket';
 const plants = 'Add a task: water the plants';
 const list = '- Milk\n- Bread';

@@ -147,6 +147,7 @@ test.each<[string, JsonRecord, JsonRecord]>([
     { date: '2027-01-04', time: '13:00' },
     { date: '2027-01-04', time: '13:00', startsAt: '2027-01-04T13:00' },
   ],
+  ['send_calendar_invite', { duration: '45 minutes' }, { durationMinutes: 45 }],
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
 ])('%s with %j leaves out only what says nothing', (action, input, task) => {
@@ -1840,6 +1841,16 @@ test('an invitation without a start or an address is asked for it, also when the
   });
 });
 
+test.each([
+  ['Invite bob@a.test and eva@a.test', 'bob@a.test, eva@a.test'],
+  ['Make it an hour, without eva@a.test', 'bob@a.test'],
+])('"%s", read once more for Bob alone, is for %s', (request, attendees) => {
+  const facts = { request, task: { title: 'Talk', attendees: 'bob@a.test, eva@a.test' } };
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const written = { attendees: ['bob@a.test'], startsAt: '2027-01-05T14:00' };
+  expect(guide?.finish(written, facts).result).toMatchObject({ inputs: { attendees } });
+});
+
 test('an invitation for one who is called by name goes to the address that was told for them', () => {
   const facts = { request: 'Call with bob@a.test and eva@a.test on Tuesday at 3' };
   const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
@@ -2132,8 +2143,13 @@ test.each<[string, JsonRecord, string, string]>([
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const answer = { status: 'completed', message };
   if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);
-  // Words alone prove nothing, so no doubt is told to the person.
-  expect(guide?.finish(word ? { ...answer, isSure: true } : answer, facts).result).toMatchObject({ message });
+  // Words alone prove nothing, so the person is told what was done, and no doubt.
+  const { result } = guide?.finish(word ? { ...answer, isSure: true } : answer, facts) ?? {};
+  const [[, detail] = []] = Object.entries(args);
+  const done = new RegExp(
+    `\\n\\nWhat I did in Jottings: .*${tool.replace('_', ' ')} \\(\\w+: ${detail}\\)\\.$`,
+  );
+  expect(result).toMatchObject({ message: word ? expect.stringMatching(done) : message });
 });
 
 test.each<[string, JsonRecord, string]>([

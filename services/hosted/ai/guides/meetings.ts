@@ -19,6 +19,7 @@ import {
 } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { withPlace, withTimeAsTold } from './invitations.ts';
+import { takesAway } from './same-thing.ts';
 import { INVITE_NAMES } from './step-inputs.ts';
 import { otherDayThanTold } from './told-day.ts';
 
@@ -226,10 +227,14 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
     toldAddresses.find((one) => one.toLowerCase().startsWith(`${name.trim().toLowerCase()}@`)) ?? name;
   const areAddresses = (people: readonly string[]) =>
     people.every((one) => one.includes('@')) && !madeUpAddress(people, facts);
-  const guests =
-    [(inputs.attendees ?? []).map(addressOf), [known.attendees].flat().map(textOf)]
-      .find((people) => people.length > 0 && areAddresses(people))
-      ?.join(', ') ?? '';
+  const earlier = peopleOf(known);
+  const given = [(inputs.attendees ?? []).map(addressOf), earlier].find(
+    (people) => people.length > 0 && areAddresses(people),
+  );
+  // Small models leave out one of two whom the request names and the plan has.
+  const request = textOf(facts.request).toLowerCase();
+  const named = takesAway(request) ? [] : earlier.filter((one) => request.includes(one.toLowerCase()));
+  const guests = given ? [...new Set([...given, ...named])].join(', ') : '';
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
     (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),
   );

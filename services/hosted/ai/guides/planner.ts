@@ -772,13 +772,13 @@ function finishPlan(
 }
 
 /** The steps as the application calls what is in them. */
-const stepsOf = ({ steps = [], relationship }: Plan, facts: Facts): Step[] =>
-  steps.map((step) => {
+const stepsOf = (plan: Plan, facts: Facts): Step[] =>
+  (plan.steps ?? []).map((step) => {
     const named = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
-    const known = heldBack(inNamedPlace(named, facts), facts);
+    const known = heldBack(inNamedPlace(withEffectOfWaiting(named, plan, facts), facts), facts);
     // What waits has its place, be it the app or its website.
     return inFolder(
-      addingToFile(relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts),
+      addingToFile(plan.relationship === 'continue_pending' ? known : withoutWebsite(known, facts), facts),
       facts,
     );
   });
@@ -807,6 +807,17 @@ function inNamedPlace(step: Step, { message, schedulingContext }: Facts): Step {
     } satisfies Plan);
   }
   return timeZone ? { ...step, input: { ...step.input, timeZone } } : step;
+}
+
+/** "My name is missing": what is corrected in a form is still to be sent with it, though the model doesn't say so again. */
+function withEffectOfWaiting(step: Step, plan: Plan, facts: Facts): Step {
+  const { action, changes, input } = step;
+  const waiting = tasksGoneOnWith(plan, facts).findLast((task) => task.action === BROWSE);
+  const isTold = (changes ?? input?.changes ?? input?.sends) !== undefined;
+  if (action !== BROWSE || !waiting || isTold || plan.steps?.length !== 1) return step;
+  const { sends, enforcedRisk } = waiting;
+  const isChange = sends === true || enforcedRisk === 'state_change';
+  return isChange ? { ...step, changes: true, input: withoutAbsent({ ...input, sends }) } : step;
 }
 
 /** "Don't send it" is more than a model's word that the step sends something. */

@@ -2,6 +2,7 @@ import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
+import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
@@ -213,15 +214,16 @@ export const providerToolGuides = {
         );
       }
       // Words alone can't tell a wrong answer from a right one, so the model has the last say.
-      const undone = step.status === 'completed' && !isSure ? toldButNotDone(message, facts) : [];
-      if (undone.length > 0) {
+      const undone = step.status === 'completed' ? toldButNotDone(message, facts) : [];
+      if (undone.length > 0 && !isSure) {
         throw new UnfitReply(
           `No call that changed something has ${undone.map((word) => `"${word}"`).join(', ')}. If a part of the request is still to be done, make its call now. Otherwise answer the same again.`,
           { ...step, message, isSure: true } satisfies Step,
         );
       }
       const misses = step.status === 'blocked' && lacksWriters(facts);
-      return asFields({ ...step, message: misses ? `${message}\n\n${ONLY_READ}` : message });
+      const remark = misses ? ONLY_READ : undone.length > 0 && changesIn(facts);
+      return asFields({ ...step, message: remark ? `${message}\n\n${remark}` : message });
     },
   }),
 } satisfies OperationGuides;
@@ -243,6 +245,25 @@ const callsIn = ({ transcript }: AnyFacts) =>
 /** An app's mere reading, too, may have needed approval. */
 const hasChanged = ({ approval, tool }: ReturnType<typeof callsIn>[number]) =>
   approval !== undefined && !FINDS.test(textOf(tool).replace(/^.*: /, ''));
+
+/** What was changed, for whoever is told of more. It holds whether or not that is so. */
+function changesIn(facts: AnyFacts): string {
+  const changes = callsIn(facts)
+    .filter(hasChanged)
+    .map(({ tool, arguments: args }) => {
+      const name = textOf(tool)
+        .replace(/^.*: /, '')
+        .replace(/(?<=\p{Ll})(?=\p{Lu})|[_.-]+/gu, ' ')
+        .toLowerCase();
+      const details = Object.entries(membersOf(args)).flatMap(([member, value]) =>
+        typeof value === 'string' || typeof value === 'number'
+          ? `${member}: ${cutWords(String(value), 80)}`
+          : [],
+      );
+      return details.length > 0 ? `${name} (${details.join(', ')})` : name;
+    });
+  return `What I did in ${textOf(facts.provider) || 'the app'}: ${changes.join('; ')}.`;
+}
 
 /** What a change was about: its call, the records that this names by an id, as they were read before, and what it gave. */
 function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) {

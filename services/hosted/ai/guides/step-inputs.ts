@@ -4,7 +4,7 @@ import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
-import { saysNothing } from '../model/fit-form.ts';
+import { inMinutes, saysNothing } from '../model/fit-form.ts';
 import { UnfitReply } from './guide.ts';
 
 /** What a step is told, with what models write there though no action has it. */
@@ -151,11 +151,14 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     };
   },
   // With a day or an hour alone the application asks for the rest to be read from the conversation.
-  send_calendar_invite({ startsAt, ...others }) {
+  send_calendar_invite({ startsAt, durationMinutes, ...others }) {
     const given = Object.entries(others);
     const partOf = (name: string) => given.find(([key]) => fold(key).replace(KIND, '') === name)?.[1];
     const told = [partOf('date'), partOf('time')].filter(Boolean).join('T');
-    return startsAt || !told ? {} : { startsAt: told };
+    return {
+      ...(durationMinutes !== undefined && { durationMinutes: inMinutes(durationMinutes) }),
+      ...(!startsAt && told && { startsAt: told }),
+    };
   },
 } satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;
 

@@ -204,7 +204,7 @@ function fitMember(form: Form, value: unknown): unknown {
 }
 
 /** "60 minutes", "1 hour", "1.5 h" */
-function inMinutes(told: unknown): unknown {
+export function inMinutes(told: unknown): unknown {
   const [, hours, minutes] =
     /^\s*(?:([\d.]+)\s*(?:h|hours?|hrs?|stunden?|heures?|horas?|ore|ora)(?!\w))?\s*(?:([\d.]+)\s*(?:m|min\w*)?)?\.?\s*$/i.exec(
       String(told),
