@@ -272,7 +272,7 @@ export function restNote(task: unknown, isStepDone = false): string {
   if (!progress) return '';
   const { id } = membersOf(membersOf(task as Waiting).pendingStep);
   const leftOut = leftOutNote(progress, id, isStepDone);
-  // A failed step has a button that does the rest, too. Here there is none.
+  // Below a failed step the page says how to go on. Nothing does below what this is added to.
   const advice = isStepDone ? 'Check before you ask for it again.' : 'Ask again for what you still want.';
   return [foundNote(task), leftOut && `${leftOut} ${advice}`].filter(Boolean).join('\n\n');
 }
