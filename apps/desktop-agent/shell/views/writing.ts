@@ -7,6 +7,9 @@ const PAUSE_MS = 700;
 /** When something was last written in each window. Any other key, and any click, ends the word. */
 const wroteAt = new WeakMap<ShellWindow, number>();
 
+/** When any key or button of the mouse was last pressed there. */
+const pressedAt = new WeakMap<ShellWindow, number>();
+
 /** As long as people take from Control to the key that goes with it. */
 const SHORTCUT_MS = 500;
 
@@ -15,6 +18,7 @@ const shortcutBegunAt = new WeakMap<ShellWindow, number>();
 
 export function noteKey(window: ShellWindow, { type, key, control, alt, meta }: KeyPress): void {
   if (type !== 'keyDown') return;
+  pressedAt.set(window, performance.now());
   if (/^(Control|Alt|Meta)$/.test(key)) shortcutBegunAt.set(window, performance.now());
   else if (key !== 'Shift') shortcutBegunAt.delete(window);
   if (key.length === 1 && !(control || alt || meta)) wroteAt.set(window, performance.now());
@@ -22,17 +26,19 @@ export function noteKey(window: ShellWindow, { type, key, control, alt, meta }: 
 }
 
 export function noteClick(window: ShellWindow): void {
+  pressedAt.set(window, performance.now());
   wroteAt.delete(window);
   shortcutBegunAt.delete(window);
 }
 
 /**
  * Waits until the person pauses in writing: a question that comes by itself must not take the keyboard in the middle of
- * a word.
+ * a word. What a key or a click has asked for comes at once, but neither lets out what waits already: whoever goes on
+ * to another field is about to write there.
  */
 export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal): Promise<void> {
-  for (;;) {
-    const pauseEndsIn = (wroteAt.get(window) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
+  for (let last = wroteAt; ; last = pressedAt) {
+    const pauseEndsIn = (last.get(window) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
     if (pauseEndsIn <= 0 || signal?.aborted || window.state.closed) return;
     await sleep(Math.min(pauseEndsIn, PAUSE_MS / 10));
   }
