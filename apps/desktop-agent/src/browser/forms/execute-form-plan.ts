@@ -132,7 +132,7 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   if (field.kind === 'fill') {
     return dispatch(element, async (limits) => {
       if ((await element.evaluate(editorKind)) === 'drawn') await element.press(SELECT_ALL, limits);
-      if (!(await element.evaluate(fillBeside, value))) await element.fill(value, limits);
+      if (!(await element.evaluate(fillBeside, { text: value }))) await element.fill(value, limits);
     });
   }
   if (!(await widget.evaluate((own, wanted) => own.hasOneOption(wanted), value))) {

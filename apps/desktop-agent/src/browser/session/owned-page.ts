@@ -145,7 +145,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const kind = await kindOfEditor(options);
       await leaveToPerson(options);
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
-      if (await locator.evaluate(fillBeside, value, brief(options))) return;
+      if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
       return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.

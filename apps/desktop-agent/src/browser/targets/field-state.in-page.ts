@@ -28,6 +28,7 @@ export function noteWriting(): void {
   const PRESSED = Symbol.for('orvan.pressedAt');
   const EMPTIED = Symbol.for('orvan.emptied');
   const ENTERED = Symbol.for('orvan.enteredAt');
+  const REPLAYED = Symbol.for('orvan.replayed');
   const scope: { [KEY]?: number; [PRESSED]?: number } = window as object;
   if (KEY in scope) return;
   scope[KEY] = 0;
@@ -43,7 +44,8 @@ export function noteWriting(): void {
     for (const other of (field.getRootNode() as ParentNode).querySelectorAll<HTMLInputElement>(
       '[type="radio"]',
     ))
-      if (other.name === field.name && other.form === field.form) Object.assign(other, noted);
+      if (other.name === field.name && other.form === field.form)
+        Object.assign(other, noted, { [REPLAYED]: (field as { [REPLAYED]?: boolean })[REPLAYED] === true });
   };
   window.addEventListener('input', note, true);
 
@@ -73,17 +75,26 @@ export function wasEnteredSince(field: Element, time: number): boolean {
   return ['orvan.writtenAt', 'orvan.enteredAt'].some((key) => (noted[Symbol.for(key)] ?? 0) > time);
 }
 
-/** Whether somebody has written in a field what another text would replace. If not, an automation takes it as its own. */
-export function losesWriting(element: Element, next: string | null): boolean {
-  const TAKEN = Symbol.for('orvan.taken');
-  const field = element as HTMLInputElement & { [TAKEN]?: true };
+/**
+ * Whether somebody has written or chosen in a field what the next text or choice would replace. If not, an automation
+ * takes it as its own.
+ */
+export function losesWriting(element: Element, next: readonly string[] | null): boolean {
+  const REPLAYED = Symbol.for('orvan.replayed');
+  const field = element as HTMLInputElement & { [REPLAYED]?: boolean };
+  const { selectedOptions } = element as Partial<HTMLSelectElement>;
+  const isTyped = field.isContentEditable || /^(?:textarea|text|search|email|tel|url)$/.test(field.type);
+  const isTicked = /^(?:checkbox|radio)$/.test(field.type) && String(field.checked);
+  const chosen = selectedOptions && [...selectedOptions].map(({ value }) => value);
   const lettersOf = (text: string) => text.replace(/\s/g, '');
+  const stays = (now: string) =>
+    next?.some((one) => (isTyped ? lettersOf(one).startsWith(lettersOf(now)) : one === now));
   const isLost =
     next !== null &&
     Symbol.for('orvan.writtenAt') in field &&
-    !field[TAKEN] &&
-    !lettersOf(next).startsWith(lettersOf(field.value ?? field.innerText));
-  if (!isLost) field[TAKEN] = true;
+    !field[REPLAYED] &&
+    !(chosen ?? [isTicked || (field.value ?? field.innerText)]).every(stays);
+  if (!isLost) field[REPLAYED] = true;
   return isLost;
 }
 

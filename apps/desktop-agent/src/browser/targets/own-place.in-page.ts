@@ -135,9 +135,13 @@ export function returnPlace({ limitMs, since }: { readonly limitMs: number; read
 
 /**
  * Replaces the text of a field without a moment in which the person, who writes in another one, could write there. False
- * where nobody does, or where it can't be done: then it takes the caret.
+ * where nobody does, or where it can't be done: then it takes the caret. `leaves`: a click of the task that has taken the
+ * caret to the field was only for this text.
  */
-export function fillBeside(field: Element, text: string): boolean {
+export function fillBeside(
+  field: Element,
+  { text, leaves = false }: { readonly text: string; readonly leaves?: boolean },
+): boolean {
   const { [Symbol.for('orvan.personsField')]: own } = window as object as Record<
     symbol,
     HTMLElement | undefined
@@ -146,7 +150,8 @@ export function fillBeside(field: Element, text: string): boolean {
   const isText =
     field instanceof HTMLTextAreaElement ||
     (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
-  if (!own || own !== activeElement || own === field || !isText) return false;
+  const isLeft = leaves && field === activeElement && !own?.isContentEditable;
+  if (!own || own === field || !isText || !(own === activeElement || isLeft)) return false;
   if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return false;
   const selection = getSelection();
   const range = own.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;

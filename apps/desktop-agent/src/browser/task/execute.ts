@@ -26,7 +26,7 @@ import { fieldsSentWith, filledFields, openedOn } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
-import { hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
+import { type Hands, hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
@@ -121,9 +121,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   try {
     if (!step.isSpent) {
       const work = () => dispatch(run, action);
-      const sending = mcpReadTools.has(tool)
-        ? work()
-        : keepingPlace(run, handsOf(step, run.observation), work);
+      const sending = mcpReadTools.has(tool) ? work() : keepingPlace(page, handsOf(run, step), work);
       run.lastToolResult = await sending.catch((error) => {
         // The address of a file opens no page.
         if (tool === 'browser_navigate' && traffic.downloads.length > 0) return '';
@@ -270,12 +268,17 @@ export function isFilledForm(
 /** What may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
 /** With what a step comes to the page, and whether it puts the caret into a field. */
-function handsOf({ proposal: { tool }, args }: Step, { snapshot }: Observation) {
-  const { role = '' } = findNode(snapshot, args.target) ?? {};
-  const pressesField = tool === 'browser_click' && /^(?:textbox|searchbox|combobox|spinbutton)$/.test(role);
+function handsOf({ observation, work, hold }: BrowserRun, { proposal: { tool }, args }: Step): Hands {
+  const { role = '' } = findNode(observation.snapshot, args.target) ?? {};
+  const clicksField = tool === 'browser_click' && /^(?:textbox|searchbox|combobox|spinbutton)$/.test(role);
   const isFilledIn = tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly);
   const isPointed = tool === 'browser_click' || tool === 'browser_hover';
-  return { hands: isFilledIn ? 'text' : isPointed ? 'pointer' : 'keys', pressesField } as const;
+  return {
+    ownInputs: work.ownInputs,
+    hands: isFilledIn ? 'text' : isPointed ? 'pointer' : 'keys',
+    pressesField: clicksField || !(isFilledIn || isPointed),
+    isAsking: () => hold.session.dialogOpen,
+  };
 }
 export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_type',

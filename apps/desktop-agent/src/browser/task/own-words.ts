@@ -7,7 +7,7 @@ import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { keepPlace, type PlaceTaking, returnPlace } from '../targets/own-place.in-page.ts';
 import type { ActionArguments } from './execute.ts';
-import type { BrowserRun, RunState } from './run-state.ts';
+import type { RunState } from './run-state.ts';
 
 /** What is done on a page for one task, which may take several runs. */
 export interface PageWork {
@@ -63,21 +63,27 @@ export async function watchOpenDocuments(page: Page): Promise<void> {
 /** Whoever looks away for longer sees where the caret is when they come back. */
 const PLACE_LIMIT_MS = 60_000;
 
+export interface Hands extends PlaceTaking {
+  /** Whether they may press a field, as the person does who comes to it. */
+  readonly pressesField: boolean;
+  /** A page that asks something answers nothing itself. */
+  readonly isAsking?: () => boolean;
+}
+
 /** Does what takes the caret, and lets the person go on where they were writing. */
 export async function keepingPlace<Result>(
-  { page, work: { ownInputs }, hold: { session } }: BrowserRun,
-  { hands, pressesField }: { readonly hands: PlaceTaking['hands']; readonly pressesField: boolean },
+  page: Page,
+  { ownInputs, hands, pressesField, isAsking = () => false }: Hands,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const since = hands === 'keys' || pressesField ? Number.POSITIVE_INFINITY : Date.now();
+  const since = pressesField ? Number.POSITIVE_INFINITY : Date.now();
   const taking = { ownInputs: ownInputs.map(({ from, to }) => ({ from, to })), hands };
-  // A page that asks something answers nothing itself.
-  if (!session.dialogOpen) await inFrames(page, (frame) => frame.evaluate(keepPlace, taking));
+  if (!isAsking()) await inFrames(page, (frame) => frame.evaluate(keepPlace, taking));
   try {
     return await work();
   } finally {
     // Not waited for: where the work has led to another page, that would answer only once it is there.
-    if (!session.dialogOpen)
+    if (!isAsking())
       void inFrames(page, (frame) => frame.evaluate(returnPlace, { limitMs: PLACE_LIMIT_MS, since }));
   }
 }

@@ -1,6 +1,7 @@
 // Texts that others write in, too: a replay changes them as they are now, and brings back none from the recording.
 import type { Locator } from 'playwright-core';
 
+import { isOneOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { repeatTextChange } from '#shared/workflows/text-change.ts';
@@ -9,6 +10,8 @@ import { stepName } from '../recording/recording-format.ts';
 import { takeUpField, textInField } from './elements.in-page.ts';
 
 export const TEXT_CHANGED = 'WORKFLOW_TEXT_CHANGED';
+
+const ENTRIES = ['fill', 'select', 'check'] as const;
 
 /** By field: the text that the replay found there, and how it has left it. */
 export type Texts = Map<string, { readonly found: string; readonly left: string }>;
@@ -32,14 +35,13 @@ export async function inPresentText(
 ): Promise<void> {
   const { action, value = '' } = step;
   const isOfField = (one: RecordedStep) =>
-    one.action === 'fill' && one.selector === step.selector && one.frame === step.frame;
-  const next = action === 'press' ? remaining.find(isOfField) : step;
-  const written = action === 'fill' && !step.change ? value : null;
-  if (await target.evaluate(losesWriting, written, { timeout: 1000 }).catch(() => false)) {
-    const what = `You have written in ${stepName(step)} yourself, so the automation stopped there and left it as it is.`;
-    throw textChanged(`${what} Do the rest yourself, or clear it and run the automation again.`);
+    isOneOf(one.action, ENTRIES) && one.selector === step.selector && one.frame === step.frame;
+  const next = isOneOf(action, ENTRIES) ? step : remaining.find(isOfField);
+  if (await target.evaluate(losesWriting, entered(next), { timeout: 1000 }).catch(() => false)) {
+    const what = `You have changed ${stepName(step)} yourself, so the automation stopped there and left it as it is.`;
+    throw textChanged(`${what} Do the rest yourself, or load the page anew and run the automation again.`);
   }
-  if (!next?.change) return void (await act(step));
+  if (!next?.change || action === 'click') return void (await act(step));
 
   const read = () => target.evaluate(textInField, null, { timeout: 1000 }).catch(() => '');
   const field = `${step.tab} ${step.frame} ${step.selector}`;
@@ -63,6 +65,12 @@ export async function inPresentText(
     await act(text === value ? step : { ...step, value: text, formats: undefined });
   }
   texts.set(field, { found, left: await read() });
+}
+
+/** What a step leaves in its field, whatever stood there. */
+function entered({ action, change, checked, value = '', values = [value] }: Partial<RecordedStep> = {}) {
+  if (action === 'check') return [String(checked === true)];
+  return isOneOf(action, ['fill', 'select']) && !change ? values : null;
 }
 
 const textChanged = (message: string) => codedError(TEXT_CHANGED, message, { retryable: false });

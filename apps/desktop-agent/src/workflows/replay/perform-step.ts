@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-page.ts';
-import { readBrowserContext } from '../../browser/contract.ts';
+import { fillBeside, readBrowserContext } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
 import {
@@ -30,12 +30,18 @@ export async function executeRecordedBrowserAction(
   page: Page,
   step: RecordedStep,
   target: Locator,
+  needsCaret: boolean,
 ): Promise<unknown> {
   const options = within(15_000);
   switch (step.action) {
     case 'click':
       return clickRecordedElement(target, step);
     case 'fill':
+      if (
+        !needsCaret &&
+        (await target.evaluate(fillBeside, { text: step.value ?? '', leaves: true }, options))
+      )
+        return;
       return type(page, target, step.value ?? '');
     case 'select':
       // Many fields save themselves when they are left.

@@ -749,12 +749,83 @@ test('what the person writes in a field that is still to be filled in is left al
   const { replay, page, ai } = await openReplay(
     `<input id="a" oninput="if (value === 'Milk') console.log('Your turn')">
      <input id="b" oninput="next.disabled = value !== 'Call me'"><button id="next" disabled>Next</button>`,
-    [fill('a', 'Tea'), fill('a', 'Milk'), click('Next'), fill('b', 'Ring twice')],
+    [
+      ...[fill('a', 'Tea'), fill('a', 'Milk'), click('Next')],
+      { ...fill('b', ''), action: 'click' },
+      fill('b', 'Ring twice'),
+    ],
   );
   page.once('console', () => void page.locator('#b').pressSequentially('Call me'));
-  await expect(replay()).rejects.toThrow('You have written in “b” yourself');
+  await expect(replay()).rejects.toThrow('You have changed “b” yourself');
   expect([await page.inputValue('#a'), await page.inputValue('#b')]).toEqual(['Milk', 'Call me']);
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['a list', '<select id="b"><option>Home<option>Office<option>Away</select>', 'ArrowDown', 'select', 'Away'],
+  ['a box', '<input id="b" type="checkbox">', 'Space', 'check', false],
+  ['a slider', '<input id="b" type="range" value="0">', 'ArrowRight', 'fill', '10'],
+] as const)(
+  '%s that the person has changed since the start is left as it is',
+  async (_, field, key, action, to) => {
+    const { replay, page } = await openReplay(
+      `<button onclick="console.log('Your turn')">Begin</button>${field}<button id="next" disabled>Next</button>
+     <script>b.oninput = () => { next.disabled = false }</script>`,
+      [
+        click('Begin'),
+        click('Next'),
+        {
+          action,
+          selector: '#b',
+          label: 'b',
+          ...(action === 'check' ? { checked: to } : { value: to }),
+        } as RecordedStep,
+      ],
+    );
+    const now = () => page.locator('#b').evaluate((b: HTMLInputElement) => `${b.value} ${b.checked}`);
+    let chosen = '';
+    page.once('console', async () => {
+      await page.locator('#b').press(key);
+      chosen = await now();
+    });
+    await expect(replay()).rejects.toThrow('You have changed “b” yourself');
+    expect(await now()).toBe(chosen);
+  },
+);
+
+test('whoever writes in another field goes on there while the page is filled in', async () => {
+  const names = ['Name', 'Street', 'Town', 'Country'];
+  const fields = names.map((name) => `<input id="${name}">`).join('');
+  const { replay, page } = await openReplay(
+    `<button onclick="out.textContent = 'Done'">Begin</button>${OUT}<textarea id="letter"></textarea>${fields}
+     <input id="red" type="radio" name="hue"><input id="blue" type="radio" name="hue"><select id="size"><option>S<option>M</select>`,
+    [
+      click('Begin'),
+      ...names.flatMap((name): RecordedStep[] => {
+        const field = { selector: `#${name}`, control: { tag: 'input' } };
+        return [
+          { action: 'click', ...field },
+          { action: 'fill', ...field, value: `My ${name}` },
+        ];
+      }),
+      ...['#red', '#blue'].map((selector): RecordedStep => ({ action: 'check', selector, checked: true })),
+      { action: 'select', selector: '#size', value: 'M' },
+    ],
+  );
+  let written = '';
+  let isOver = false;
+  const writing = page.waitForFunction("out.textContent === 'Done'").then(async () => {
+    await page.locator('#letter').click();
+    while (!isOver) {
+      await page.keyboard.type('Dear all ');
+      written += 'Dear all ';
+    }
+  });
+  await replay().finally(() => (isOver = true));
+  await writing;
+  const values = ['letter', ...names, 'size'].map((name) => page.inputValue(`#${name}`));
+  expect(await Promise.all(values)).toEqual([written, ...names.map((name) => `My ${name}`), 'M']);
+  expect(await page.isChecked('#blue')).toBe(true);
 });
 
 test('a password that was typed is not kept, and the person is told to fill it in', async () => {

@@ -56,7 +56,7 @@ import {
   type VerificationTools,
   verifyRecordedWorkflowOutcome,
 } from './verify-outcome.ts';
-import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
+import { besidePerson, pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
@@ -260,7 +260,9 @@ async function reachOutcome(
     const witness = createReplayRepairCapture();
     const pagesBefore = stage.context.pages();
     const request = { goal: facts.requestedOutcome, recordedWorkflow: facts, failure, attempt, witness };
-    const recovery = await tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request);
+    const recovery = await besidePerson(stage.page, walk.ownInputs, null, () =>
+      tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request),
+    );
     throwIfRequestCancelled();
     if (!recovery.ok) {
       failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;

@@ -8,7 +8,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
-import type { PageTraffic } from '../../browser/contract.ts';
+import { keepingPlace, type PageTraffic } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
@@ -69,6 +69,8 @@ export interface Walk {
   /** What still has to stand there at the end. */
   readonly entered: Entered;
   readonly texts: Texts;
+  /** When it had its hands on a page. */
+  readonly ownInputs: { readonly from: number; to: number }[];
 }
 
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
@@ -79,6 +81,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     unformatted: new Set(),
     entered: new Map(),
     texts: new Map(),
+    ownInputs: [],
   };
   let observedThrough = -1;
   /** By their place in the recording. */
@@ -213,7 +216,7 @@ async function act(
   stage: Stage,
   step: RecordedStep,
   remaining: readonly RecordedStep[],
-  { unformatted, entered, texts }: Walk,
+  { unformatted, entered, texts, ownInputs }: Walk,
 ): Promise<boolean> {
   let target = await resolveRecordedReplayStep(stage, step, remaining);
   if (stage.traffic.isAwaited) {
@@ -227,9 +230,12 @@ async function act(
   throwIfRequestCancelled();
   const before = stage.context.pages();
   stage.traffic.beginAction();
-  await inPresentText(texts, step, target, remaining, async (present) => {
+  const [next] = remaining;
+  // A list closes when the field that it belongs to is left.
+  const choosesNext = isOneOf(next?.action, ['click', 'press']) && !goesOnWriting(next);
+  const perform = async (present: RecordedStep) => {
     await noteEntered(entered, stage.page, present, target, () =>
-      executeRecordedBrowserAction(stage.page, present, target),
+      executeRecordedBrowserAction(stage.page, present, target, choosesNext),
     );
     if (!step.formats) return;
     const editor = `${step.frame} ${step.selector}`;
@@ -237,12 +243,32 @@ async function act(
       ? await restoreFormats(stage.page, target, present.formats).catch(() => false)
       : !hasOwnFormat(step);
     unformatted[isRestored ? 'delete' : 'add'](editor);
-  });
-  const [next] = remaining;
+  };
+  await besidePerson(stage.page, ownInputs, step.action, () =>
+    inPresentText(texts, step, target, remaining, perform),
+  );
   const staysInTab = (next?.tab ?? 0) === (step.tab ?? 0);
   if ((step.action === 'click' || step.action === 'press') && next?.url && staysInTab)
     await stage.moveTo(await recordedPageAfterClick(stage, before, next.url));
   return true;
+}
+
+/** Works on a page on which the person may be writing, and lets them go on in their field. */
+export async function besidePerson<Result>(
+  page: Page,
+  ownInputs: Walk['ownInputs'],
+  action: RecordedStep['action'] | null,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const input = { from: Date.now(), to: Number.POSITIVE_INFINITY };
+  ownInputs.push(input);
+  const hands = !action || isOneOf(action, ['fill', 'press']) ? 'keys' : 'pointer';
+  const pressesField = !isOneOf(action, ['fill', 'select']);
+  try {
+    return await keepingPlace(page, { ownInputs, hands, pressesField }, work);
+  } finally {
+    input.to = Date.now();
+  }
 }
 
 /** A site may have kept what the last run switched on. A menu that is still closing isn't open. */
