@@ -92,7 +92,7 @@ type OneWorkflow = Ok<{ workflow: WorkflowDefinition }>;
 export interface WorkflowsContract extends AreaContract {
   methods: {
     /** Records the selected page of the calling window, in place of whatever was being recorded. */
-    startWorkflowRecording(): Ok<{ startUrl: string }>;
+    startWorkflowRecording(): Ok<{ startUrl: string; isFilledIn: boolean }>;
     stopWorkflowRecording(): Ok<{ recording: WorkflowRecording }>;
     cancelWorkflowRecording(): Ok<object>;
   };

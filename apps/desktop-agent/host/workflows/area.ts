@@ -1,4 +1,5 @@
 import type { Host, HostArea } from '../area.ts';
+import { isFilledIn } from '../tabs/contract.ts';
 import { createWorkflowRecorder } from './workflow-recorder.ts';
 
 export function create({ areas, shell, bridge: { mainIpc } }: Host): HostArea {
@@ -6,10 +7,11 @@ export function create({ areas, shell, bridge: { mainIpc } }: Host): HostArea {
     connect() {
       const { tabs, windows } = areas;
       const recorder = createWorkflowRecorder(tabs, shell.partitions);
-      mainIpc.handle('orvan-workflow-recording:start', async () => ({
-        ok: true,
-        startUrl: await recorder.start(tabs.selectedIn(windows.workspace.current)),
-      }));
+      mainIpc.handle('orvan-workflow-recording:start', async () => {
+        const tab = tabs.selectedIn(windows.workspace.current);
+        const startUrl = await recorder.start(tab);
+        return { ok: true, startUrl, isFilledIn: tab !== undefined && (await isFilledIn(tab)) };
+      });
       mainIpc.handle('orvan-workflow-recording:stop', async () => ({
         ok: true,
         recording: await recorder.stop(),

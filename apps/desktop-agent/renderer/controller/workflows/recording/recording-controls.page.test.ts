@@ -38,7 +38,7 @@ async function record(steps: object[], kept: Record<string, string> = {}) {
   vi.stubGlobal('OrvanApi', { request });
   vi.stubGlobal('orvanBrowser', {
     getAppInfo: async () => ({ workflowRecordingEnabled: true }),
-    startWorkflowRecording: async () => ({ ok: true, startUrl }),
+    startWorkflowRecording: async () => ({ ok: true, startUrl, isFilledIn: true }),
     stopWorkflowRecording: async () => ({
       recording: { startUrl, steps: [{ action: 'goto', url: startUrl }, ...steps] },
     }),
@@ -89,8 +89,9 @@ async function record(steps: object[], kept: Record<string, string> = {}) {
 
 const click = { action: 'click', selector: '#a' };
 
-test('a recording of nothing is not saved', async () => {
+test('a recording tells that it leaves out what stood there before, and one of nothing is not saved', async () => {
   const { seen, press, request } = await record([]);
+  expect(seen.card?.detail).toContain('already filled in here isn’t recorded');
   await press();
   expect(seen.card).toMatchObject({ title: 'No actions captured', primaryLabel: 'Try recording again' });
   expect(request).not.toHaveBeenCalled();

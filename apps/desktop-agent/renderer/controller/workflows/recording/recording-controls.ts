@@ -196,8 +196,9 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (!started)
       throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
     signal.throwIfAborted();
-    const { startUrl } = started;
-    const recording = { name: 'recording', pageId: shownPage().browserViewId, startUrl } as const;
+    const { startUrl, isFilledIn } = started;
+    const pageId = shownPage().browserViewId;
+    const recording = { name: 'recording', pageId, startUrl, isFilledIn } as const;
     enter(recording, 'Recording automation', 'Demonstrate each step, then choose Stop.');
     page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
   }

@@ -6,8 +6,13 @@ export type RecordingPhase =
   | { readonly name: 'idle' }
   /** Waits for the user to start. `wasEmpty`: the last try captured nothing. */
   | { readonly name: 'teaching'; readonly wasEmpty?: boolean }
-  /** With the page in which it began. */
-  | { readonly name: 'recording'; readonly pageId: string; readonly startUrl: string }
+  /** With the page in which it began, and whether anything was filled in there already. */
+  | {
+      readonly name: 'recording';
+      readonly pageId: string;
+      readonly startUrl: string;
+      readonly isFilledIn: boolean;
+    }
   | PendingRecording;
 
 /** A recording that waits for its verified save. A retry goes on with what it already has. */
@@ -42,7 +47,9 @@ type Wording = readonly [state: RecordingCard['state'], title: string, detail: s
 export function cardWording(phase: RecordingPhase, isBusy: boolean): Wording {
   if (phase.name === 'pending') return isBusy ? testing(phase) : waiting(phase);
   if (phase.name === 'recording') {
-    const detail = 'Perform the workflow, then stop before the final action.';
+    const detail = phase.isFilledIn
+      ? 'What you had already filled in here isn’t recorded: enter it again if it belongs to the workflow. Stop before the final action.'
+      : 'Perform the workflow, then stop before the final action.';
     return ['recording', 'Recording in progress', detail, isBusy ? 'Stopping…' : 'Stop'];
   }
   if (phase.name === 'teaching' && phase.wasEmpty) {
