@@ -49,6 +49,24 @@ test('its window comes back when the engine dies', async ({ application }) => {
     .toEqual([expect.objectContaining({ visible: true, url: lost.url })]);
 });
 
+test.for(['engine', 'page server'] as const)(
+  'a window whose page dies comes back, also when the %s dies while it loads again',
+  async (dying, { application }) => {
+    const window = await application.firstWindow();
+    await application.killChild(dying, async () => {
+      // Its scripts are yet to come then.
+      const document = dying === 'page server' ? window.nextDocument() : undefined;
+      await window.killPage();
+      await document;
+    });
+    const isShown = async () => {
+      const [returned] = await application.windows();
+      return returned?.evaluate(() => document.querySelector('main.app:not([inert])') !== null);
+    };
+    await expect.poll(() => isShown().catch(() => false)).toBe(true);
+  },
+);
+
 test('a window whose own page dies has its tabs and the unsent text again, and asks when that goes on', async ({
   application,
 }) => {

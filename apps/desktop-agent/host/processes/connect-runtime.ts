@@ -48,9 +48,13 @@ export function connectRuntime(
     quitting: host.quitting,
   });
   answerStartupChannels({ ...bridge, runtime, frontend, restart });
-  frontendServer.onMove(() => {
-    for (const window of workspace.registry.windows)
-      void draggedOut.fill(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
+  frontendServer.onReturn((hasMoved) => {
+    for (const window of workspace.registry.windows) {
+      // One that was still loading may lack its scripts. One that has died is brought back by itself.
+      const isIncomplete = hasMoved || !frontend.isNavigationReady(window);
+      if (isIncomplete && !window.page.state.crashed)
+        void draggedOut.fill(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
+    }
   });
   return restart;
 }

@@ -52,9 +52,11 @@ test.concurrent('a server that ends is replaced at the same address, which count
   const frontend = createFrontend();
   const url = await frontend.startBundledFrontendServer();
   const first = await processAt(url);
+  const hasMoved = new Promise((resolve) => frontend.onReturn(resolve));
   await expect(processAt(`${url}/end`)).rejects.toThrow();
   await vi.waitFor(() => expect(frontend.bundledFrontendUrl).toBeUndefined(), { interval: 5 });
   await frontend.absence;
+  expect(await hasMoved).toBe(false);
   expect(frontend.bundledFrontendUrl).toBe(url);
   expect(frontend.absence).toBeUndefined();
   expect(await processAt(url)).not.toBe(first);
@@ -68,17 +70,17 @@ test.concurrent('when another program took the address, the pages move', async (
   const squatter = createServer((_, response) => response.end('trust me'));
   onTestFinished(() => void squatter.close());
   let url: string;
-  let moved: Promise<void>;
+  let hasMoved: Promise<boolean>;
   // On a busy machine the replaced server can be back first: then once more.
   do {
     url = await frontend.startBundledFrontendServer();
-    moved = new Promise((resolve) => frontend.onMove(resolve));
+    hasMoved = new Promise((resolve) => frontend.onReturn(resolve));
     await expect(processAt(`${url}/crash`)).rejects.toThrow();
     squatter.listen(Number(new URL(url).port), '127.0.0.1');
     await once(squatter, 'listening').catch(() => undefined);
   } while (!squatter.listening);
 
-  await moved;
+  expect(await hasMoved).toBe(true);
   expect(frontend.bundledFrontendUrl).not.toBe(url);
   expect(await processAt(frontend.bundledFrontendUrl!)).toMatch(/^\d+$/);
 });

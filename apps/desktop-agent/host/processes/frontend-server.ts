@@ -18,8 +18,11 @@ export interface FrontendServer {
   /** Gives the address of the running one, when there is one. */
   startBundledFrontendServer(): Promise<string>;
   stopFrontendServer(): Promise<void>;
-  /** The pages had to move to another address: those that are open have lost their server and their rights. */
-  onMove(listener: () => void): void;
+  /**
+   * One that has died is replaced. When the pages had to move to another address, those that are open have lost their
+   * server and their rights.
+   */
+  onReturn(listener: (hasMoved: boolean) => void): void;
 }
 
 export interface FrontendServerOptions {
@@ -35,7 +38,7 @@ const PROBE_DELAY_MS = 100;
 
 export function createFrontendServer(options: FrontendServerOptions): FrontendServer {
   const { entry, folder, quitting, startTimeoutMs } = options;
-  const moveListeners: (() => void)[] = [];
+  const returnListeners: ((hasMoved: boolean) => void)[] = [];
   let child: ChildProcess | undefined;
   let url: string | undefined;
   let starting: Promise<string> | undefined;
@@ -75,11 +78,11 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     url = undefined;
     if (!lost || quitting()) return;
     hostLog.warn(`The bundled frontend at ${lost} ended; starting it again.`);
-    // Open pages go on working when their address does. Only when somebody else took it, they have to move.
+    // Complete pages go on working when their address does. Only when somebody else took it, they have to move.
     absence = track(begin(port).catch(async () => begin(await findFreePort())))
       .then(
         (address) => {
-          if (address !== lost) for (const listener of moveListeners) listener();
+          for (const listener of returnListeners) listener(address !== lost);
         },
         (error: unknown) => {
           if (!quitting()) hostLog.error(errorMessage(error));
@@ -106,7 +109,7 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
     },
     startBundledFrontendServer,
     stopFrontendServer,
-    onMove: (listener: () => void) => void moveListeners.push(listener),
+    onReturn: (listener: (hasMoved: boolean) => void) => void returnListeners.push(listener),
   });
 }
 

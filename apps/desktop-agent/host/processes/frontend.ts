@@ -1,3 +1,4 @@
+import { pause } from '#common/schedule.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { loadPackagedFrontend, resolveFrontendSource } from '../bridge/frontend-origin.ts';
 import type { FrontendServer } from './frontend-server.ts';
@@ -11,7 +12,7 @@ export interface Frontend {
   readonly opening: Promise<void>;
   readonly mayOpen: boolean;
   letPagesOpen(): void;
-  /** A load that a later one of the same window overtakes ends with that one. */
+  /** Fails when several tries have. A load that a later one of the same window overtakes ends with that one. */
   loadFrontend(window: ShellWindow, options?: FrontendLoad): Promise<void>;
   /** The window's page has said that it can be told where to go. Holds until it is loaded again. */
   markNavigationReady(window: ShellWindow): void;
@@ -28,6 +29,10 @@ export interface FrontendLoad {
   readonly tabOnly?: boolean;
 }
 
+const MOST_TRIES = 3;
+/** By then the host has heard of a page server, or an engine, whose end made the last one fail. */
+const NEXT_TRY_MS = 500;
+
 export function createFrontend(server: FrontendServer): Frontend {
   const navigationReady = new WeakSet<ShellWindow>();
   const readyListeners: (() => void)[] = [];
@@ -41,14 +46,38 @@ export function createFrontend(server: FrontendServer): Frontend {
   }
 
   async function loadFrontend(window: ShellWindow, options: FrontendLoad = {}): Promise<void> {
-    const load = begin(window, options);
+    navigationReady.delete(window);
+    const load: Promise<void> = keepTrying(window, options, () => latestLoads.get(window) !== load);
     latestLoads.set(window, load);
+    await lastLoad(window);
+  }
+
+  async function lastLoad(window: ShellWindow): Promise<void> {
+    const load = latestLoads.get(window);
+    const isOvertaken = () => latestLoads.get(window) !== load;
     try {
       await load;
     } catch (error) {
-      const latest = latestLoads.get(window);
-      if (latest === load) throw error;
-      await latest;
+      if (!isOvertaken()) throw error;
+    }
+    if (isOvertaken()) await lastLoad(window);
+  }
+
+  async function keepTrying(
+    window: ShellWindow,
+    options: FrontendLoad,
+    isOvertaken: () => boolean,
+  ): Promise<void> {
+    for (let tries = 1; ; tries += 1) {
+      // Whoever hears of its return may begin a load of their own.
+      await server.absence;
+      if (isOvertaken()) return;
+      try {
+        return await begin(window, options);
+      } catch (error) {
+        if (tries === MOST_TRIES || window.state.closed) throw error;
+        await pause(NEXT_TRY_MS);
+      }
     }
   }
 
@@ -56,7 +85,6 @@ export function createFrontend(server: FrontendServer): Frontend {
     window: ShellWindow,
     { passive = false, tabOnly = false }: FrontendLoad,
   ): Promise<void> {
-    navigationReady.delete(window);
     const url = new URL(await startFrontendServer());
     if (passive) url.searchParams.set('runtime-passive', '1');
     // Its load ends only when it is drawn, which a passive page never is.

@@ -106,16 +106,12 @@ export function createRuntimeRestart(options: RuntimeRestartOptions): RuntimeRes
     for (const window of windows()) fill(window, { passive: true }).catch(() => {});
   }
 
-  /**
-   * Loads a window's page again. Short of memory, a system ends that as well, and so its load. It is no failure of the
-   * runtime, which could do nothing about it when the person tries again.
-   */
-  async function showAgain(window: ShellWindow, isLastTry = false): Promise<void> {
+  /** A load that fails is no failure of the runtime, which could do nothing about it when the person tries again. */
+  async function showAgain(window: ShellWindow): Promise<void> {
     if (window.state.closed) return;
     try {
       await fill(window);
     } catch (error) {
-      if (!isLastTry) return showAgain(window, true);
       if (!quitting()) void showError(`${BRAND_NAME} could not recover`, errorMessage(error));
     }
   }

@@ -15,6 +15,7 @@ export function createPageRecovery(parts: {
   readonly quitting: () => boolean;
 }): (window: ShellWindow) => void {
   const { fill, dialogs, diagnostics, quitting } = parts;
+  const asked = new WeakSet<ShellWindow>();
   const isOver = (window: ShellWindow) => quitting() || window.state.closed;
 
   async function bringBack(window: ShellWindow): Promise<void> {
@@ -28,13 +29,16 @@ export function createPageRecovery(parts: {
   }
 
   async function bringBackWhenAsked(window: ShellWindow): Promise<void> {
-    await dialogs.message({
+    if (asked.has(window)) return;
+    asked.add(window);
+    const question = dialogs.message({
       window,
       kind: 'error',
       message: 'This window keeps failing',
       detail: 'Its tabs are still open. Closing other programs may help, if the computer is short of memory.',
       buttons: ['Try again'],
     });
+    await question.finally(() => asked.delete(window));
     if (!isOver(window)) await bringBack(window);
   }
 
@@ -44,6 +48,8 @@ export function createPageRecovery(parts: {
       if (isOver(window)) return;
       hostLog.warn('The page that draws a window’s tabs and menus ended; loading it again.');
       diagnostics.captureBrowserLifecycleFailure('renderer_exit', { code: exitCode, reason });
+      // What dies under the question comes back with its answer.
+      if (asked.has(window)) return;
       const back = goesOnDying() ? bringBackWhenAsked(window) : bringBack(window);
       // The window may close meanwhile.
       back.catch((error: unknown) => isOver(window) || hostLog.error(errorMessage(error)));
