@@ -86,6 +86,26 @@ test.for([
   },
 );
 
+test('a person who leaves a page right after a key of automation there goes on typing where they went', async () => {
+  const field = '<input style="position: fixed; inset: 0">';
+  const { person, hidden, page, typeMine } = await openBoth(field, field);
+  await hidden.setVisible(true);
+  await hidden.receiveTyping();
+  for (const key of 'abcd') {
+    await page.getByRole('textbox').press(key);
+    // A busy page tells late that it has the keyboard.
+    const busy = person.evaluate('for (const end = Date.now() + 100; Date.now() < end; );');
+    await person.focus();
+    await page.getByRole('textbox').press(key);
+    await busy;
+    await typeMine(key.toUpperCase());
+    await hidden.receiveTyping();
+  }
+  const typed = () => person.evaluate('document.querySelector("input").value');
+  await expect.poll(typed).toBe('ABCD');
+  expect(await page.getByRole('textbox').inputValue()).toBe('aabbccdd');
+});
+
 test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
   const { person, page, typeMine } = await openBoth(
     '<input id="own" style="position: fixed; inset: 0"><input id="other">',

@@ -88,7 +88,9 @@ export function createKeyboard(
     const heir = await sessions.heir(view);
     if (heir) return borrowUnnoticed(view, heir, work);
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
-    if (performance.now() - returnedAt > SETTLED_MS || owner?.window !== view.window)
+    // While the person was in automation's own view nothing was lent, and they may just have gone on to another.
+    const isSettling = owner !== view && performance.now() - returnedAt <= SETTLED_MS;
+    if (!isSettling || owner?.window !== view.window)
       owner =
         views.all.find(({ window, state }) => window === view.window && state.focused) ??
         (await sessions.leftView(view));

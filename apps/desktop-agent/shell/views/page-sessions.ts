@@ -8,7 +8,7 @@ import type { FrameCommands } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
 import { catchStrayKeys } from './stray-keys.ts';
 import { takeKeyboard, untilTyped } from './typing-ahead.ts';
-import { changeFocus, type OwnViews } from './views.ts';
+import { changeFocus, isJustCalled, type OwnViews } from './views.ts';
 
 /** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */
 const HELPER_IDLE_MS = 2_000;
@@ -106,6 +106,16 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       await sleep(LOOK_AGAIN_MS);
   }
 
+  /**
+   * Waits for the person's page that has just been given the keyboard. One that is busy tells late, and the frame page
+   * would then take the keyboard back from whoever has it by that time.
+   */
+  async function untilCalledTells({ own }: LiveView): Promise<void> {
+    const isCalled = (live: LiveView) =>
+      live.own === own && live.pretenders === 0 && live.state.current.visible && isJustCalled(live);
+    while (own.window.state.focused && views.live.some(isCalled)) await sleep(LOOK_AGAIN_MS);
+  }
+
   /** Gives a view the keyboard while the person is elsewhere. `give` tells whether they have come back meanwhile. */
   async function giveUnnoticed({ own }: LiveView, give: () => Promise<boolean>): Promise<boolean> {
     let isBack = false;
@@ -131,6 +141,7 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     async untilTyped(view: PageView, limitMs: number) {
       const live = liveOf(view);
       await untilTyped(live, limitMs);
+      await untilCalledTells(live);
       await live.returning;
     },
     async catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan) {

@@ -170,7 +170,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (frame) live.keyboardIn = frame;
     live.calledAt = Number.NEGATIVE_INFINITY;
     // A busy page may tell only when another has been called. The frame page would take the keyboard back from that.
-    const isOver = besides(live).some(({ calledAt }) => performance.now() - calledAt < CALL_LIMIT_MS);
+    const isOver = besides(live).some(isJustCalled);
     if (!live.state.current.focused && !isOver)
       live.own.link.command('gotKeyboard', String(live.view.id)).catch(() => {});
     changeFocus(live, true);
@@ -292,6 +292,9 @@ const hasFocus = () => document.hasFocus();
 function hasFreeKeyboard(): boolean {
   return document.hasFocus() && (document.activeElement ?? document.body) === document.body;
 }
+
+/** Whether it has been given the keyboard, and has yet to tell that it has it. */
+export const isJustCalled = ({ calledAt }: LiveView) => performance.now() - calledAt < CALL_LIMIT_MS;
 
 export function changeFocus(live: LiveView, focused: boolean): void {
   if (!live.state.change({ focused })) return;
