@@ -4,6 +4,7 @@ import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
 import {
   browserPageAllowsHtmlFullscreen,
   browserPageTitle,
+  goOnInStayingPage,
   letGoOfButtons,
   type Tab,
   type Tabs,
@@ -109,7 +110,6 @@ export async function confirmBrowserPageUnload(
     })
     .finally(off);
   if (button === 0) return 'leave';
-  // The keyboard was perhaps where they wanted to leave it from, such as the toolbar.
-  if (view.state.visible && !isPutOff) view.receiveTyping().catch(() => {});
+  if (view.state.visible && !isPutOff) void goOnInStayingPage(view);
   return 'stay';
 }

@@ -132,6 +132,21 @@ function letGoOfButton(): void {
   if (active instanceof HTMLElement && !active.isContentEditable && !active.matches(KEPT)) active.blur();
 }
 
+/**
+ * Gives a page the keyboard that isn't left after all: the person perhaps wanted to leave it from elsewhere, such as the
+ * toolbar or the address box. Where the page wanted that by itself they may have been writing beside it, as in Ask, and
+ * go on there.
+ */
+export async function goOnInStayingPage(view: PageView): Promise<void> {
+  if (!(await view.window.page.call(isInOtherText, []).catch(() => false)))
+    await view.receiveTyping().catch(() => {});
+}
+
+/** Runs in the window's page. */
+function isInOtherText(): boolean {
+  return document.activeElement?.matches('textarea, input:not(#browser-address), [contenteditable]') ?? false;
+}
+
 /** Runs in a page that has only just begun, and may not hear keys before. */
 function nextFrame(): Promise<number> {
   return new Promise((resolve) => requestAnimationFrame(resolve));

@@ -8,7 +8,7 @@ import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
 import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
 import { holdsTypedText } from './closing/unsent-text.ts';
 import { historyWithout, pagesAt } from './history/past-pages.ts';
-import { letGoOfButtons } from './keyboard.ts';
+import { goOnInStayingPage, letGoOfButtons } from './keyboard.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
@@ -302,8 +302,7 @@ export function createTabNavigation(parts: {
         cancelButton: 1,
       });
       if (answer.button === 0) return true;
-      // The keyboard was perhaps where they wanted to leave it from, such as the address box.
-      if (view.state.visible && !answer.isPutOff) view.receiveTyping().catch(() => {});
+      if (view.state.visible && !answer.isPutOff) void goOnInStayingPage(view);
       return false;
     } finally {
       asked.delete(tab);

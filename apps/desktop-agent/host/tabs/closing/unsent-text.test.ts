@@ -7,13 +7,15 @@ import { confirmClosing } from './unsent-text.ts';
 
 test('a tab that stays gets the keyboard back, unless a key has put the question off and taken it elsewhere', async () => {
   const receiveTyping = vi.fn(async () => true);
-  const view = { state: { title: 'Letter', visible: true }, window: {}, frames: [], receiveTyping };
+  const window = { page: { call: async () => false } };
+  const view = { state: { title: 'Letter', visible: true }, window, frames: [], receiveTyping };
   const ask = (isPutOff: boolean) =>
     confirmClosing([{ view } as unknown as Tab], 'tab', {
       dialogs: { message: async () => ({ button: 1, checked: false, isPutOff }) },
     });
   expect([await ask(true), receiveTyping.mock.calls.length]).toEqual([false, 0]);
-  expect([await ask(false), receiveTyping.mock.calls.length]).toEqual([false, 1]);
+  expect(await ask(false)).toBe(false);
+  await expect.poll(() => receiveTyping.mock.calls.length).toBe(1);
 });
 
 test.each([
@@ -22,7 +24,7 @@ test.each([
 ])(
   'whoever ends the application while a page %s is asked so in the window in front, and stays there',
   async (_, objects) => {
-    const [front, behind] = [{}, {}] as ShellWindow[];
+    const [front, behind] = [{}, { page: { call: async () => false } }] as unknown as ShellWindow[];
     const receiveTyping = vi.fn(async () => true);
     const view = {
       state: { title: 'Letter', visible: true },

@@ -2,7 +2,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Dialogs, Frame, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
-import { letGoOfButtons } from '../keyboard.ts';
+import { goOnInStayingPage, letGoOfButtons } from '../keyboard.ts';
 import { isDocumentFilledIn } from '../session/left-page.in-page.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
 import type { TabLookup } from '../tab-store.ts';
@@ -82,7 +82,6 @@ export async function confirmClosing(
   if (button === 0) return true;
   // A key has led them elsewhere already.
   if (isPutOff) return false;
-  // The keyboard was perhaps where they wanted to close it from, such as the strip.
-  shown?.view.receiveTyping().catch(() => {});
+  if (shown) void goOnInStayingPage(shown.view);
   return false;
 }
