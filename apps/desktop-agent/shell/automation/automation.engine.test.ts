@@ -63,6 +63,16 @@ test('a page-automation library works in views as in ordinary pages', async () =
   expect(view?.state.closed).toBe(true);
 });
 
+test('suggestions for what it types never cover the page', async () => {
+  const page = await context().newPage();
+  await page.setContent(`<input list="names"><datalist id="names"><option>Ada<option>Adam</datalist>
+    <br><button onclick="document.title = 'Saved'">Save</button>`);
+  await page.getByRole('combobox').pressSequentially('a');
+  await page.getByRole('button').click();
+  expect(await page.title()).toBe('Saved');
+  await page.close();
+});
+
 test('what it types reaches its own page and leaves the keyboard to the person', async () => {
   const field = '<input autofocus>';
   await window.page.load(`data:text/html,${field}`);

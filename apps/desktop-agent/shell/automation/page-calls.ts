@@ -1,4 +1,5 @@
 import type { PageSessions } from '../internals.ts';
+import { SUGGEST_NOTHING } from '../pages/page-program.ts';
 import type { PageView } from '../types/index.ts';
 import { keepTabInside } from './caret.in-page.ts';
 import type { Params } from './client.ts';
@@ -40,12 +41,14 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     sessions.focusPretended(view);
     return pass();
   },
-  'Input.dispatchKeyEvent': ({ view, params, keyboard, pass }) =>
-    keyboard.lend(
-      view,
-      params.key === 'Tab' ? () => tabInside(view, params, pass) : pass,
-      String(params.key),
-    ),
+  async 'Input.dispatchKeyEvent'({ view, params, keyboard, pass }) {
+    const press = params.key === 'Tab' ? () => tabInside(view, params, pass) : pass;
+    const result = await keyboard.lend(view, press, String(params.key));
+    // A list over the page would be in the way of what the client does next.
+    if (params.type !== 'keyUp')
+      for (const frame of view.frames) frame.evaluate(SUGGEST_NOTHING).catch(() => {});
+    return result;
+  },
   'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
   'Input.insertText': ({ view, params, keyboard, pass }) => keyboard.insert(view, String(params.text), pass),
   // A pressed button takes the keyboard with it.

@@ -12,6 +12,7 @@ import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
 import { markPastPasswords } from './past-passwords.in-page.ts';
 import { AGAIN_FORCE, holdPresses } from './presses.in-page.ts';
+import { showSuggestions } from './suggestions.in-page.ts';
 import { createValueCodec } from './values.in-page.ts';
 
 /** The world beside the page's own in which the shell's scripts run. */
@@ -25,6 +26,10 @@ export const STATE_CHANNEL = 'shell:kept-state';
 const PRESSES = 'waitingPresses';
 export const TAKE_PRESS = `globalThis.${PRESSES}?.take() ?? null`;
 export const PRESS_IS_RELEASED = `globalThis.${PRESSES}?.isReleased() ?? true`;
+
+/** Closes the list of suggestions under a field of the page. */
+const CLOSE_SUGGESTIONS = 'closeSuggestions';
+export const SUGGEST_NOTHING = `globalThis.${CLOSE_SUGGESTIONS}?.()`;
 
 /** Where a page keeps the place at which it last saw the pointer. */
 export const POINTER = 'seenPointer';
@@ -72,6 +77,7 @@ export function pageProgram(
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${KEEP_KEYS_FOR_FRAME} });
       (${claimComposedLetters})(end);
+      (${showSuggestions})(end, ${JSON.stringify(CLOSE_SUGGESTIONS)});
       (${sendFormsWhole})(end);
       (${markPastPasswords})(end, ${JSON.stringify(WAS_PASSWORD)});
       (${tellKeptState})(end, ${JSON.stringify(STATE_CHANNEL)}, ${isSecretField});

@@ -118,6 +118,8 @@ export function offerPersonalDetails(
     await lastRequest;
     if (suggesting || !field || !TYPES.includes(field.type) || !isOpenToFilling(field)) return;
     if (!isReached(field, pointer)) return;
+    // Two lists would lie over each other.
+    if ('list' in field && field.list?.options.length) return;
     if (purposesOf(field).some((purpose) => CREDENTIALS.includes(purpose))) return;
     suggesting = field;
     lastRequest = request(field, pointer).catch(() => {});
