@@ -106,6 +106,37 @@ test('a person who leaves a page right after a key of automation there goes on t
   expect(await page.getByRole('textbox').inputValue()).toBe('aabbccdd');
 });
 
+test.for([
+  ['a field', '<textarea style="position: fixed; inset: 0"></textarea>'],
+  [
+    'an embedded field',
+    `<iframe style="position: fixed; inset: 0" srcdoc="<textarea style='position: fixed; inset: 0'></textarea>"></iframe>`,
+  ],
+] as const)(
+  'a person who clicks into %s in which automation types has the keyboard there',
+  async ([, theirs]) => {
+    const { person, hidden, page, typeMine } = await openBoth(
+      '<input style="position: fixed; inset: 0">',
+      theirs,
+    );
+    await hidden.setVisible(true);
+    const field = page.frames().at(-1)!.locator('textarea');
+    // Before, in the middle of and right after a key of automation.
+    const moments = [0, 15, 30, 45, 60, 75, 90];
+    for (const moment of moments) {
+      await person.focus();
+      const pressing = field.press('a').then(() => field.press('a'));
+      await sleep(moment);
+      await hidden.pointer({ type: 'click', x: 50, y: 50 });
+      await typeMine('X');
+      await pressing;
+    }
+    const typed = async () => (await field.inputValue()).replaceAll('a', '');
+    await expect.poll(typed).toBe('X'.repeat(moments.length));
+    expect(await person.evaluate('document.querySelector("input").value')).toBe('');
+  },
+);
+
 test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
   const { person, page, typeMine } = await openBoth(
     '<input id="own" style="position: fixed; inset: 0"><input id="other">',

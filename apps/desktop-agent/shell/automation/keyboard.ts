@@ -88,8 +88,9 @@ export function createKeyboard(
     const heir = await sessions.heir(view);
     if (heir) return borrowUnnoticed(view, heir, work);
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
-    // While the person was in automation's own view nothing was lent, and they may just have gone on to another.
-    const isSettling = owner !== view && performance.now() - returnedAt <= SETTLED_MS;
+    // While the person was in automation's own view nothing was lent, and they may just have gone on to another. Or they
+    // have just come there.
+    const isSettling = owner !== view && !view.state.focused && performance.now() - returnedAt <= SETTLED_MS;
     if (!isSettling || owner?.window !== view.window)
       owner =
         views.all.find(({ window, state }) => window === view.window && state.focused) ??

@@ -5,7 +5,7 @@ export type PageReport =
   | { readonly kind: 'focus' }
   | { readonly kind: 'blur' }
   /** The person, or somebody who acts like one, pressed a button over the page, which brings it the keyboard. */
-  | { readonly kind: 'touched' }
+  | { readonly kind: 'touched'; readonly pressedAt: number }
   | { readonly kind: 'released' }
   /** Text was dropped into a field. The engine leaves the keyboard to the page that it came from. */
   | { readonly kind: 'dropped' }
@@ -52,7 +52,12 @@ export function observePage(
     keepCaret();
   }
   // A page that is being automated believes that it has the keyboard all the time.
-  end.listen('pointerdown', (event) => event.isTrusted && report({ kind: 'touched' }), true);
+  end.listen(
+    'pointerdown',
+    ({ isTrusted, timeStamp }) =>
+      isTrusted && report({ kind: 'touched', pressedAt: timeStamp - performance.now() + Date.now() }),
+    true,
+  );
   end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);
 
   // In a document without the keyboard the engine leaves the focus where it was. Given only after the text is there, the

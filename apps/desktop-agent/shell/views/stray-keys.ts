@@ -3,7 +3,7 @@ import { ignoreGone } from '../engine/errors.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { LiveView } from './live-view.ts';
-import { hearTypedAhead, returnCaught, type StrayKey, type StrayPlace } from './typing-ahead.ts';
+import { followPress, hearTypedAhead, returnCaught, type StrayKey, type StrayPlace } from './typing-ahead.ts';
 
 /** A frame that hangs must not hold up the input for the others. */
 const LOAN_PATIENCE_MS = 500;
@@ -28,6 +28,7 @@ interface Catcher {
   readonly strokes: StrayKey[];
   /** The loan's key, where the frame page has heard it: automation's or the person's. */
   readonly sameKeys: StrayKey[];
+  isReturning?: boolean;
 }
 
 /** What keeps the stray keys of a window while its keyboard is lent. */
@@ -57,11 +58,24 @@ export async function catchStrayKeys(
       return isMissed;
     },
     async giveBack() {
-      if (catchers.get(live.own) === catcher) catchers.delete(live.own);
+      catcher.isReturning = true;
       await returnCaught(live, owner, catcher.strokes);
+      if (catchers.get(live.own) === catcher) catchers.delete(live.own);
       return catcher.strokes.length > 0;
     },
   };
+}
+
+/**
+ * Has the keyboard follow a press of the mouse in its view, also where automation has just been lent it: the person has
+ * come there, and would else be sent back to where they were.
+ */
+export function hearPress(live: LiveView, pressedAt: number): void {
+  const lent = catchers.get(live.own);
+  // Without a key it may be automation's own press.
+  const isPersons = lent?.live === live && lent.loan.key !== null;
+  if (isPersons && !lent.isReturning) lent.strokes.push({ key: '', pressedIn: live, pressedAt });
+  else followPress(live, pressedAt, isPersons);
 }
 
 /** Whether one of the view's documents has had the loan's key. One that says nothing may have had it. */
@@ -74,7 +88,8 @@ async function hasHadKey({ frames }: LiveView): Promise<boolean> {
 
 /** Takes in a key that came to a view, or to the frame page of its window, and was not meant for it. */
 export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
-  const catcher = catchers.get(live.own);
+  const lent = catchers.get(live.own);
+  const catcher = lent?.isReturning ? undefined : lent;
   // Whoever has pressed it does so again.
   if (stroke.isOfLoan) catcher?.sameKeys.unshift(stroke);
   else if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);

@@ -148,15 +148,15 @@ export function followKeyboardTo(live: LiveView): void {
 
 /**
  * Has what is typed from now on follow a press of the mouse that its view had at once. What was typed before it still takes
- * the keyboard to another.
+ * the keyboard to another. `isLeaving`: the keyboard is just going back from here, where automation had been lent it.
  */
-export function followPress(live: LiveView): void {
+export function followPress(live: LiveView, pressedAt: number, isLeaving: boolean): void {
   const typing = underWay.get(live.own);
   const isElsewhere = typing?.isTyped && typing.receiver && typing.receiver !== live;
-  if (!isElsewhere || live.pretenders > 0) return;
+  if (!typing || !(isLeaving || (isElsewhere && live.pretenders === 0))) return;
   typing.keepers.add(live);
   void ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
-  insertInOrder(typing.strokes, { key: '', pressedIn: live, pressedAt: Date.now() });
+  insertInOrder(typing.strokes, { key: '', pressedIn: live, pressedAt });
 }
 
 /** The next of the kept keys. An accent whose letter was typed in another page goes onto it. */

@@ -17,11 +17,10 @@ import { createPopups, type Popups } from './popups.ts';
 import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
-import { hearStrayKey } from './stray-keys.ts';
+import { hearPress, hearStrayKey } from './stray-keys.ts';
 import {
   beginTypingAhead,
   followKeyboardTo,
-  followPress,
   goesOnAtOnce,
   hearTypedAhead,
   letKeysGo,
@@ -123,7 +122,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
     if (report.kind === 'touched') {
       noteClick(live.own.window);
-      followPress(live);
+      hearPress(live, report.pressedAt);
       live.writtenIn = frame.parent && frame;
       personCame(live, frame);
     } else if (report.kind === 'dropped') {
