@@ -450,7 +450,7 @@ test('an address that was opened before its new tab is there does not stand in t
   expect(await box.inputValue()).toBe('');
 });
 
-test("whoever presses into Home's field before another new tab is there goes on writing in it", async () => {
+test("whoever presses into Home's field before another new tab is there goes on writing in it, also after a look at another tab", async () => {
   const page = await openSite();
   await page.evaluate(async () => {
     const host = window.orvanBrowser;
@@ -471,6 +471,11 @@ test("whoever presses into Home's field before another new tab is there goes on 
   await page.locator('body:not([data-choosing-tab])').waitFor();
   await page.keyboard.type('a trip');
   expect([await field.inputValue(), await page.inputValue('#browser-address')]).toEqual(['Plan a trip', '']);
+
+  await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
+  await page.locator('#browser-address:focus').waitFor();
+  await page.locator('[data-browser-page-id="blank 1"] [role="tab"]').click();
+  await field.and(page.locator(':focus')).waitFor();
 });
 
 test('whoever presses into Ask before another tab is there keeps the keyboard from its page', async () => {
