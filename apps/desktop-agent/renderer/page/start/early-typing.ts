@@ -102,12 +102,14 @@ export async function keepTypingUntilShown<Result>(
   const kept = { tabId, ending, text: keptForTab?.tabId === tabId ? keptForTab.text : typedBefore };
   keptForTab?.ending.abort();
   keptForTab = kept;
+  const pressed = document.activeElement;
 
   function keep(event: KeyboardEvent): void {
     const isInField =
       event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]');
-    // A space that begins nothing presses the button that has the keyboard.
-    if (isInField || event.defaultPrevented || (event.key === ' ' && !kept.text)) return;
+    if (isInField || event.defaultPrevented) return;
+    // A space that begins nothing presses the button that has the keyboard, but not the one that has led here once more.
+    if (event.key === ' ' && !kept.text) return void (event.target === pressed && event.preventDefault());
     const next = withKey(kept.text, event);
     if (next === undefined) return;
     kept.text = next;

@@ -117,16 +117,18 @@ test('whoever was writing in Ask goes on there when its tab is shown again', asy
   expect(await page.locator('#browser-address:focus').count()).toBe(1);
 });
 
-test('what is typed right after a press on Ask is in its field', async () => {
+test('what is typed right after a press on Ask is in its field, and presses nothing', async () => {
   const page = await openSite();
-  await page.locator('#browser-ask-orvan').evaluate((button: HTMLElement) => {
+  const pressing = await page.locator('#browser-ask-orvan').evaluate((button: HTMLElement) => {
     button.focus();
     button.click();
-    for (const key of 'Is it open?')
+    return [...' Is it open?'].filter((key) =>
       document.activeElement?.dispatchEvent(
         new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
-      );
+      ),
+    );
   });
+  expect(pressing).toEqual([]);
   await page.locator('#browser-assistant-command:focus').waitFor();
   expect(await page.locator('#browser-assistant-command').inputValue()).toBe('Is it open?');
 });
