@@ -18,5 +18,5 @@ export { losesWriting } from './targets/field-state.in-page.ts';
 export { fillBeside } from './targets/own-place.in-page.ts';
 export { withHelper } from './targets/shown.in-page.ts';
 export { leaveUnasked } from './task/forms.in-page.ts';
-export { holdsOwnWords, keepingPlace, leaveDocument, watchWriting } from './task/own-words.ts';
+export { holdsOwnWords, keepingPlace, leaveDocument, taskInputsOn, watchWriting } from './task/own-words.ts';
 export type * from './types.ts';

@@ -76,12 +76,32 @@ export function wasEnteredSince(field: Element, time: number): boolean {
 }
 
 /**
- * Whether somebody has written or chosen in a field what the next text or choice would replace. If not, an automation
- * takes it as its own.
+ * Whether the person has written or chosen in a field what the next text or choice would replace. If not, an automation
+ * takes it as its own. `taskInputs`: when an agent's task had its hands on the page, and on which fields.
  */
-export function losesWriting(element: Element, next: readonly string[] | null): boolean {
+export function losesWriting(
+  element: Element,
+  {
+    next,
+    taskInputs,
+  }: {
+    readonly next: readonly string[] | null;
+    readonly taskInputs: readonly {
+      readonly from: number;
+      readonly to: number;
+      readonly targets: readonly string[];
+    }[];
+  },
+): boolean {
   const REPLAYED = Symbol.for('orvan.replayed');
-  const field = element as HTMLInputElement & { [REPLAYED]?: boolean };
+  const WRITTEN = Symbol.for('orvan.writtenAt');
+  const TARGET = Symbol.for('orvan.target');
+  const field = element as HTMLInputElement & {
+    [REPLAYED]?: boolean;
+    [WRITTEN]?: number;
+    [TARGET]?: string;
+  };
+  const { [WRITTEN]: writtenAt = 0, [TARGET]: reference = '' } = field;
   const { selectedOptions } = element as Partial<HTMLSelectElement>;
   const isTyped = field.isContentEditable || /^(?:textarea|text|search|email|tel|url)$/.test(field.type);
   const isTicked = /^(?:checkbox|radio)$/.test(field.type) && String(field.checked);
@@ -89,9 +109,17 @@ export function losesWriting(element: Element, next: readonly string[] | null): 
   const lettersOf = (text: string) => text.replace(/\s/g, '');
   const stays = (now: string) =>
     next?.some((one) => (isTyped ? lettersOf(one).startsWith(lettersOf(now)) : one === now));
+  // A box is also ticked by its label.
+  const isTasks = taskInputs.some(
+    ({ from, to, targets }) =>
+      writtenAt >= from &&
+      writtenAt <= to &&
+      (targets.length === 0 || targets.includes(reference) || Boolean(isTicked)),
+  );
   const isLost =
     next !== null &&
-    Symbol.for('orvan.writtenAt') in field &&
+    writtenAt > 0 &&
+    !isTasks &&
     !field[REPLAYED] &&
     !(chosen ?? [isTicked || (field.value ?? field.innerText)]).every(stays);
   if (!isLost) field[REPLAYED] = true;

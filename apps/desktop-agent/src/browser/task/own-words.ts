@@ -42,6 +42,9 @@ export function workOn(
 export const isWorkedOn = (page: Page, words: string | undefined): boolean =>
   words !== undefined && works.get(page)?.words === words;
 
+/** When an agent's task had its hands on a page. */
+export const taskInputsOn = (page: Page): readonly OwnInput[] => works.get(page)?.ownInputs ?? [];
+
 /** Has a task go on in a page that it has opened. */
 export const takeWorkTo = (page: Page, work: PageWork): unknown => works.set(page, work);
 

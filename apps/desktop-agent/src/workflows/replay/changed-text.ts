@@ -5,7 +5,7 @@ import { isOneOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { repeatTextChange } from '#shared/workflows/text-change.ts';
-import { losesWriting } from '../../browser/contract.ts';
+import { losesWriting, taskInputsOn } from '../../browser/contract.ts';
 import { stepName } from '../recording/recording-format.ts';
 import { takeUpField, textInField } from './elements.in-page.ts';
 
@@ -37,7 +37,8 @@ export async function inPresentText(
   const isOfField = (one: RecordedStep) =>
     isOneOf(one.action, ENTRIES) && one.selector === step.selector && one.frame === step.frame;
   const next = isOneOf(action, ENTRIES) ? step : remaining.find(isOfField);
-  if (await target.evaluate(losesWriting, entered(next), { timeout: 1000 }).catch(() => false)) {
+  const entry = { next: entered(next), taskInputs: taskInputsOn(target.page()) };
+  if (await target.evaluate(losesWriting, entry, { timeout: 1000 }).catch(() => false)) {
     const what = `You have changed ${stepName(step)} yourself, so the automation stopped there and left it as it is.`;
     throw textChanged(`${what} Do the rest yourself, or load the page anew and run the automation again.`);
   }

@@ -9,6 +9,7 @@ import { type JsonRecord, listOf } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { type RecordedBeside, tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { adaptRecordedWorkflowReplay } from '../../browser/steps/adapt-replay.ts';
+import { watchWriting, workOn } from '../../browser/task/own-words.ts';
 import { openTestTabs } from '../../browser/testing/open-test-tabs.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { openTestPolicy } from '../../hosted/policy/open-test-policy.ts';
@@ -759,6 +760,25 @@ test('what the person writes in a field that is still to be filled in is left al
   await expect(replay()).rejects.toThrow('You have changed “b” yourself');
   expect([await page.inputValue('#a'), await page.inputValue('#b')]).toEqual(['Milk', 'Call me']);
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
+test('what an agent has filled in on the page before is no change of the person, but what they corrected is', async () => {
+  const { replay, page } = await openReplay(
+    `<input id="a" aria-label="a"><input id="b" aria-label="b"><button ${SAYS_DONE}>Go</button>${OUT}`,
+    [
+      click('Go'),
+      ...['a', 'b'].map((id) => ({ action: 'fill', selector: `#${id}`, label: id, value: 'Tea' }) as const),
+    ],
+  );
+  await watchWriting(page);
+  const input = { from: Date.now(), to: Number.POSITIVE_INFINITY, targets: [] };
+  workOn(page, 'Order milk', false).ownInputs.push(input);
+  for (const id of ['#a', '#b']) await page.fill(id, 'Milk');
+  input.to = Date.now();
+  await expect.poll(() => Date.now()).toBeGreaterThan(input.to);
+  await page.fill('#b', 'Oat milk');
+  await expect(replay()).rejects.toThrow('You have changed “b” yourself');
+  expect([await page.inputValue('#a'), await page.inputValue('#b')]).toEqual(['Tea', 'Oat milk']);
 });
 
 test.each([
