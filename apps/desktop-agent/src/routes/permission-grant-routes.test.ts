@@ -107,13 +107,6 @@ test('what follows an approved step may need leave again', async () => {
   expect((await grant(another)).status).toBe(200);
 });
 
-test('what an approved step has done is told where the rest of its task waits', async () => {
-  const signIn = { ok: false, needsLogin: true, message: 'Sign in to Gmail.' };
-  const { ask, grant } = await openTurnThatAsks({ taskPlanContinuation: {} }, signIn);
-  const { body } = await grant((await ask()).approvalToken);
-  expect(body.execution).toMatchObject({ message: 'Published.\n\nSign in to Gmail.' });
-});
-
 test('what follows an approved step has the page that the question was about, and no other', async () => {
   const tab = { id: 'tab-1', url: 'https://docs.test/plan' };
   const { page, areas } = createFakeBrowser(tab);

@@ -51,7 +51,7 @@ export function completedTaskPlanPresentation(
   };
 }
 
-/** What a task that ends early has found out for the user. What they approved was told when it was done. */
+/** What a task that stops has found out and done for the user, as far as they have not been told yet. */
 export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): string {
   return textsOf(foundBy(steps).map(({ id }) => outputs[id]));
 }
@@ -63,8 +63,11 @@ export function withFoundTold({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonR
   return { ...outputs, ...Object.fromEntries(told) };
 }
 
-const foundBy = (steps: TaskPlan['steps']) =>
-  lastSteps(steps).filter(({ approvalRequired }) => !approvalRequired);
+/** What was approved is told even where other steps work with it: nothing else says that it was done. */
+function foundBy(steps: TaskPlan['steps']): TaskPlan['steps'] {
+  const last = lastSteps(steps);
+  return steps.filter((step) => step.approvalRequired || last.includes(step));
+}
 
 /** The steps whose results no other step was to work with. */
 function lastSteps(steps: TaskPlan['steps']): TaskPlan['steps'] {

@@ -62,8 +62,8 @@ export async function executeApprovalContinuation(
   const execution =
     approved?.ok && taskPlanContinuation
       ? await withAITaskScope(approval.turnId, () =>
-          services.billing.withAskBillingSession(async () =>
-            withOutcome(approved, await continueTaskPlan(approval, taskPlanContinuation, approved, services)),
+          services.billing.withAskBillingSession(() =>
+            continueTaskPlan(approval, taskPlanContinuation, approved, services),
           ),
         )
       : approved && withRestOfTask(approved, taskPlanContinuation);
@@ -100,16 +100,6 @@ function withRestOfTask(execution: TaskExecution, continuation: PlannedTask | nu
     ...(execution.pendingTask && { pendingTask: rest }),
     ...(execution.reason === 'permission_required' && { taskPlanContinuation: rest }),
   };
-}
-
-/**
- * What came of the rest of a task, with what came of the step before where the rest waits or has ended: the end that
- * tells of both may never come.
- */
-function withOutcome(approved: TaskExecution, rest: TaskExecution): TaskExecution {
-  // The next proposal stands below the one that was approved.
-  if (rest.ok || rest.reason === 'permission_required') return rest;
-  return { ...rest, message: [approved.message, rest.message].filter(Boolean).join('\n\n') };
 }
 
 /** The task to which a step belongs that has come so far. */

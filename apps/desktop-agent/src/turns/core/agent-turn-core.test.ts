@@ -1007,7 +1007,7 @@ test.each([
   expect(JSON.stringify(heard)).not.toContain('v.txt');
 });
 
-test('a step that waits for a sign-in does not deny what was done before it', async () => {
+test('a step that waits for a sign-in tells what was done before it, and does not deny it', async () => {
   const message = 'Sign in to Gmail. No changes were made.';
   const signIn: ExecuteAction = async ({ action }) => ({ ok: false, action, needsLogin: true, message });
   const invite: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Invited.' });
@@ -1017,7 +1017,7 @@ test('a step that waits for a sign-in does not deny what was done before it', as
   const mail = step('mail', 'send_email', {});
   plan(taskPlan(mail), taskPlan(step('invite', 'send_calendar_invite', {}), mail));
   expect((await say('Mail Ana')).execution?.message).toBe(message);
-  expect((await say('Invite Ana and mail her')).execution?.message).toBe('Sign in to Gmail.');
+  expect((await say('Invite Ana and mail her')).execution?.message).toBe('Invited.\n\nSign in to Gmail.');
 });
 
 test('whoever allowed a step sees the rest of its task done, by their own words', async () => {

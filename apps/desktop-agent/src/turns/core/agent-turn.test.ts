@@ -274,6 +274,12 @@ test('the next step of a task can be decided wherever its conversation is shown,
   expect(listOf(membersOf(task).messages).at(-1)).toMatchObject({
     askedStep: { command: 'Save two files', execution: { reason: 'permission_required', permission } },
   });
+
+  // Who refuses the next step has nothing else that tells what came of this one.
+  expect(membersOf(body.execution).message).toMatch(/^(> .*\n\n)?Created .*a\.txt\.\n\n./);
+  const { approvalToken: next } = membersOf(permission);
+  const last = await post('/api/permissions/grant', { approvalToken: next });
+  expect(membersOf(last.body.execution).message).toMatch(/^(?!.*a\.txt).*b\.txt/s);
 });
 
 test.each([

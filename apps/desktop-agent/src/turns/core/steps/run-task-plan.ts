@@ -214,7 +214,7 @@ function stoppedPlan(
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const isWaiting = waitsForUser(execution);
   // Whoever asks "Are they open? Then order" decides by the answer.
-  const found = isWaiting && foundText(taskPlan, progress.outputs);
+  const found = (isWaiting || execution.pendingTask) && foundText(taskPlan, progress.outputs);
   const outputs = isWaiting ? withFoundTold(taskPlan, progress.outputs) : progress.outputs;
   const kept = { ...progress, taskPlan, outputs };
   const needsLeave = execution.reason === 'permission_required';
