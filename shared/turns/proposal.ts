@@ -24,7 +24,7 @@ export const TOLD_AS_DONE = 'The person approved this, and it was done';
 /** How it is told of one that was done, perhaps, or by the person themselves. */
 export const NOT_TO_REPEAT = 'it must not be repeated unasked';
 
-/** In the place of what a step has made, when the app has answered with an error but has not called it one. */
+/** In the place of what a step has made, when the app has answered with an error. */
 export const ANSWERED_WITH_ERROR = 'an error';
 
 /** How it is told of one that still waits. */

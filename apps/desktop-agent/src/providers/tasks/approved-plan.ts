@@ -84,7 +84,7 @@ async function runAndResume(
   // The planner may ask in another way.
   const answer = result ?? (sequence && refusal);
   if (!answer) return notCarriedOut(plan, execution);
-  approvedStepIsDone(undefined, result && idsGiven(result, plan.arguments));
+  approvedStepIsDone(undefined, idsGiven(answer, plan.arguments));
   if (!sequence) return tellResult(tools, plan, execution, result);
 
   const made = {

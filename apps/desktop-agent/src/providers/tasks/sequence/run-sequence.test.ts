@@ -1,9 +1,11 @@
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 
 import { asBeginning } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { localTime } from '#shared/local-time.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
+import { ANSWERED_WITH_ERROR } from '#shared/turns/proposal.ts';
+import { withApprovedRun } from '../../../turns/approvals/approved-run.ts';
 import { noteTypedSecrets } from '../../../turns/redaction/noted-secrets.ts';
 import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';
@@ -131,7 +133,10 @@ describe('reads', () => {
     const list_returns = { run: () => ({ isError: true, content: [] }) };
     const tasks = await openTestTasks({ tools: { ...NOTES, list_returns } });
     tasks.plan(call('list_returns'), done('Nothing was returned.'));
-    await tasks.approve(await tasks.execute('read'));
+    const proposed = await tasks.execute('read');
+    const onDone = vi.fn();
+    await withApprovedRun(onDone, () => tasks.approve(proposed));
+    expect(onDone.mock.calls).toEqual([[undefined, ANSWERED_WITH_ERROR]]);
     expect(tasks.told.at(-1)?.transcript).toMatchObject([{ result: { isError: true } }]);
     expect(tasks.feedback()).toEqual([null, 'provider_read_failed']);
   });

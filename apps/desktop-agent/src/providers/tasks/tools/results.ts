@@ -117,7 +117,7 @@ function readsLikeError(text: string, data: unknown): boolean {
 export function idsGiven(result: McpToolResult, sent: unknown): string {
   const text = providerResultText(result);
   const data = result.structuredContent ?? parseJsonExactly(text);
-  if (readsLikeError(text, data)) return ANSWERED_WITH_ERROR;
+  if (result.isError || readsLikeError(text, data)) return ANSWERED_WITH_ERROR;
   const isData = typeof data === 'object' && data !== null;
   const ids = isData
     ? valuesIn(data).flatMap(([name, value]) => {
