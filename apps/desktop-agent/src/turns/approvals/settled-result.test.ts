@@ -15,3 +15,11 @@ test.each([
   const settled = withSettledProposal({ messages: [], result } as unknown as TaskHistoryEntry, standing);
   expect(settled?.result).toMatchObject({ execution: expected });
 });
+
+test('what came of a step in an app is still known as the app’s: no steps on a website can be shown for it', () => {
+  const asked = { action: 'sandboxed_browser_steps', source: 'connected_provider' } as const;
+  const result = { execution: { ...asked, permission: { approvalToken: 'token' } } };
+  const standing = { approvalToken: 'token', state: 'unknown', note: null } as ProposalStanding;
+  const settled = withSettledProposal({ messages: [], result } as unknown as TaskHistoryEntry, standing);
+  expect(settled?.result).toMatchObject({ execution: asked });
+});

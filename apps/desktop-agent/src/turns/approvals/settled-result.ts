@@ -1,4 +1,4 @@
-import { membersOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
+import { membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
@@ -58,6 +58,7 @@ function settledResult(standing: ProposalStanding, asked: Asked): AgentTurnResul
       {
         ok,
         action: actionFrom(asked.action),
+        source: textOf(asked.source) || undefined,
         reason,
         message,
         presentation: 'conversation',
