@@ -3,7 +3,14 @@ import { ignoreGone } from '../engine/errors.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { LiveView } from './live-view.ts';
-import { followPress, hearTypedAhead, returnCaught, type StrayKey, type StrayPlace } from './typing-ahead.ts';
+import {
+  followPress,
+  hearTypedAhead,
+  noteLoan,
+  returnCaught,
+  type StrayKey,
+  type StrayPlace,
+} from './typing-ahead.ts';
 
 /** A frame that hangs must not hold up the input for the others. */
 const LOAN_PATIENCE_MS = 500;
@@ -41,6 +48,7 @@ export async function catchStrayKeys(
 ): Promise<LentKeyboard> {
   const catcher: Catcher = { live, loan, strokes: [], sameKeys: [] };
   catchers.set(live.own, catcher);
+  noteLoan(live, loan.until);
   const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(loan))));
   await Promise.race([told, sleep(LOAN_PATIENCE_MS, undefined, { ref: false })]);
   return {

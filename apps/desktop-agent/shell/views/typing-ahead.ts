@@ -71,6 +71,11 @@ const receivedAt = new WeakMap<OwnWindow, number>();
 /** Which view of the window told last that it has the keyboard. */
 const holders = new WeakMap<OwnWindow, LiveView>();
 
+/** Until when automation has the keyboard in a view, to press a key that its page must know from the person's. */
+const lentUntil = new WeakMap<LiveView, number>();
+
+export const noteLoan = (live: LiveView, until: number) => void lentUntil.set(live, until);
+
 function typingIn({ own }: LiveView): TypingAhead {
   const typing = underWay.get(own) ?? {
     strokes: [],
@@ -185,6 +190,7 @@ function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): v
 /** Gives back what was typed while `from` had the keyboard for a moment. What comes now waits until that is through. */
 export async function returnCaught(from: LiveView, to: LiveView, caught: readonly StrayKey[]): Promise<void> {
   const typing = typingIn(to);
+  lentUntil.delete(from);
   typing.keepers.add(from);
   for (const frame of from.frames.all) typing.heard.delete(frame);
   for (const stroke of caught) {
@@ -396,6 +402,8 @@ async function release(
 ): Promise<boolean> {
   // A page whose next document is on the way would answer only then.
   if (live.awaitsDocument) return true;
+  // The end of the loan releases them, and tells what was kept.
+  if ((lentUntil.get(live) ?? 0) > Date.now()) return true;
   const isReleased = await ask(live, (frame) => releaseKeysProgram(heard.get(frame) ?? 0), timeoutMs);
   // It begins to count anew when it has to keep keys once more.
   if (isReleased) for (const frame of live.frames.all) heard.delete(frame);
