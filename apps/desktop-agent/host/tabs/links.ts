@@ -132,7 +132,8 @@ export function createTabLinks(parts: {
       listeners.tell('linked', tab, source);
       if (newWindow) return void setImmediate(() => showAlone(tab, newWindow));
       arranging.placeLinkedBrowserPageAfterSource(source.id, tab.id, disposition);
-      const isBehind = disposition !== 'background-tab' && !isFollowed(source);
+      const isBehind =
+        disposition !== 'background-tab' && (!isFollowed(source) || request.whileWriting === true);
       setImmediate(() => void (isBehind ? joinTask(tab) : presentLinkedBrowserPage(tab, disposition)));
     }
 

@@ -39,6 +39,8 @@ export interface WindowOpenRequest {
   readonly popup: boolean;
   /** What a pop-up asked for. */
   readonly size: Size | undefined;
+  /** The person is in the middle of a text, and has asked for nothing. */
+  readonly whileWriting?: boolean;
 }
 
 /**

@@ -5,6 +5,7 @@ import type { ReportedNewWindow } from '../windows/frame-page.in-page.ts';
 import type { Popup } from './births.ts';
 import { tellMissedDocument } from './life.ts';
 import type { LiveView } from './live-view.ts';
+import { isWriting } from './writing.ts';
 
 export interface Popups {
   /** A page wants another window; the frame page holds it until it is answered. */
@@ -76,6 +77,7 @@ export function createPopups({ engine, windows, create }: PopupParts): Popups {
       frameName: name,
       popup: disposition === 'new_popup',
       size: width > 0 && height > 0 ? { width, height } : undefined,
+      whileWriting: isWriting(window),
     });
     if (page && answer.action === 'adopt' && answer.options.window === window) {
       const live = await create({ ...answer.options, partition }, { question, targetId: page.targetId });

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { KeyPress, ShellWindow } from '../types/index.ts';
-import { noteClick, noteKey, whenNobodyWrites } from './writing.ts';
+import { isWriting, noteClick, noteKey, whenNobodyWrites } from './writing.ts';
 
 const press = (window: ShellWindow, key: string) =>
   noteKey(window, { type: 'keyDown', key } as unknown as KeyPress);
@@ -19,4 +19,13 @@ test.each<[string, (window: ShellWindow) => void]>([
   expect(await Promise.race([asked, sleep(0, 'later')])).toBe('at once');
   await waiting;
   expect(performance.now() - wentOnAt).toBeGreaterThan(500);
+});
+
+test('somebody is in the middle of a text from its second letter to the next other key', () => {
+  const window = { state: {} } as ShellWindow;
+  const seen = ['c', 'd', 'Enter', 'c'].map((key) => {
+    press(window, key);
+    return isWriting(window);
+  });
+  expect(seen).toEqual([false, true, false, false]);
 });

@@ -10,6 +10,9 @@ const wroteAt = new WeakMap<ShellWindow, number>();
 /** When any key or button of the mouse was last pressed there. */
 const pressedAt = new WeakMap<ShellWindow, number>();
 
+/** Where several letters follow each other. A single one may be a shortcut of the page. */
+const isInWord = new WeakSet<ShellWindow>();
+
 /** As long as people take from Control to the key that goes with it. */
 const SHORTCUT_MS = 500;
 
@@ -21,8 +24,11 @@ export function noteKey(window: ShellWindow, { type, key, control, alt, meta }: 
   pressedAt.set(window, performance.now());
   if (/^(Control|Alt|Meta)$/.test(key)) shortcutBegunAt.set(window, performance.now());
   else if (key !== 'Shift') shortcutBegunAt.delete(window);
-  if (key.length === 1 && !(control || alt || meta)) wroteAt.set(window, performance.now());
-  else if (key !== 'Shift') wroteAt.delete(window);
+  if (key.length === 1 && !(control || alt || meta)) {
+    if (pauseEndsIn(window, wroteAt) > 0) isInWord.add(window);
+    else isInWord.delete(window);
+    wroteAt.set(window, performance.now());
+  } else if (key !== 'Shift') wroteAt.delete(window);
 }
 
 export function noteClick(window: ShellWindow): void {
@@ -31,6 +37,13 @@ export function noteClick(window: ShellWindow): void {
   shortcutBegunAt.delete(window);
 }
 
+const pauseEndsIn = (window: ShellWindow, last: WeakMap<ShellWindow, number>) =>
+  (last.get(window) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
+
+/** Whether the person is in the middle of a text, so that nothing but they may take the keyboard elsewhere. */
+export const isWriting = (window: ShellWindow): boolean =>
+  isInWord.has(window) && pauseEndsIn(window, wroteAt) > 0;
+
 /**
  * Waits until the person pauses in writing: a question that comes by itself must not take the keyboard in the middle of
  * a word. What a key or a click has asked for comes at once, but neither lets out what waits already: whoever goes on
@@ -38,9 +51,9 @@ export function noteClick(window: ShellWindow): void {
  */
 export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal): Promise<void> {
   for (let last = wroteAt; ; last = pressedAt) {
-    const pauseEndsIn = (last.get(window) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - performance.now();
-    if (pauseEndsIn <= 0 || signal?.aborted || window.state.closed) return;
-    await sleep(Math.min(pauseEndsIn, PAUSE_MS / 10));
+    const restMs = pauseEndsIn(window, last);
+    if (restMs <= 0 || signal?.aborted || window.state.closed) return;
+    await sleep(Math.min(restMs, PAUSE_MS / 10));
   }
 }
 
