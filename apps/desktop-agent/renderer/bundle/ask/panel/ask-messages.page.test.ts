@@ -68,15 +68,18 @@ test('a step that waits cannot be decided while what was said after it is being 
   const permission = { approvalToken: 'eggs' };
   const approvalPreview = { kind: 'text_file', name: 'eggs.txt', text: '6 eggs' };
   const execution = { reason: 'permission_required', permission, approvalPreview };
-  const messages = [
-    { role: 'assistant', text: 'Ready.', askedStep: { command: 'Note it', execution } },
-    { role: 'user', text: 'No, 12' },
-  ];
+  const asked = { role: 'assistant', text: 'Ready.', askedStep: { command: 'Note it', execution } };
+  const more = { role: 'user', text: 'No, 12' };
   const change = { approvalToken: 'eggs', threadId: 'chat', turnId: '', privateSession: false, note: null };
   proposals.hear({ ...change, state: 'waits' });
   vi.stubGlobal('OrvanMarkdown', { render: (text: string) => text });
   const panel = createAskMessages(document);
-  const seen = ['working', 'completed'].map((status) => {
+  const seen = [
+    { status: 'working', messages: [asked, more] },
+    { status: 'completed', messages: [asked, more] },
+    // Once it is approved.
+    { status: 'working', messages: [asked] },
+  ].map(({ status, messages }) => {
     const task = { id: 'chat', command: 'No, 12', status, result: null };
     const thread = { threadId: 'chat', startedAt: '', messages, task, draft: '', queue: [], chatKey: '' };
     const view = { thread, viewId: 'a', agentName: '', pageTitle: '', creditActions: [] };
@@ -87,6 +90,7 @@ test('a step that waits cannot be decided while what was said after it is being 
   expect(seen).toEqual([
     [true, true],
     [false, false],
+    [true, false],
   ]);
 });
 

@@ -335,12 +335,14 @@ function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly
   }, [id, isUnknown]);
   if (isUnknown && !isLatest) return null;
   const isWorking = status === 'working';
+  // Else it is this very step that works, as it was just approved.
+  const isAnswering = isWorking && owner.messages.at(-1)?.role === 'user';
   return (
     <>
       <div inert={isWorking}>
         <ActionReview owner={owner} />
       </div>
-      {isWorking && standing?.state === 'waits' && <small role="status">{HELD}</small>}
+      {isAnswering && standing?.state === 'waits' && <small role="status">{HELD}</small>}
     </>
   );
 }
