@@ -124,12 +124,16 @@ test.each([
   ['clock.innerHTML = "<div role=listbox><div role=option>Adam</div></div>"', false],
 ])('a batch goes on after an edit to which the page answers with "%s": %s', async (reaction, goesOn) => {
   await using tab = await openShop(`<div id="clock"></div>
-    <form><input aria-label="Name" oninput='${reaction}'><input aria-label="Town"><button type="button">Send</button></form>`);
+    <form role="dialog"><input aria-label="Name" oninput='${reaction}'><input aria-label="Town"><button type="button">Send</button></form>`);
+  await tab.page.getByLabel('Name').focus();
   const before = await tab.see();
   const args = { target: referenceOf(before.snapshot, 'Name'), text: 'x' };
   await tab.session.call('browser_type', args);
   const next = JSON.stringify({ target: referenceOf(before.snapshot, 'Send') });
-  const queue = [{ tool: 'browser_click' as const, effect: 'commit', arguments: next }];
+  const queue = [
+    { tool: 'browser_click' as const, effect: 'commit', arguments: next },
+    { tool: 'browser_press_key' as const, effect: 'commit', arguments: '{"key":"Enter"}' },
+  ];
   const done = { tool: 'browser_type' as const, args, effect: 'prepare' };
   expect(leavesBatchAsPlanned(done, queue, before, await tab.see())).toBe(goesOn);
 });

@@ -140,13 +140,35 @@ export function leavesBatchAsPlanned(
   // The page asks or offers something.
   const answers = ({ snapshot }: SeenPage) => snapshot.match(ANSWER)?.length ?? 0;
   if (answers(now) > answers(before)) return false;
+  // That the edited fields hold the new values is what was expected.
+  const edited = new Set(referencesOf(done.args));
+  const [old, current] = [before, now].map((page) => ({
+    ...page,
+    snapshot: withoutHeld(page.snapshot, edited),
+  }));
   return queue.every(({ arguments: text, ...action }) => {
-    const change = changeAround({ ...action, args: JSON.parse(text) }, before, now, isSame);
+    const change = changeAround({ ...action, args: JSON.parse(text) }, old!, current!, isSame);
     // What a form sends beside its fields follows from them.
     return (
       change === null || change === 'sent' || (change === 'focus' && action.tool === 'browser_press_key')
     );
   });
+}
+
+/** A snapshot without what some of its fields hold. */
+function withoutHeld(snapshot: string, fields: ReadonlySet<string>): string {
+  let field = Number.POSITIVE_INFINITY;
+  return snapshot
+    .split('\n')
+    .flatMap((line) => {
+      const depth = indentationOf(line);
+      if (depth > field) return [];
+      const { reference } = parseSnapshotLine(line) ?? {};
+      const isField = reference && fields.has(reference);
+      field = isField ? depth : Number.POSITIVE_INFINITY;
+      return isField ? line.replace(/ \[checked(?:=mixed)?\]/, '').replace(/(\[ref=\w+\]).*/, '$1') : line;
+    })
+    .join('\n');
 }
 
 const ANSWER = /^\s*- (?:listbox|option|menu|dialog|alertdialog|alert)\b/gm;
