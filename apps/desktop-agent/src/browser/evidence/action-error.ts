@@ -40,6 +40,9 @@ const coveredBy = (cover: unknown) =>
 
 const DISABLED = 'The target is disabled. Do first what the page waits for;';
 
+const WORDS_GONE =
+  'The target has no such words to click on. What shows only under the pointer gets a reference of its own once you hover over what it lies in. No click was sent.';
+
 export const FIELD_IN_USE =
   'Somebody has just begun to write in a field that this would fill in, so nothing was typed there. What they write stays. Fill in what is still empty.';
 
@@ -71,9 +74,10 @@ export function browserActionError(
   const { browserAction, canvasTargetReason } = membersOf(error);
   if (message.includes(FIELD_IN_USE)) return FIELD_IN_USE;
   if (code === 'BROWSER_CLICK_NOT_DISPATCHED') {
-    const { stage: reached, cover, disabled } = membersOf(browserAction);
+    const { stage: reached, cover, disabled, onWords } = membersOf(browserAction);
     if (cover) return `${coveredBy(cover)} no click was sent.`;
     if (disabled) return `${DISABLED} no click was sent.`;
+    if (reached === 'resolve' && onWords) return WORDS_GONE;
     return reached === 'resolve'
       ? 'The target is no longer available in the current page. No click was sent.'
       : 'The target did not become ready for a click within 15 seconds. No click was sent.';

@@ -109,7 +109,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       const { text, failed } = await server.run(name, libraryArguments(name, args), record.signal);
       // A dialog ends the call without an error, even one that came before the click.
       if (name === 'browser_click' && !record.dispatched)
-        throw clickNotDispatched(record.stage, coverOf(text), isDisabled(text));
+        throw clickNotDispatched(record.stage, args, { cover: coverOf(text), disabled: isDisabled(text) });
       if (failed && !record.dispatched && text.includes(FIELD_IN_USE))
         throw notDispatched(FIELD_IN_USE, 'readiness');
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
@@ -185,8 +185,8 @@ async function asPageTakesIt(page: Page, args: ToolArguments): Promise<ToolArgum
   };
 }
 
-/** The failure that a click would end with because something covers its target. Sends none. */
-export async function findCover(
+/** The failure that a click would end with because something covers its target, or its words aren't there. Sends none. */
+export async function findObstacle(
   page: Page,
   args: ToolArguments,
   signal: AbortSignal | null,
@@ -194,6 +194,8 @@ export async function findCover(
   const target = clickTarget(page, args.target ?? '', args);
   const patience = { timeout: LONGEST_BLOCKED_MS, ...(signal && { signal }) };
   try {
+    const found = args.text && (await readBrowserContext(() => target.count(), { signal }));
+    if (found === 0) return clickNotDispatched('resolve', args);
     // Hovering moves the pointer, to which pages respond, so it only confirms.
     const isOnTop = await readBrowserContext(() => target.evaluate(takesPointer, undefined, patience), {
       timeoutMs: LONGEST_BLOCKED_MS,
@@ -205,13 +207,21 @@ export async function findCover(
   } catch (error) {
     signal?.throwIfAborted();
     const cover = coverOf(errorMessage(error));
-    return cover ? clickNotDispatched('readiness', cover) : null;
+    return cover ? clickNotDispatched('readiness', args, { cover }) : null;
   }
 }
 
-function clickNotDispatched(stage: ToolCall['stage'], cover: string | null, disabled = false): Error {
+function clickNotDispatched(
+  stage: ToolCall['stage'],
+  { text, select }: ToolArguments,
+  { cover, disabled }: { readonly cover?: string | null; readonly disabled?: boolean } = {},
+): Error {
   const message = 'The browser target could not be clicked. No click was dispatched.';
-  return notDispatched(message, stage, { ...(cover && { cover }), ...(disabled && { disabled }) });
+  return notDispatched(message, stage, {
+    ...(cover && { cover }),
+    ...(disabled && { disabled }),
+    ...(text && !select && { onWords: true }),
+  });
 }
 
 function notDispatched(message: string, stage: ToolCall['stage'], why = {}): Error {

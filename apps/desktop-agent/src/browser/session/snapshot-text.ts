@@ -56,6 +56,21 @@ export function findNode(snapshot: string, reference: string | undefined): Snaps
   return snapshotNodes(snapshot).find((node) => node.reference === reference);
 }
 
+/** What an element lies in, the nearest first. */
+export function referencesAround(snapshot: string, reference: string): string[] {
+  const lines = snapshot.split('\n');
+  const own = lines.findIndex((line) => parseSnapshotLine(line)?.reference === reference);
+  let depth = indentationOf(lines[own] ?? '');
+  return lines
+    .slice(0, Math.max(0, own))
+    .toReversed()
+    .flatMap((line) => {
+      if (indentationOf(line) >= depth) return [];
+      depth = indentationOf(line);
+      return parseSnapshotLine(line)?.reference ?? [];
+    });
+}
+
 /** How the references of all elements in the same frame begin: "f2", or "" in the page itself. */
 export const frameOf = (reference: string): string => /^f\d+/.exec(reference)?.[0] ?? '';
 

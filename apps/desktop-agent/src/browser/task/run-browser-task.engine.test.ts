@@ -890,6 +890,27 @@ test('what the page asks after an approved press is left to the person, and the 
   expect(task.steps).toHaveLength(2);
 });
 
+test('a button that shows only under the pointer can be approved', async () => {
+  const button = '<button onclick="this.parentElement.remove()"></button>';
+  const html = `<style>li:not(:hover) button { display: none } button::after { content: '✖' }</style>
+    <h1>To buy</h1><ul><li aria-label="Eggs">${button}<li aria-label="Milk">${button}</ul>`;
+  const moves: Move[] = [
+    // The snapshot has this text, but it is no text of the page.
+    (ref) => act('commit', 'browser_click', { target: ref('Milk'), text: '✖' }),
+    (ref) => act('read', 'browser_hover', { target: ref('Milk') }),
+    (_, { snapshot }) =>
+      act('commit', 'browser_click', { target: /- button "✖".*?\[ref=(\w+)\]/.exec(snapshot)?.[1] }),
+    done('To buy'),
+  ];
+  await using task = await openTask(html, moves);
+  const paused = await task.run({ requiresCommit: true });
+  expect(JSON.stringify(task.steps[1]?.completionFeedback)).toContain('once you hover');
+  await task.page.mouse.move(790, 590);
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+  expect(await task.page.getByRole('listitem').all()).toHaveLength(1);
+  expect(await task.page.getByLabel('Eggs').count()).toBe(1);
+});
+
 test('an answer that the person thinks over for long leads on to a page that is the task’s own', async () => {
   const html = `<form action="${tabs.serve('<h1>Thank you</h1>')}" onsubmit="return confirm('Sure?')"><button>Book</button></form>`;
   await using task = await openTask(html, [click('commit', 'Book'), done('Thank you')]);

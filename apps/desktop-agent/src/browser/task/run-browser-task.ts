@@ -12,6 +12,7 @@ import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
+import { findNode, referencesAround } from '../session/snapshot-text.ts';
 import { toldFieldState } from '../targets/field-state.ts';
 import { settleCache } from './action-cache.ts';
 import {
@@ -163,11 +164,30 @@ async function findAsReviewed(run: BrowserRun, approval: BrowserApproval): Promi
     const { change, step } = await refresh(run, approval.step, { effect: 'commit' }, reviewed);
     return !change && isAsShown(approval, step, run.observation) ? step : null;
   }
-  const step = await look();
+  const step = (await look()) ?? ((await pointAgain(run, approval)) ? await look() : null);
   if (step || clocksOn(run.observation).size === 0) return step;
   // It may be only a running clock, which a second look tells from a time that was chosen.
   await raceRequestCancellation(run.signal, () => sleep(TICK_MS));
   return look();
+}
+
+/**
+ * Many rows show their buttons only under the pointer, which the person has moved away to approve. False where the button
+ * is there, or nothing is left of what it lay in.
+ */
+async function pointAgain(
+  { hold: { session }, observation: now, signal }: BrowserRun,
+  { step, reviewed }: BrowserApproval,
+): Promise<boolean> {
+  const { target = '' } = step.args;
+  const isThere = (reference: string) => findNode(now.snapshot, reference) !== undefined;
+  if (session.dialogOpen || now.document !== reviewed.document || isThere(target)) return false;
+  const around = referencesAround(reviewed.snapshot, target).find(isThere);
+  if (!around) return false;
+  return session.call('browser_hover', { target: around }, signal).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function takeTurns(run: BrowserRun): Promise<TaskExecution> {

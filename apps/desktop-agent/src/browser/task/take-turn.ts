@@ -14,7 +14,7 @@ import { raceRequestCancellation, throwIfRequestCancelled } from '../../executio
 import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
-import { findCover } from '../session/session.ts';
+import { findObstacle } from '../session/session.ts';
 import {
   findNode,
   focusedReference,
@@ -271,8 +271,8 @@ async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: Br
   const isTold = saysWhatItPresses(run, step);
   if (ready && isTold) {
     const canCheck = step.proposal.tool === 'browser_click' && !run.hold.session.dialogOpen;
-    const covered = canCheck && (await findCover(run.page, step.args, run.signal));
-    return covered ? recover(run, step, covered) : pauseForApproval(run, step);
+    const obstacle = canCheck && (await findObstacle(run.page, step.args, run.signal));
+    return obstacle ? recover(run, step, obstacle) : pauseForApproval(run, step);
   }
   step.diagnostic.status = 'unverified';
   if (!takeCorrection(run)) {
