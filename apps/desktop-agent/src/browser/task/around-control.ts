@@ -23,10 +23,11 @@ interface Part extends SnapshotNode {
 const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 /** What is on every page of a site says nothing about a press elsewhere. */
 const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
+const DIALOGS = new Set(['dialog', 'alertdialog']);
 /** A press in one of these is about nothing outside, unless that has the prices. */
-const WHOLE = new Set([...ELSEWHERE, 'main', 'dialog', 'alertdialog']);
+const WHOLE = new Set([...ELSEWHERE, 'main', ...DIALOGS]);
 /** What opens over a page, and is often the same for all things there. */
-const POPUPS = new Set(['dialog', 'alertdialog', 'menu']);
+const POPUPS = new Set([...DIALOGS, 'menu']);
 /** In these a page says what has happened, and takes it away again. */
 export const MESSAGES = new Set(['status', 'alert', 'log']);
 const CURRENCY = String.raw`(?:\p{Sc}|\b(?:EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK)\b|kr|zł|Kč|Ft)`;
@@ -86,9 +87,13 @@ export function dialogWords(snapshot: string, control: string): string {
 }
 
 /** The dialog or menu in which a control lies. */
-export function popupAround(snapshot: string, control: string): string | null {
+export const popupAround = (snapshot: string, control: string) => findAround(snapshot, control, POPUPS);
+
+export const dialogAround = (snapshot: string, control: string) => findAround(snapshot, control, DIALOGS);
+
+function findAround(snapshot: string, control: string, roles: ReadonlySet<string>): string | null {
   let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
-  while (part && !POPUPS.has(part.role)) part = part.above;
+  while (part && !roles.has(part.role)) part = part.above;
   return part?.reference ?? null;
 }
 
@@ -126,7 +131,7 @@ function lookAround(snapshot: string, control: string): Around[] {
       isWhole: WHOLE.has(part.role),
       isOne: text ? isOneOfSeveral(part, pressed!, text) : null,
       hasLike: text !== '' && hasLike(part, pressed!),
-      isDialog: part.role === 'dialog' || part.role === 'alertdialog',
+      isDialog: DIALOGS.has(part.role),
     });
   }
   return around;

@@ -305,7 +305,8 @@ function begin(run: BrowserRun, step: Step, effect: BrowserEffect): Action {
   step.diagnostic.status = 'executing';
   run.progress.report(tool === 'browser_calculate' ? 'calculate' : 'execute');
   // Before it is sent: a commitment whose fate is unknown must never be tried again.
-  if (effect === 'commit') run.committed = true;
+  if (effect === 'commit')
+    Object.assign(run, { committed: true, seenBeforeCommit: run.observation.snapshot });
   if (!changes) remember(run, action);
   return action;
 }

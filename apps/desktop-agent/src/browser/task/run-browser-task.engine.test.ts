@@ -890,6 +890,16 @@ test('what the page asks after an approved press is left to the person, and the 
   expect(task.steps).toHaveLength(2);
 });
 
+test('what the page asks in a dialog of its own after an approved press is put before the person, too', async () => {
+  const html = `<button onclick="box.hidden = false">Book</button><p id="out">Nothing yet</p><div role="dialog" id="box" hidden>
+    Book this appointment? <button onclick="box.hidden = true; out.textContent = 'Booked'">Yes</button></div>`;
+  await using task = await openTask(html, [click('commit', 'Book'), click('commit', 'Yes'), done('Booked')]);
+  const asked = await task.approve(await task.run({ requiresCommit: true }));
+  expect(asked).toMatchObject({ reason: 'permission_required', subject: { what: 'Press “Yes”' } });
+  expect(await task.page.locator('#out').textContent()).toBe('Nothing yet');
+  expect(await task.approve(asked)).toMatchObject({ ok: true });
+});
+
 test('a button that shows only under the pointer can be approved', async () => {
   const button = '<button onclick="this.parentElement.remove()"></button>';
   const html = `<style>li:not(:hover) button { display: none } button::after { content: '✖' }</style>

@@ -68,6 +68,8 @@ export interface RunState {
 
   /** A commitment was sent, or was about to be. */
   committed: boolean;
+  /** The page just before that. */
+  seenBeforeCommit: string;
   /** A click or a drag failed after it may have reached the page. */
   uncertainInput: boolean;
   readonly budget: Budget;
@@ -271,6 +273,7 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     history: createBrowserObservationHistory(),
     results: createBrowserCollectedResults(),
     committed: false,
+    seenBeforeCommit: '',
     uncertainInput: false,
     budget: { limit: maxSteps, step: maxSteps, ceiling, resultsAtLastRaise: 0 },
     decisions: 0,

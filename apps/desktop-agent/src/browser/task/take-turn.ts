@@ -27,6 +27,7 @@ import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { findElement } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
+import { dialogAround } from './around-control.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
@@ -263,7 +264,7 @@ async function dropStale(
 }
 
 async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: BrowserReviewVerdict): TurnEnd {
-  if (run.committed) {
+  if (run.committed && !answersNewDialog(run, step)) {
     const message =
       'The approved action was executed, but its outcome is not verified. It will not be repeated automatically.';
     return stopBefore(run, step, message);
@@ -284,6 +285,12 @@ async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: Br
   }
   run.task.journal.push({ op: 'verify_preparation', ok: false, error: isTold ? reason : UNNAMED });
   return null;
+}
+
+/** What a page asks in a dialog after the approved press, such as "Book this appointment?", was on no card. */
+function answersNewDialog({ observation, seenBeforeCommit }: BrowserRun, { args }: Step): boolean {
+  const dialog = dialogAround(observation.snapshot, args.target ?? '');
+  return dialog !== null && !findNode(seenBeforeCommit, dialog);
 }
 
 const UNNAMED =
