@@ -85,7 +85,8 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
   const expires = Date.now() + LIFETIME_MS;
   const end = () => void expire(token);
   const disarm = scheduleQuietly(() => void refuseApproval({ mcpApproval: token }), LIFETIME_MS + GRACE_MS);
-  page.on('close', end);
+  const onLoaded = () => void (page.url() !== url && end());
+  page.on('close', end).on('domcontentloaded', onLoaded);
   step.diagnostic.status = 'awaiting_approval';
   // The result keeps the journal as it is now.
   const task = { ...run.task, journal: [...run.task.journal] };
@@ -154,7 +155,7 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     request,
     stopWatching() {
       disarm();
-      page.off('close', end);
+      page.off('close', end).off('domcontentloaded', onLoaded);
     },
   });
   run.paused = true;

@@ -19,6 +19,7 @@ import {
   type Review,
   type,
 } from '../testing/scripted-task.ts';
+import { awaitedOn } from './approvals.ts';
 import { browserMCPDecisionContext } from './broker-decision.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
@@ -962,6 +963,14 @@ test('a stop during the review sends nothing', async () => {
     'REQUEST_CANCELLED',
   );
   expect([stages.at(-1), await task.sent()]).toEqual(['stopped', 0]);
+});
+
+test('a step no longer waits on a page that the person has left', async () => {
+  await using task = await openTask(FORM, [click('commit', 'Send')]);
+  await task.run();
+  expect(awaitedOn(task.page)).toBe('same_task');
+  await task.view.load(tabs.serve('<h1>News</h1>'));
+  await vi.waitFor(() => expect(awaitedOn(task.page)).toBe(null));
 });
 
 test('a task leaves the page alone that the person opens in its tab, also after an approval', async () => {
