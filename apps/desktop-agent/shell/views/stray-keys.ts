@@ -57,7 +57,7 @@ export async function catchStrayKeys(
       await live.own.link.call(() => {}).catch(ignoreGone);
       const [first, ...others] = catcher.sameKeys.splice(0);
       if (!first) return false;
-      const isMissed = !(await hasHadKey(live));
+      const isMissed = !(await hasHadKey(live, !first.isOfLoan));
       // The other one was the person's.
       catcher.strokes.push(...(isMissed ? others : [first, ...others]));
       if (isMissed && first.isOfLoan) await live.returning;
@@ -86,10 +86,13 @@ export function hearPress(live: LiveView, pressedAt: number): void {
   else followPress(live, pressedAt, isPersons);
 }
 
-/** Whether one of the view's documents has had the loan's key. One that says nothing may have had it. */
-async function hasHadKey({ frames }: LiveView): Promise<boolean> {
+/**
+ * Whether one of the view's documents has had the loan's key. One that says nothing may have had it, unless its page has
+ * told that the key went astray: the person must never get that.
+ */
+async function hasHadKey({ frames }: LiveView, mayHaveHadIt: boolean): Promise<boolean> {
   const answers = frames.all.map((frame) =>
-    frame.evaluate(LOAN_IS_USED, { timeoutMs: LOAN_PATIENCE_MS }).catch(() => true),
+    frame.evaluate(LOAN_IS_USED, { timeoutMs: LOAN_PATIENCE_MS }).catch(() => mayHaveHadIt),
   );
   return (await Promise.all(answers)).includes(true);
 }
