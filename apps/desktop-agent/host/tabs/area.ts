@@ -238,6 +238,7 @@ export function create(host: Host): HostArea<Tabs> {
     otherWindowKeys: session.otherWindowKeys,
     conversations,
     keepTypedAddress: session.keepTypedAddress,
+    noteWrittenBeside: session.noteWrittenBeside,
     windowIsBack: session.windowIsBack,
     attachWindow,
   } satisfies Tabs);

@@ -59,6 +59,7 @@ export interface Tabs
       | 'otherWindowKeys'
       | 'windowIsBack'
       | 'keepTypedAddress'
+      | 'noteWrittenBeside'
     >,
     Pick<PageViews, 'createBrowserView' | 'removeTab' | 'reviveMinimizedBrowserPage'>,
     Pick<TabLinks, 'presentLinkedBrowserPage' | 'openLinkFromInternalPage'>,

@@ -44,6 +44,7 @@ async function openFolder() {
       windowOf: (pageId) => owners.get(pageId),
       mayHaveTask,
       moved,
+      isWrittenBeside: () => {},
       waits,
       tellPerson,
       storage: () => ({ unasked }),

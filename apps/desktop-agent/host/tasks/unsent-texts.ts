@@ -73,6 +73,8 @@ export function createUnsentTexts(parts: {
   readonly mayHaveTask: (key: string, taskId: string) => boolean;
   /** The page has gone from this window, with what is written beside it. */
   readonly moved: (pageId: string, from: ShellWindow) => void;
+  /** Beside these pages of the window something is written. */
+  readonly isWrittenBeside: (window: ShellWindow, pageIds: readonly string[]) => void;
   /** Something is there for this window to take. */
   readonly waits: (window: ShellWindow) => void;
   readonly tellPerson: (notice: string) => void;
@@ -136,6 +138,14 @@ export function createUnsentTexts(parts: {
     if (lasting.length > 0) left = ofOthers().then((others) => [...others, ...lasting]);
   }
 
+  function hold(window: ShellWindow, texts: readonly Kept[]): void {
+    held.set(window, texts);
+    parts.isWrittenBeside(
+      window,
+      texts.filter(isBesidePage).map(({ viewId }) => viewId),
+    );
+  }
+
   /** The window to which the text's page has gone from this one. */
   function nextWindowOf(unsent: UnsentText, window: ShellWindow): ShellWindow | undefined {
     const owner = isBesidePage(unsent) ? parts.windowOf(unsent.viewId) : undefined;
@@ -197,7 +207,7 @@ export function createUnsentTexts(parts: {
     left = Promise.resolve(others);
     // A window that is just coming back may have asked before it had its pages.
     tellOwners(others);
-    held.set(window, [...taken.map((unsent) => withKey(unsent, window)), ...(held.get(window) ?? [])]);
+    hold(window, [...taken.map((unsent) => withKey(unsent, window)), ...(held.get(window) ?? [])]);
     return taken;
   }
 
@@ -207,7 +217,7 @@ export function createUnsentTexts(parts: {
       // Its page may not know yet what has gone to another window.
       const staying = stayingIn(window, texts);
       const hasSent = staying.length < (held.get(window)?.length ?? 0);
-      held.set(
+      hold(
         window,
         staying.map((unsent) => withKey(unsent, window)),
       );

@@ -160,6 +160,26 @@ test('a new tab comes back with what was typed into the address box for it, and 
   await expect.poll(() => savedIds(stage)).toEqual([]);
 });
 
+test('an empty tab comes back for what was written beside it', async () => {
+  await using stage = await openTestTabs();
+  const { host, tabs } = stage;
+  const window = await stage.openWindow();
+  tabs.restoreBrowserSessionState(window);
+  await host.create({ url: 'about:blank', addressEntry: true });
+  const { id } = await host.create({ url: 'about:blank', addressEntry: true });
+  tabs.noteWrittenBeside(window, [id]);
+  await expect.poll(() => savedIds(stage).catch(() => [])).toEqual([id]);
+
+  await window.destroy();
+  const next = await stage.openWindow();
+  await expect.poll(async () => (await host.listPages()).pages.map((page) => page.id)).toEqual([id]);
+  // Also before its window has taken the text.
+  await host.create({ url: 'about:blank', addressEntry: true });
+  expect(await savedIds(stage)).toEqual([id]);
+  tabs.noteWrittenBeside(next, []);
+  await expect.poll(() => savedIds(stage)).toEqual([]);
+});
+
 test('a text comes back however often its page loads at first, and not with a later visit', async () => {
   /** What the page does when it comes back, each time that it is asked for. */
   const scripts = [

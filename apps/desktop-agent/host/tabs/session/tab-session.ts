@@ -54,6 +54,8 @@ export interface TabSession {
   suspendBrowserSessionSaves(): void;
   /** What stands unfinished in the address box while the tab is shown. */
   keepTypedAddress(tabId: string, text: string): void;
+  /** Of the window's tabs, those beside which something is written in Ask: also an empty one has to come back for that. */
+  noteWrittenBeside(window: ShellWindow, tabIds: readonly string[]): void;
   readonly isSuspended: boolean;
   /** Hands over what the file holds, and lets saving begin when all of that has been put back. */
   resumeWith(putBack: (saved: BrowserSessionState) => void): void;
@@ -93,6 +95,7 @@ export function createTabSession(parts: {
   let cancelSave = () => {};
   /** Of the first change that hasn't been saved. */
   let changedAt: number | undefined;
+  const writtenBeside = new Set<string>();
   /** What the person knows to stand in the way; each save would say it again. */
   let toldTrouble: string | undefined;
   /**
@@ -147,6 +150,15 @@ export function createTabSession(parts: {
       lastActivePageBySpace: Object.fromEntries(places),
       shownTabs,
     };
+  }
+
+  /** An empty tab that nobody has used is none that anybody misses. */
+  function isWorthSaving(tab: Tab | MinimizedTabRecord): boolean {
+    const isListed = !('view' in tab) || tab.userVisible;
+    const url = 'view' in tab ? keptUrl(tab) : tab.url;
+    const { taskOwnerId, typedAddress } = tab;
+    const isUsed = !isUnused({ url, taskOwnerId, typedAddress }) || writtenBeside.has(tab.id);
+    return isListed && !tab.incognito && isUsed;
   }
 
   function returningTabOf(
@@ -251,12 +263,21 @@ export function createTabSession(parts: {
       tab.typedAddress = text;
       scheduleBrowserSessionStateSave();
     },
+    noteWrittenBeside(window, tabIds) {
+      const changed = workspace.registry
+        .pageIdsOf(window)
+        .filter((id) => writtenBeside.has(id) !== tabIds.includes(id));
+      for (const id of changed) if (!writtenBeside.delete(id)) writtenBeside.add(id);
+      if (changed.length > 0) scheduleBrowserSessionStateSave();
+    },
     get isSuspended() {
       return suspended;
     },
     resumeWith(putBack) {
       if (!file) return;
       const saved = file.read();
+      // Its window has yet to take what was written, for which alone such a tab was saved.
+      for (const { tabId, ...tab } of saved.tabs) if (tabId && isUnused(tab)) writtenBeside.add(tabId);
       awaited = saved.otherWindows;
       recentlyClosed = saved.recentlyClosed;
       putBack(saved);
@@ -288,12 +309,8 @@ export function createTabSession(parts: {
   } satisfies TabSession);
 }
 
-/** An empty tab that nobody has used is none that anybody misses. */
-function isWorthSaving(tab: Tab | MinimizedTabRecord): boolean {
-  const isListed = !('view' in tab) || tab.userVisible;
-  const url = 'view' in tab ? keptUrl(tab) : tab.url;
-  const isUsed = url !== BLANK_URL || tab.taskOwnerId !== null || Boolean(tab.typedAddress);
-  return isListed && !tab.incognito && isUsed;
+function isUnused(tab: Pick<SessionTabRecord, 'url' | 'taskOwnerId' | 'typedAddress'>): boolean {
+  return tab.url === BLANK_URL && !tab.taskOwnerId && !tab.typedAddress;
 }
 
 function sessionTabRecord(tab: Tab | MinimizedTabRecord, selectedId: string): SessionTabRecord {
