@@ -401,6 +401,15 @@ test.each([
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
 });
 
+test('a yes to an invitation, with a mail to somebody else beside it, keeps its guests without a question', () => {
+  const { action, input } = meet('eva@a.test, tom@a.test', 11);
+  const message = 'yes send it, and mail bob@a.test that the rent is paid';
+  const facts: JsonRecord = { message, everyone, actionCatalog, pendingTask: { action, ...input } };
+  const reply = { steps: [{ action, input: {} }, rent], relationship: 'continue_pending' };
+  const task_plan = { steps: [{ capability: action, input: {} }, { input: rent.input }] };
+  expect(finish(reply, facts)).toMatchObject({ data: { relationship: 'continue_pending', task_plan } });
+});
+
 test.each<[string, JsonRecord, object]>([
   ['My name is missing', {}, { goal: { effect: 'state_change' }, task: { sends: true } }],
   ['My name is missing, don’t send it yet', {}, { goal: { effect: 'state_change' }, task: { sends: false } }],

@@ -1483,7 +1483,9 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
   const now = steps.flatMap(({ input = {} }) => peopleOf(input));
   const sheet = waiting?.action === 'send_email_batch' && waiting.url_or_query;
   const isKept = Boolean(sheet) && steps.some(({ input }) => input?.url_or_query === sheet);
-  if (now.length === 0 || !waiting || isKept) return [];
+  // A step that names nobody keeps its people, whoever a step of another kind is for.
+  const ownSteps = steps.filter(({ action }) => asOne(action) === asOne(waiting?.action));
+  if (!waiting || isKept || !ownSteps.some(({ input = {} }) => peopleOf(input).length > 0)) return [];
   const people = peopleOf(waiting);
   // Before the sign-in, nobody has read who stands there.
   if (sheet && people.length === 0) return [`everybody in ${textOf(sheet)}`];
