@@ -5,7 +5,7 @@ import type { TaskHistoryEntry, TaskHistorySummary } from './history.ts';
 import type { PermissionGrant, PermissionSettings } from './permissions.ts';
 import type { ProposalDraft, ProposalStanding } from './proposal.ts';
 import type { AgentTurnRequest } from './request.ts';
-import type { AgentTurnResult, ThreadServerState } from './result.ts';
+import type { AgentTurnResult, AgentTurnServerState, ThreadServerState } from './result.ts';
 import type { AgentExecutionSnapshot, AgentTurnProgressEvent, AgentTurnStream } from './running.ts';
 import type { TabAssistantState } from './tab-assistant.ts';
 
@@ -105,7 +105,7 @@ export interface GrantedApproval {
   readonly grant: PermissionGrant | null;
   readonly command: string;
   readonly execution: TaskExecution | null;
-  readonly serverState: ThreadServerState;
+  readonly serverState: AgentTurnServerState;
   /** The revision of the saved conversation that has the outcome. Absent where the outcome did not raise it. */
   readonly revision?: number | undefined;
 }

@@ -116,7 +116,7 @@ export interface AgentTurnServerState {
   signIns?: readonly string[];
 }
 
-/** The part of it that approvals and resets answer. */
+/** The part of it that resets answer. */
 export type ThreadServerState = Pick<
   AgentTurnServerState,
   'threadId' | 'privateSession' | 'hasPendingTask' | 'hasEvidenceCache'

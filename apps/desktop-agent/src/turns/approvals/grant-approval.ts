@@ -6,7 +6,7 @@ import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.t
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
-import type { AgentTurnResult } from '#shared/turns/result.ts';
+import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
@@ -17,6 +17,7 @@ import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { redactTaskText } from '../redaction/message.ts';
 import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
 import { turnResult } from '../results/turn-result.ts';
+import { waitsForSignIn } from '../results/waiting-task.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
@@ -70,23 +71,28 @@ export async function grantApproval(
       outcome?.reason === 'execution_outcome_unknown'
         ? null
         : services.agentTurnCore.pendingTaskForExecution(outcome, waiting);
-    const waitsAsApproved = await moveOn(approval, pendingTask, services);
+    const signIn = waitsForSignIn(outcome ?? {}) ? { turnId, asked: command } : undefined;
+    const waitsAsApproved = await moveOn(approval, pendingTask, services, signIn);
     const execution = outcome && !outcome.ok && waitsAsApproved ? asWaiting(outcome) : outcome;
     const { ok, evidenceCache } = execution ?? {};
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
+    const state = await threads.get(threadId);
+    const serverState: AgentTurnServerState = {
+      threadId,
+      turnId,
+      privateSession,
+      executionState: 'terminal',
+      historyPersisted: !privateSession,
+      hasPendingTask: state.pendingTask !== null,
+      hasEvidenceCache: state.evidenceCache !== null,
+      signIns: state.signIns.map((one) => one.turnId),
+    };
     if (execution && !privateSession) {
       await logAction(services.rootDir, command, execution, startedAt);
-      const result = turnResult({ execution, startedAt, pendingTask, planned: {} });
+      const result = { ...turnResult({ execution, startedAt, pendingTask, planned: {} }), serverState };
       revision = await saveAsResult(approval, execution, result, services);
       await services.todoTurns.end(threadId, result);
     }
-    const state = await threads.get(threadId);
-    const serverState = {
-      threadId,
-      privateSession,
-      hasPendingTask: state.pendingTask !== null,
-      hasEvidenceCache: state.evidenceCache !== null,
-    };
     return { grant, command, execution, serverState, revision };
   } finally {
     await proposals.finish(approvalToken, isUnknown ? 'unknown' : hasSucceeded ? 'done' : 'failed');

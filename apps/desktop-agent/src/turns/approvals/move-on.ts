@@ -1,8 +1,9 @@
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { stepsByRun, type WaitingTask } from '../conversation/waiting-tasks.ts';
+import { stepsByRun, type WaitingTask, withSignIn } from '../conversation/waiting-tasks.ts';
 import { foundNote } from '../core/steps/run-task-plan.ts';
+import type { SignInTask } from '../thread/thread-state.ts';
 import { isSameTask } from './proposals.ts';
 import type { ProposedStep } from './proposed-step.ts';
 
@@ -56,8 +57,8 @@ export async function withdrawFromPage(
 
 /**
  * Ends the task of a step that was decided, or has it wait for `pendingTask`. Without that, whatever else was proposed
- * is what the next message may mean. A task that the user has begun since stays as it is. Gives whether the next
- * message goes on with `pendingTask`.
+ * is what the next message may mean. A task that the user has begun since stays as it is. With `signIn`, `pendingTask`
+ * goes on after a sign-in, whatever is asked for before that. Gives whether it can still go on.
  */
 export async function moveOn(
   {
@@ -68,6 +69,7 @@ export async function moveOn(
   }: Pick<ProposedStep, 'threadId' | 'privateSession' | 'pendingTask' | 'attachments'>,
   pendingTask: PendingTask | null,
   { proposals, threadStates, privateThreadStates }: Threads,
+  signIn?: Pick<SignInTask, 'turnId' | 'asked'>,
 ): Promise<boolean> {
   const threads = privateSession ? privateThreadStates : threadStates;
   const proposed = pendingTask ?? (await proposals.proposedTasks(threadId)).at(-1);
@@ -75,7 +77,9 @@ export async function moveOn(
     ? attachments
     : proposed && (await proposals.proposedAttachments(threadId, proposed));
   await threads.change(threadId, (state) => {
-    const signIns = state.signIns.filter(({ task }) => !isSameTask(task, decided));
+    const open = state.signIns.filter(({ task }) => !isSameTask(task, decided));
+    const signIns =
+      signIn && pendingTask ? withSignIn(open, { ...signIn, task: pendingTask, attachments }) : open;
     if (!isSameTask(state.pendingTask, decided)) return { signIns };
     const next = proposed ? { task: proposed, attachments: files } : signIns.at(-1);
     return { signIns, pendingTask: next?.task ?? null, taskAttachments: next?.attachments ?? [] };
@@ -85,5 +89,8 @@ export async function moveOn(
     await proposals.keepPendingTask(threadId, kept, taskAttachments);
     await proposals.keepSignIns(threadId, signIns);
   }
-  return pendingTask !== null && isSameTask(kept, pendingTask);
+  return (
+    pendingTask !== null &&
+    [kept, ...signIns.map(({ task }) => task)].some((task) => isSameTask(task, pendingTask))
+  );
 }

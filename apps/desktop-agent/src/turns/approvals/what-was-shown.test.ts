@@ -255,6 +255,29 @@ test('what waits for a sign-in goes on after it, whatever was asked for since', 
   });
 });
 
+test('the rest of an approved task that waits for a sign-in goes on after it, whatever was asked for since', async () => {
+  const { approve, post, restart, service, signIn, turn } = await openTestGoogle();
+  const mail = (recipient: string) => ({ recipient, subject: 'Late', body: 'I am late.' });
+  const file = { path: 'todo.txt', content: 'Milk' };
+  const steps = [step('file', 'create_workspace_file', file), step('mail', 'send_email', mail(BOB))];
+  const details = { task_plan: { schemaVersion: 1, goal: 'A file and a mail', steps } };
+  const asked = await turn({ action: 'task_plan', details });
+  const { approvalToken } = membersOf(asked.permission);
+  const { body } = await post('/api/permissions/grant', { approvalToken });
+  const { turnId, signIns } = membersOf(body.serverState);
+  expect([membersOf(body.execution).needsLogin, signIns]).toEqual([true, [turnId]]);
+
+  await turn({ action: 'send_email', task: mail('carol@example.com') });
+  restart();
+  await signIn(['gmail']);
+  const data = conversationPlan({ status: 'ready', action: 'get_current_time' });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const signedIn = { threadId: 'thread-0001', message: body.command, continuation: 'login_complete' };
+  const { execution } = (await post('/api/agent-turn', signedIn)).body;
+  expect(execution).toMatchObject({ approvalPreview: { messages: [{ recipient: BOB }] } });
+  expect(await approve(membersOf(execution))).toMatchObject({ ok: true });
+});
+
 /** The runtime has taken note of the approval when this returns. */
 async function pressMeanwhile({ get, post }: Runtime, threadId: string, approvalToken: string) {
   const answered = post('/api/permissions/grant', { approvalToken });

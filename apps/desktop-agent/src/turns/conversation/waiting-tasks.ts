@@ -9,6 +9,7 @@ import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
+import type { SignInTask } from '../thread/thread-state.ts';
 
 /** Something that waits for the person when their message comes: a proposed step, a question, a step of an automation. */
 export interface WaitingTask {
@@ -50,6 +51,11 @@ export function listWaitingTasks(
   // Of an automation the first step is meant before the others.
   const last = newest(asked)[0];
   return last ? [...asked.filter((one) => one !== last), last] : [];
+}
+
+/** What waits for a sign-in, with one more. It stands there once, however often it asks for that. */
+export function withSignIn(signIns: readonly SignInTask[], one: SignInTask): readonly SignInTask[] {
+  return [...signIns.filter(({ task }) => !isSameTask(task, one.task)), one];
 }
 
 /** The waiting task as the planner is told of it, with whatever else waits in the conversation. */

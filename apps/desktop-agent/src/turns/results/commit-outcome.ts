@@ -16,6 +16,7 @@ import {
   refusedTasks,
   stepsByRun,
   type WaitingTask,
+  withSignIn,
 } from '../conversation/waiting-tasks.ts';
 import { redactKeptText, redactMessage } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
@@ -121,9 +122,8 @@ function signInsAfter(
     (one) => !(isAnswered && one.asked === asked) && !ended.some((other) => isSameTask(other.task, one.task)),
   );
   if (!task || !waitsForSignIn(execution ?? {})) return open;
-  const others = open.filter((one) => !isSameTask(one.task, task));
   const attachments = attachmentsFor(inputs, details?.data);
-  return [...others, { turnId: turn.turnId, asked, task, attachments }];
+  return withSignIn(open, { turnId: turn.turnId, asked, task, attachments });
 }
 
 function withNotes(result: AgentTurnResult, notes: readonly string[]): AgentTurnResult {

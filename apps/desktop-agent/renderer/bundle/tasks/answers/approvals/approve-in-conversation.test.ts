@@ -37,7 +37,8 @@ function createConversation(status: number, reply: object | null) {
 
 test('an approved step is asked for once, and told as it ended', async () => {
   const execution = { ok: true, message: 'Written.' };
-  const conversation = createConversation(200, { ok: true, execution, revision: 3 });
+  const serverState = { turnId: 'turn', signIns: ['turn'] };
+  const conversation = createConversation(200, { ok: true, execution, revision: 3, serverState });
   const [first, second] = [conversation.press(), conversation.press()];
   await second.done;
   expect([first.button.disabled, second.button.disabled]).toEqual([true, false]);
@@ -45,7 +46,7 @@ test('an approved step is asked for once, and told as it ended', async () => {
   await first.done;
   expect(conversation.apiRequest).toHaveBeenCalledOnce();
   expect(conversation.task.commit).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ ok: true, status: 'completed', assistantMessage: 'Written.' }),
+    expect.objectContaining({ ok: true, status: 'completed', assistantMessage: 'Written.', serverState }),
     3,
   );
 });

@@ -65,7 +65,10 @@ export function createGrantPermissionAndRetry(sources: ApprovalSources) {
     if (!task.isAlive()) return;
     if (granted.ok) {
       task.retireActions(token);
-      task.commit(approvedResult(granted.execution, granted.command || command), granted.revision);
+      const { execution, revision, serverState } = granted;
+      const result = approvedResult(execution, granted.command || command);
+      // A sign-in that it asks for is offered as long as the runtime waits for it.
+      task.commit({ ...result, ...(serverState && { serverState }) }, revision);
     } else if (granted.proposal) {
       // The news of it may still be on its way to this window, and must not be told twice.
       proposals.hear(granted.proposal);

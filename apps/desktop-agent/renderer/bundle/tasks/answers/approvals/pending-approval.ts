@@ -30,6 +30,7 @@ export type ApprovalOutcome =
       readonly execution: Partial<TaskExecution>;
       /** The one that the outcome has made of the saved conversation. */
       readonly revision?: number | undefined;
+      readonly serverState?: TaskResult['serverState'];
     };
 
 const inFlight = new Set<string>();
@@ -107,7 +108,14 @@ function outcomeOf(status: number, isSuccess: boolean, reply: Record<string, unk
   if (execution && !isRecord(execution)) return refusal(UNCONFIRMED, UNCONFIRMED_MESSAGE);
   const granted = isRecord(execution) ? execution : { ok: true, message: 'Permission granted.' };
   const revision = Number(reply.revision) || undefined;
-  return { ok: true, command: textOf(command), execution: granted, revision };
+  const serverState = reply.serverState as TaskResult['serverState'];
+  return {
+    ok: true,
+    command: textOf(command),
+    execution: granted,
+    revision,
+    ...(serverState && { serverState }),
+  };
 }
 
 /** Says no to a step, for good and wherever it is shown. Null when nobody knows whether that arrived. */

@@ -129,6 +129,10 @@ test('a request that waits for a sign-in is offered until it has gone on, also w
     restoredActions(answered, { status: 'completed', serverState: { signIns } })[1];
   expect(after(['one'])).toEqual(again?.actions);
   expect(after([])).toEqual([]);
+  // A step that was approved late, after the last turn.
+  const execution = { ok: false, nextActions: [done] };
+  const late = { status: 'blocked', execution, serverState: { turnId: 'one', signIns: ['one'] } };
+  expect(restored(answered, late).at(-1)?.options).toMatchObject({ turnId: 'one', signIns: ['one'] });
 });
 
 test('every invitation that was sent goes on showing when it is and where to join', () => {

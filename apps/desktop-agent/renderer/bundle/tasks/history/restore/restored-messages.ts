@@ -108,7 +108,8 @@ export function buildRestoredConversationMessages(
       ofResult.length > 0
         ? ofResult
         : [...openRetry(message, later, openSignIns), ...openConnection(message, later)];
-    const signInTurn = signInOf(ofTask) && (ofResult.length > 0 ? turnId : message.signInTurn);
+    const signInTurn =
+      signInOf(ofTask) && (ofResult.length > 0 ? (result.serverState?.turnId ?? turnId) : message.signInTurn);
     return conversation.buildConversationMessage(
       role,
       isLast ? textOfLastAnswer(message) : laidOut(text),
