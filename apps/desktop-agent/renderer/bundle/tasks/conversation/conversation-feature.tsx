@@ -12,6 +12,7 @@ import { connectionCardOf, takesUpConnection } from '../../../page/results/recov
 import { waitsForSignIn } from '../../../page/results/sign-in-message.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { copyRichResponseSelection } from '../../dialog/rich-copy.ts';
+import { IsAnswering } from '../answers/invitations/is-answering.ts';
 import { exportTaskResponsePdf } from '../answers/pdf/export-response.ts';
 import { latestExportable, pdfTitle } from '../answers/pdf/pdf-rules.ts';
 import { ConversationMessageView } from './message/conversation-message.tsx';
@@ -86,9 +87,13 @@ export function createConversation(
     freePlace = undefined;
     if (!host || isDisposed) return;
     const latest = messages.findLastIndex(isAnswer);
+    // Else it is a step that works, as it was just approved, or what goes on after a sign-in.
+    const isAnswering = messages.at(-1)?.transient === true && messages.at(-2)?.role === 'user';
     flushSync(() =>
       render(
-        messages.map((message, index) => viewOf(message, index, index < latest)),
+        <IsAnswering.Provider value={isAnswering}>
+          {messages.map((message, index) => viewOf(message, index, index < latest))}
+        </IsAnswering.Provider>,
         host,
       ),
     );

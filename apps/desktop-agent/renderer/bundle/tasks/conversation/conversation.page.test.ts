@@ -4,6 +4,7 @@ import type {
   ConversationFeature,
   ConversationMessage,
 } from '../../../contracts/tasks/conversation/conversation.ts';
+import { flushSync } from '../../core/flush-sync.ts';
 import { createConversation } from './conversation-feature.tsx';
 import { savedConversation } from './messages/saved-conversation.ts';
 
@@ -123,6 +124,36 @@ test('a sign-in is offered until its task has gone on, also below a side questio
   conversation.setMessages([...beside, { ...other, id: 'done', turnId: 'turn-3', signIns: [] }]);
   expect(button('Authorize Gmail')).toBeUndefined();
   expect(conversation.contextSnapshot((text) => text)[0]).not.toHaveProperty('retried');
+});
+
+test('an invitation cannot be edited while a message is answered, whose card would take the form away', () => {
+  const event = {
+    title: 'Picnic',
+    startsAt: '2027-03-06T10:00',
+    timeZone: 'Asia/Tokyo',
+    durationMinutes: 60,
+    attendees: [],
+    accountEmail: '',
+  };
+  const review = {
+    action: 'grant_permission',
+    permission: { approvalToken: 'picnic' },
+    approvalPreview: { kind: 'calendar_invitation', event },
+  } as const;
+  conversation.configure({ approvePermission: async () => true });
+  const asked = answer('Review it.', { actions: [review] });
+  const working = answer('', { id: 'working', state: 'responding', transient: true });
+  conversation.setMessages([asked]);
+  flushSync(() => button('Edit details').click());
+  const isHeld = (...after: ConversationMessage[]) => {
+    conversation.setMessages([asked, ...after]);
+    const isTold = host.textContent?.includes('once your last message is answered');
+    return [host.querySelector('textarea')?.disabled, isTold];
+  };
+  expect(isHeld(user('Add Carol'), working)).toEqual([true, true]);
+  expect(isHeld(user('Add Carol'), answer('Who is that?', { id: 'other' }))).toEqual([false, false]);
+  // Another step that was approved just now.
+  expect(isHeld(working)).toEqual([false, false]);
 });
 
 test('a placeholder says what is being done, and nothing else', () => {

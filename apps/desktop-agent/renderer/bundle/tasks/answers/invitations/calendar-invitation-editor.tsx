@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { RevisionOutcome } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton, MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
@@ -13,8 +13,10 @@ import { approvalDrafts, keepProposalDraft } from '../../turns/approval/approval
 import { ApprovalFieldEditor } from '../../turns/approval/approval-field-editor.tsx';
 import { encodedPermission } from '../action-attributes.ts';
 import { CalendarInvitationCard, type InvitationField } from './calendar-invitation-card.tsx';
+import { IsAnswering } from './is-answering.ts';
 
 const NOT_UPDATED = 'I couldn’t update this review. Your changes are still here. Try again.';
+const HELD = 'You can go on here once your last message is answered, for it may change this.';
 const FIELD_WORDS: Readonly<Record<InvitationField, string>> = {
   title: 'meeting title',
   startsAt: 'date and time',
@@ -50,6 +52,8 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const isEditing = props.editing ?? isOwnEditing;
+  // A new card may take the form's place, and whoever types in it would go on in the message field.
+  const isHeld = useContext(IsAnswering) && isEditing;
   const isEditable = Boolean(token && (onApprove || onRevise));
   const fields = calendarInviteEditFields(event);
   const root = useFocusAfterEditing(isEditing, field);
@@ -89,7 +93,7 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
       onDraft={(values) =>
         keepProposalDraft(token, { ...(field && { field }), values: changedValues(fields, values) })
       }
-      busy={isSaving}
+      busy={isSaving || isHeld}
       error={error}
       onSave={save}
       onCancel={() => setEditing(false)}
@@ -136,6 +140,7 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
           {approval}
         </footer>
       )}
+      {isHeld && <small role="status">{HELD}</small>}
     </div>
   );
 }
