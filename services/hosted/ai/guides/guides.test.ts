@@ -2125,6 +2125,12 @@ test.each<[string, JsonRecord, string, string]>([
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
   ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
   ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
+  [
+    'add eggs and flour for Lee',
+    { people: [{ name: 'Lee', role: 'cook' }] },
+    'I added eggs for Lee.',
+    'eggs',
+  ],
   // An app without hints has its mere reading approved, too.
   ['how many notes does the harbour have?', {}, 'The harbour has three notes.', ''],
 ])('after "%s" and a call with %j, "%s" is held against what was done', (request, args, message, word) => {
@@ -2133,7 +2139,7 @@ test.each<[string, JsonRecord, string, string]>([
     { number: 3, text: 'Water the plants' },
     { id: 'f3a9-77c1-e0', text: 'Harbour at six' },
   ];
-  const changes = 'text' in args ? 'add_note' : 'delete_note';
+  const changes = 'text' in args || 'people' in args ? 'add_note' : 'delete_note';
   const tool = Object.keys(args).length > 0 ? changes : 'getNotes';
   const transcript = [
     { tool: 'list_notes', result: { notes }, approval: { status: 'approved' } },
@@ -2146,8 +2152,9 @@ test.each<[string, JsonRecord, string, string]>([
   // Words alone prove nothing, so the person is told what was done, and no doubt.
   const { result } = guide?.finish(word ? { ...answer, isSure: true } : answer, facts) ?? {};
   const [[, detail] = []] = Object.entries(args);
+  const shown = Array.isArray(detail) ? 'Lee, cook' : detail;
   const done = new RegExp(
-    `\\n\\nWhat I did in Jottings: .*${tool.replace('_', ' ')} \\(\\w+: ${detail}\\)\\.$`,
+    `\\n\\nWhat I did in Jottings: .*${tool.replace('_', ' ')} \\(\\w+: ${shown}\\)\\.$`,
   );
   expect(result).toMatchObject({ message: word ? expect.stringMatching(done) : message });
 });

@@ -255,14 +255,22 @@ function changesIn(facts: AnyFacts): string {
         .replace(/^.*: /, '')
         .replace(/(?<=\p{Ll})(?=\p{Lu})|[_.-]+/gu, ' ')
         .toLowerCase();
-      const details = Object.entries(membersOf(args)).flatMap(([member, value]) =>
-        typeof value === 'string' || typeof value === 'number'
-          ? `${member}: ${cutWords(String(value), 80)}`
-          : [],
-      );
+      const details = Object.entries(membersOf(args)).flatMap(([member, value]) => {
+        const words = wordsIn(value);
+        return words ? `${member}: ${cutWords(words, 80)}` : [];
+      });
       return details.length > 0 ? `${name} (${details.join(', ')})` : name;
     });
   return `What I did in ${textOf(facts.provider) || 'the app'}: ${changes.join('; ')}.`;
+}
+
+/** The texts and numbers in it, such as the people with whom something is shared. */
+function wordsIn(value: unknown): string {
+  if (typeof value === 'string' || typeof value === 'number') return String(value);
+  return Object.values(value ?? {})
+    .map(wordsIn)
+    .filter(Boolean)
+    .join(', ');
 }
 
 /** What a change was about: its call, the records that this names by an id, as they were read before, and what it gave. */

@@ -45,8 +45,15 @@ export function createConnectedAppsStore() {
   const loads = createEpoch();
   const isBusy = () => store.snapshot().busy !== null;
 
+  /** Shows the list as it is now. What failed for an app is over once that was connected or disconnected elsewhere. */
+  function list(records: readonly ListedApp[] | null): void {
+    const { error, records: before } = store.snapshot();
+    const statusIn = (apps: typeof records) => apps?.find(({ id }) => id === error?.id)?.status;
+    store.patch({ records, error: statusIn(records) === statusIn(before) ? error : null });
+  }
+
   function change(changed: (record: ListedApp) => ListedApp): void {
-    store.patch({ records: store.snapshot().records?.map(changed) ?? null });
+    list(store.snapshot().records?.map(changed) ?? null);
   }
 
   async function load(): Promise<void> {
@@ -63,7 +70,8 @@ export function createConnectedAppsStore() {
     // The list knows nothing of a code that is being typed.
     const codeOf = (id: string) => store.snapshot().records?.find((record) => record.id === id)?.userCode;
     const records = reply.connections.map((record) => ({ ...record, userCode: codeOf(record.id) }));
-    store.patch({ isLoading: false, message: '', records });
+    store.patch({ isLoading: false, message: '' });
+    list(records);
   }
 
   function hear({ serverId, connection }: ConnectionNews): void {
