@@ -157,8 +157,10 @@ test('a task that another window runs gets its answer there, by another try if n
 test('changed details go back to whoever asked, and nothing is approved', async () => {
   const { app, interactions, press, ask } = openPage();
   const onEdit = vi.fn();
+  const onDraft = vi.fn();
   const answer = ask({
     onEdit,
+    onDraft,
     editFields: [
       { name: 'title', label: 'Title', value: ' Lunch ', required: true },
       { name: 'guests', label: 'Guests', validate: (value) => value !== '', error: 'Who comes?' },
@@ -172,6 +174,12 @@ test('changed details go back to whoever asked, and nothing is approved', async 
   await vi.waitFor(() => expect(app.querySelector('[role="alert"]')?.textContent).toBe('Who comes?'));
   const guests = app.querySelector<HTMLInputElement>('[name="guests"]')!;
   expect(document.activeElement).toBe(guests);
+  const title = app.querySelector<HTMLInputElement>('[name="title"]')!;
+  title.value = 'Tea';
+  title.dispatchEvent(new Event('input', { bubbles: true }));
+  // What could not be reviewed stays in the form alone.
+  expect(onDraft.mock.lastCall).toEqual([{ title: 'Tea', minutes: 0 }]);
+  title.value = 'Lunch';
   guests.value = 'Ada';
   // The task is shown again, and its card stays as it is.
   interactions.renderInlineTaskApproval();

@@ -256,6 +256,22 @@ test('a yes in words leaves the question open, and a question lets the run wait 
   expect((await drive(invitation('t'))).status).toBe('needs_approval');
 });
 
+test('what is typed in the form of an invitation is in the run before a message about it is asked', async () => {
+  const { drive, posted, taskLifecycle } = converse([{ run: invitation('t') }, { run: invitation('u') }]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onDraft, onReply }) => {
+    taskLifecycle.closeInlineTaskApproval.mockImplementation(() => expect(posted).toHaveLength(2));
+    onDraft?.({ title: 'Coffee' });
+    expect(await onReply?.('Make it an hour')).toBe(false);
+    return false;
+  });
+  await drive(invitation('t'));
+  expect(posted).toEqual([
+    ['resume', { runId: 'r', reply: 'Make it an hour', approvalToken: 't' }],
+    ['resume', { runId: 'r', inputs: { title: 'Coffee' } }],
+  ]);
+  expect(taskLifecycle.closeInlineTaskApproval).toHaveBeenCalledOnce();
+});
+
 test('a press counts once it is understood what was said before it', async () => {
   const answer = {
     changed: { run: runOf('needs_approval') },

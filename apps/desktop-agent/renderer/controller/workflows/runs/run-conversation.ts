@@ -225,6 +225,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const deeds = deedsOf(pending) || run.workflowName;
     let isAsking = true;
     let lastReply: Promise<boolean> | undefined;
+    let typed: JsonRecord = {};
     const hear = (reply: string): Promise<boolean> => (lastReply = understand(reply));
     /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
     async function understand(reply: string): Promise<boolean> {
@@ -233,6 +234,12 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       if (!isAsking) return false;
       const isRefused = heard?.run.status === 'failed';
       const isAnswer = heard?.isAnswer === true;
+      // The words are about what the person sees, and whoever hears them next knows the run only as it is stored.
+      if (heard && !isRefused && !isAnswer && Object.keys(typed).length > 0) {
+        const edit = { runId: run.id, inputs: typed };
+        await api.json('/api/workflows/resume', { method: 'POST', body: edit }).catch(() => null);
+        if (!isAsking) return false;
+      }
       if (isRefused) {
         chosen.isDecided = true;
         // What was said may have more to it, and the turn that hears it is told of no run.
@@ -256,6 +263,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     const card = approvalCard(run, pending, {
       onEdit: (inputs) => Object.assign(chosen, { inputs }),
+      onDraft: (inputs) => {
+        typed = inputs;
+      },
       onAlternate: () => Object.assign(chosen, { changeAccount: true }),
       onRefuse: () => Object.assign(chosen, { refused: true }),
       onReply: hear,

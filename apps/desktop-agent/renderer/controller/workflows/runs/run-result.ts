@@ -114,6 +114,7 @@ export function approvalCard(
   { confirmation, steps, review }: PendingApproval,
   ways: {
     onEdit(inputs: JsonRecord): void;
+    onDraft(inputs: JsonRecord): void;
     onAlternate(): void;
     onRefuse(): void;
     onReply(text: string): Promise<boolean>;
@@ -137,7 +138,11 @@ export function approvalCard(
     onRefuse: ways.onRefuse,
     onReply: ways.onReply,
     onShownAgain: ways.onShownAgain,
-    ...(isRecord(draft) && { editFields: calendarInviteEditFields(draft, stepInputs), onEdit: ways.onEdit }),
+    ...(isRecord(draft) && {
+      editFields: calendarInviteEditFields(draft, stepInputs),
+      onEdit: ways.onEdit,
+      onDraft: ways.onDraft,
+    }),
     ...(Boolean(accountEmail) && { alternateLabel: 'Change Google account', onAlternate: ways.onAlternate }),
   };
 }

@@ -3,13 +3,10 @@ import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'preact
 import type { JsonRecord } from '#shared/checks.ts';
 import type { RevisionOutcome } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
 import type { ActionButton, MessageAction } from '../../../../contracts/tasks/conversation/conversation.ts';
-import type {
-  ApprovalField,
-  ApprovalValues,
-} from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
+import type { ApprovalValues } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
 import { calendarInviteEditFields } from '../../../../page/utilities/invitation-fields.ts';
 import { Button } from '../../../core/controls/button.tsx';
-import { approvalDrafts, keepProposalDraft } from '../../turns/approval/approval-drafts.ts';
+import { approvalDrafts, changedValues, keepProposalDraft } from '../../turns/approval/approval-drafts.ts';
 import { ApprovalFieldEditor } from '../../turns/approval/approval-field-editor.tsx';
 import { encodedPermission } from '../action-attributes.ts';
 import { CalendarInvitationCard, type InvitationField } from './calendar-invitation-card.tsx';
@@ -25,8 +22,6 @@ const FIELD_WORDS: Readonly<Record<InvitationField, string>> = {
   description: 'description',
   addGoogleMeet: 'Google Meet option',
 };
-
-const TIME_FIELDS: readonly string[] = ['startsAt', 'timeZone'];
 
 export interface CalendarInvitationEditorProps {
   readonly event: JsonRecord;
@@ -143,16 +138,6 @@ export function CalendarInvitationEditor(props: CalendarInvitationEditorProps) {
       {isHeld && <small role="status">{HELD}</small>}
     </div>
   );
-}
-
-/** What was only shown must not count as the person's own choice. A time is told with its zone. */
-function changedValues(fields: readonly ApprovalField[], values: ApprovalValues): ApprovalValues {
-  const shown = new Map(fields.map(({ name, value = '' }) => [name, String(value)]));
-  const isChanged = (name: string) => name in values && String(values[name]) !== shown.get(name);
-  const isTimeChanged = TIME_FIELDS.some(isChanged);
-  const isKept = ([name]: [string, unknown]) =>
-    isChanged(name) || (isTimeChanged && TIME_FIELDS.includes(name));
-  return Object.fromEntries(Object.entries(values).filter(isKept));
 }
 
 /** The form takes the focus away with it: this gives it back to the button that opened the form. */

@@ -1,5 +1,11 @@
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { ProposalDraft } from '#shared/turns/proposal.ts';
+import type {
+  ApprovalField,
+  ApprovalValues,
+} from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
+
+const TIME_FIELDS: readonly string[] = ['startsAt', 'timeZone'];
 
 /** What the user is changing in a proposal, by its token or id: a card goes whenever another tab is looked at. */
 export const approvalDrafts = new Map<string, ProposalDraft>();
@@ -18,4 +24,14 @@ export function keepProposalDraft(approvalToken: string, draft: ProposalDraft = 
 export function hearProposalDraft(approvalToken: string, draft: ProposalDraft): void {
   if (Object.keys(draft.values).length > 0) approvalDrafts.set(approvalToken, draft);
   else approvalDrafts.delete(approvalToken);
+}
+
+/** What was only shown must not count as the person's own choice. A time is told with its zone. */
+export function changedValues(fields: readonly ApprovalField[], values: ApprovalValues): ApprovalValues {
+  const shown = new Map(fields.map(({ name, value = '' }) => [name, String(value)]));
+  const isChanged = (name: string) => name in values && String(values[name]) !== shown.get(name);
+  const isTimeChanged = TIME_FIELDS.some(isChanged);
+  const isKept = ([name]: [string, unknown]) =>
+    isChanged(name) || (isTimeChanged && TIME_FIELDS.includes(name));
+  return Object.fromEntries(Object.entries(values).filter(isKept));
 }

@@ -18,7 +18,8 @@ export interface ApprovalFieldEditorProps {
   readonly error?: string;
   /** The values as far as they were changed before, when the form is shown again. */
   readonly draft?: ApprovalValues;
-  readonly onDraft?: (values: ApprovalValues) => void;
+  /** `sound` are those that could be reviewed as they stand: half an address is none. */
+  readonly onDraft?: (values: ApprovalValues, sound: ApprovalValues) => void;
 }
 
 const WIDE_FIELDS = ['title', 'attendees', 'description'];
@@ -39,7 +40,13 @@ export function ApprovalFieldEditor(props: ApprovalFieldEditorProps) {
 
   function keep(): void {
     setInvalid('');
-    onDraft?.(Object.fromEntries(fields.map((field) => [field.name, shownValue(controlOf(field))])));
+    const sound = fields.flatMap((field) => {
+      const control = controlOf(field);
+      const value = readValue(field, control);
+      return control.validity.valid && field.validate?.(value) !== false ? [[field.name, value]] : [];
+    });
+    const shown = fields.map((field) => [field.name, shownValue(controlOf(field))]);
+    onDraft?.(Object.fromEntries(shown), Object.fromEntries(sound));
   }
 
   function save(event: TargetedSubmitEvent<HTMLFormElement>): void {

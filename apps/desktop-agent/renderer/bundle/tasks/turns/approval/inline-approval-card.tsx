@@ -7,7 +7,7 @@ import { Button } from '../../../core/controls/button.tsx';
 import { classNames } from '../../../core/controls/class-names.ts';
 import { useReturnedFocus } from '../../../core/keep-focus.ts';
 import { useNewQuestion } from '../../answers/approvals/use-new-question.ts';
-import { approvalDrafts } from './approval-drafts.ts';
+import { approvalDrafts, changedValues } from './approval-drafts.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
@@ -16,7 +16,7 @@ const STEP = 'Action';
 
 /** Shows what is about to happen. Only the first answer counts. */
 export function InlineApprovalCard(approval: InlineApproval) {
-  const { id, title = 'Final confirmation', tone, editFields = [], onEdit } = approval;
+  const { id, title = 'Final confirmation', tone, editFields = [], onEdit, onDraft } = approval;
   const card = useRef<HTMLElement>(null);
   const isAnswered = useRef(false);
   const [isEditing, setOpen] = useState(approvalDrafts.has(id));
@@ -32,7 +32,9 @@ export function InlineApprovalCard(approval: InlineApproval) {
 
   function setEditing(isOn: boolean): void {
     setOpen(isOn);
-    if (!isOn) approvalDrafts.delete(id);
+    if (isOn) return;
+    approvalDrafts.delete(id);
+    onDraft?.({});
   }
 
   useReturnedFocus(true, card);
@@ -66,7 +68,10 @@ export function InlineApprovalCard(approval: InlineApproval) {
         <ApprovalFieldEditor
           fields={editFields}
           draft={approvalDrafts.get(id)?.values}
-          onDraft={(values) => approvalDrafts.set(id, { values })}
+          onDraft={(values, sound) => {
+            approvalDrafts.set(id, { values });
+            onDraft?.(changedValues(editFields, sound));
+          }}
           onSave={once((values) => {
             approvalDrafts.delete(id);
             onEdit(values);
