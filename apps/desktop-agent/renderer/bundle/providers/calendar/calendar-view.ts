@@ -3,7 +3,11 @@
 import type { CalendarMeeting, CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { pluralize } from '#shared/text/pluralize.ts';
 import type { CalendarCard, MeetingView } from '../../../contracts/providers/calendar.ts';
-import { meetingJoinUrl, upcomingCalendarMeetings } from '../../../page/utilities/calendar-utils.ts';
+import {
+  meetingJoinUrl,
+  meetingStartMinutes,
+  upcomingCalendarMeetings,
+} from '../../../page/utilities/calendar-utils.ts';
 import { formatMeetingDuration } from '../../../page/utilities/time-utils.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
@@ -46,7 +50,7 @@ export function showDayChoice(day: Day): void {
 export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshing = false): void {
   const { meetings = [], accountCount = 1, accounts, selection } = result;
   const promotionWindow = Number(selection?.policy?.promotionWindowMinutes);
-  const upcoming = upcomingCalendarMeetings(meetings, day === 0, new Date(), promotionWindow);
+  const upcoming = meetingsAhead(meetings, day, promotionWindow);
   const [next, ...later] = upcoming.map(meetingViewModel);
   const dayLabel = DAY_WORDS[day];
   const count = meetings.length;
@@ -79,6 +83,20 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
     { next: { time: DAY_NAMES[day], title, duration: 'Clear' }, agenda },
     { next: { time: 'Clear', title, duration: 'Today' }, agenda },
   );
+}
+
+/** One that has just ended stays until another is under way, which is then the next, as in an answer of the agent. */
+function meetingsAhead(
+  meetings: readonly CalendarMeeting[],
+  day: Day,
+  promotionWindow: number,
+): CalendarMeeting[] {
+  const now = new Date();
+  const shown = upcomingCalendarMeetings(meetings, day === 0, now, promotionWindow);
+  if (day !== 0) return shown;
+  const notOver = upcomingCalendarMeetings(meetings, true, now, 0);
+  const start = notOver[0] ? meetingStartMinutes(notOver[0]) : null;
+  return start !== null && start <= now.getHours() * 60 + now.getMinutes() ? notOver : shown;
 }
 
 function meetingViewModel(meeting: CalendarMeeting): MeetingView {

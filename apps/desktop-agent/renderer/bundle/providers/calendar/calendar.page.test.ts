@@ -28,11 +28,12 @@ test('what is next moves on when a meeting ends, with the day, and when the cale
     email: 'ada@example.com',
     permissions: { calendar_read: true },
   };
+  let promotionWindowMinutes = 0;
   let today = [meeting('Stand-up', 9), meeting('Review', 15)];
   const agenda = () => ({
     action: 'get_calendar_meetings',
     meetings: new Date().getDate() === 1 ? today : [meeting('Fair', 11)],
-    selection: { policy: { promotionWindowMinutes: 0 }, expiresAt: Date.now() + 1e9 },
+    selection: { policy: { promotionWindowMinutes }, expiresAt: Date.now() + 1e9 },
   });
   const apiRequest = async (path: string) => {
     const answer = path === '/api/command' ? agenda() : { connected: true, api };
@@ -56,6 +57,19 @@ test('what is next moves on when a meeting ends, with the day, and when the cale
   today = [meeting('Call', 11), ...today];
   await vi.advanceTimersByTimeAsync(16 * 60_000);
   expect(next).toBe('Call');
+
+  // By now it is 9:48.
+  promotionWindowMinutes = 10;
+  const justOver = meeting('Chat', 9.25);
+  for (const [meetings, expected] of [
+    [[justOver, ...today], 'Chat'],
+    [[justOver, meeting('Interview', 9.75), ...today], 'Interview'],
+  ] as const) {
+    today = [...meetings];
+    onCalendarChanged.mock.lastCall?.[0]();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(next).toBe(expected);
+  }
   await vi.advanceTimersByTimeAsync(15 * 60 * 60_000);
   expect(next).toBe('Fair');
 });
