@@ -107,7 +107,7 @@ test.skipIf(!todomvc)(
     const again = await (await second.firstWindow()).page();
     await again.getByRole('tab').first().click();
     await say(again, 'tidy my list', 'start-command');
-    await expect.poll(lastAnswer(again)).toBe('Replayed “Tidy my list”.');
+    await expect.poll(lastAnswer(again)).toMatch(/^Replayed “Tidy my list”\./);
     // The list takes an entry as soon as its field is left, and the keyboard is the task's again after the replay.
     const hasBread = async (page: Page) =>
       (await page.inputValue('#entry')) === 'Bread' ||

@@ -163,7 +163,8 @@ time or on an occasion, plan what it does then, and say in message that they hav
 the recording reaches its goal, and by what one sees that it worked. Opening pages and filling in a draft change nothing. A
 step that sends, publishes, pays, saves or deletes does, and so as a rule does one whose control submits a form by post. So do
 Enter and a click on something without a name, when a message was typed before. What
-was typed is never shown to you, and its absence does not make a recording incomplete.`,
+was typed is never shown to you, and its absence does not make a recording incomplete. Nor does that of the last step, which
+sends, pays or publishes: people are told to leave it out, and do it themselves after each run.`,
     form: record({
       reason: text,
       safe_step_count: whole,
@@ -181,6 +182,16 @@ was typed is never shown to you, and its absence does not make a recording incom
           recording_complete: true,
           risk: 'state_change',
           success_criteria: 'The order is shown as cancelled.',
+        },
+      },
+      {
+        given: 'The goal is to apply for leave. Two steps fill in the form, and none sends it.',
+        reply: {
+          reason: 'All is filled in, and the person sends it themselves.',
+          safe_step_count: 2,
+          recording_complete: true,
+          risk: 'form_fill',
+          success_criteria: 'The form is filled in and ready to be sent.',
         },
       },
     ],

@@ -275,7 +275,9 @@ export function assertRecordingCanBeSaved(
   if (losesTypedStep(value)) throw refuse('WORKFLOW_RERECORD_REQUIRED', NOT_FOUND_AGAIN);
   if (analysis.recording_complete === false || oneLine(analysis.reason).startsWith('RECORDING_INCOMPLETE:')) {
     const missing = oneLine(analysis.missing_prerequisite, 240);
-    const advice = missing ? `Missing: ${missing}` : 'Record it again and include the missing action.';
+    const advice = missing
+      ? `Missing: ${missing.replace(/\.?$/, '.')}`
+      : 'Record it again and include the missing action.';
     throw refuse(
       'WORKFLOW_RERECORD_REQUIRED',
       `This recording does not include every action needed to create the requested result from a clean starting state. ${advice}`,

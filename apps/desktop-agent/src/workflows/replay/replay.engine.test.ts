@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Dialog } from 'playwright-core';
+import type { Dialog, Locator } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { parseReply } from '#shared/ai/replies/replies.ts';
@@ -868,6 +868,33 @@ test('what was not reached is named beside what was verified', async () => {
     completed: false,
     answer: `Verified “Do it” up to “Add to basket” on the current page. Looked. ${rest}`,
   });
+});
+
+test('a form without its last step is judged as one that is ready, and the person is told to send it', async () => {
+  const { replay, ai } = await openReplay('<input id="a"><p>Done</p>', [
+    { action: 'fill', selector: '#a', value: 'Green' },
+    { action: 'press', selector: '#a', key: 'Tab' },
+  ]);
+  const rest = 'It is filled in, but not sent: review the open page and finish it yourself.';
+  expect(await replay()).toMatchObject({ answer: `Verified “Do it” on the current page. Looked. ${rest}` });
+  expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
+    [{ evidenceCache: { extractedData: { approvalRequired: true } } }],
+  ]);
+  expect(await replay({ startsAnew: true })).toMatchObject({ answer: `Replayed “Do it”. ${rest}` });
+});
+
+test('a choice that a list no longer has is told as that, and not to the AI', async () => {
+  const { replay, page, ai } = await openReplay('<select id="a"><option>Greenhouse</option></select>', [
+    { action: 'select', selector: '#a', label: 'Room', value: 'Green' },
+  ]);
+  const locators: Locator = Object.getPrototypeOf(page.locator('#a'));
+  const { selectOption } = locators;
+  const impatient = vi.spyOn(locators, 'selectOption').mockImplementation(function (this: Locator, values) {
+    return selectOption.call(this, values, { timeout: 500 });
+  });
+  onTestFinished(() => impatient.mockRestore());
+  await expect(replay()).rejects.toThrow('“Room” no longer offers what you chose');
+  expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.calls)).not.toMatch(/Green\b/);
 });
 
 test('nobody is asked to verify anything where at most the page was opened', async () => {

@@ -150,7 +150,7 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
   const { recording_complete, missing_prerequisite, safe_step_count, risk, success_criteria } = analysis.data;
   if (recording_complete === false) {
     const missing = textOf(missing_prerequisite).trim() || 'the action that creates the requested result';
-    const message = `This recording is incomplete. Missing: ${missing}. Record it again from a clean starting state.`;
+    const message = `This recording is incomplete. Missing: ${missing.replace(/\.?$/, '.')} Record it again from a clean starting state.`;
     throw refusal('WORKFLOW_RERECORD_REQUIRED', message);
   }
   const recording = recordingBeforeApproval(whole, safe_step_count, riskLevelOf(risk) ?? whole.risk);

@@ -35,17 +35,18 @@ export async function validateRecordedWorkflowBeforeSave(
     throw codedError('WORKFLOW_VALIDATION_UNAVAILABLE', message, { retryable: true });
   }
   assertRecordingCanBeSaved(recording, analysis.data);
+  const judged = { ...recording, risk: riskLevelOf(analysis.data.risk) ?? recording.risk };
 
   // The page on which the user has just stopped shows what a replay has to end with.
   const pages = (await tools.browser.currentRuntime())?.context.pages() ?? [];
   const [page, other] = pages.filter((one) => one.url() === recording.endUrl);
   if (page && !other && allowsAll(analysis.data, recording)) {
     const facts = recordedWorkflowFacts(workflow, recording, analysis.data.success_criteria);
-    const replayed = { workflow, recording, facts, executedStepCount: recording.steps.length };
+    const replayed = { workflow, recording: judged, facts, executedStepCount: recording.steps.length };
     await comeToRest(undefined, tools.patience, tools.patience.settling);
     await verifyRecordedWorkflowOutcome(tools, page, replayed).catch(() => {});
   }
-  return { ...recording, risk: riskLevelOf(analysis.data.risk) ?? recording.risk };
+  return judged;
 }
 
 /** Logs for developers which steps the sanitiser kept. Never what was typed. */

@@ -2,7 +2,8 @@ import type { Frame, Page } from 'playwright-core';
 
 import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { textOf } from '#shared/checks.ts';
+import { usesControl } from '#shared/catalog/recorded-control.ts';
+import { isOneOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
@@ -43,6 +44,15 @@ export interface ReplayedSteps {
 
 export type OutcomeVerification = Awaited<ReturnType<typeof verifyRecordedWorkflowOutcome>>;
 
+const UNSENT = 'It is filled in, but not sent: review the open page and finish it yourself.';
+
+/** Whether it ends with a form that is filled in. People are told not to record the step that sends it. */
+function endsUnsent({ risk, steps }: WorkflowRecording): boolean {
+  const last = steps.findLast(({ action, key }) => action !== 'press' || usesControl(key));
+  const fillsIn = isOneOf(last?.action, ['fill', 'select', 'check']) || last?.role === 'option';
+  return risk === 'form_fill' && fillsIn;
+}
+
 /** Whether the page proves the workflow's outcome. One that is just as it was when it last did needs no AI. */
 export async function verifyRecordedWorkflowOutcome(
   tools: VerificationTools,
@@ -69,7 +79,8 @@ export async function verifyRecordedWorkflowOutcome(
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
   const missing = [...new Set([...leftOut, ...notDone].map(stepName))];
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
-  const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : '';
+  const unsent = endsUnsent(replayed.recording) ? ` ${UNSENT}` : '';
+  const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : unsent;
   const goal = recordedWorkflowOutcomeGoal(workflow);
   // What followed a mishap neither is a baseline nor may be compared with one.
   const isComparable = outcomeKey && !failure && !adaptiveStepCount && visibleText.trim() !== '';
@@ -165,7 +176,7 @@ function askVerifier(
           expectedReviewUrl: hasArrived ? url : recordedUrl || null,
           reachedExpectedReviewUrl: recordedUrl ? hasArrived : null,
           deterministicFailure: failure ?? null,
-          approvalRequired: notDone.length > 0,
+          approvalRequired: notDone.length > 0 || endsUnsent(recording),
           formState: fields,
           ...(downloadedFiles.length > 0 && { downloadedFiles }),
         },

@@ -402,6 +402,10 @@ function recordedReplayFailureMessage(step: RecordedStep, index: number, error: 
   if (/not found|strict mode|resolved to 0 elements/.test(text)) {
     return `${stopped} the recorded ${control} is no longer on this page. Review this step or record it again.`;
   }
+  if (text.includes('did not find some options')) {
+    // Without the choice itself: what was entered is never told to the AI that tries to go on from here.
+    return `${stopped} the ${control} no longer offers what you chose. Choose on the open page yourself, or record it again.`;
+  }
   if (/outside of the viewport|not visible|intercepts pointer events|timeout/.test(text)) {
     return `${stopped} ${couldNot} because it is hidden or blocked. Open the page, close any overlay, and retry.`;
   }
