@@ -1,9 +1,11 @@
+import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { localDateKey } from '#shared/integrations/calendar.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { accessibilityFindings } from '../../apps/desktop-agent/renderer/testing/accessibility.ts';
+import { EVENT_FORM } from '../../apps/desktop-agent/src/integrations/testing/sample-pages.ts';
 import {
   BOB,
   failure,
@@ -16,6 +18,7 @@ import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
 import { eventually } from '../page-tools/browsing-fixture.ts';
+import { withPagesOn } from '../providers/pages-on-the-internet.ts';
 
 const EVENTS = '/calendar/v3/calendars/primary/events';
 const MESSAGES = '/gmail/v1/users/me/messages';
@@ -143,6 +146,54 @@ test('a sign-in for an automation outlasts another task that is begun meanwhile'
   await answerInTab(application, ui, google);
   await press(ui, 'Approve');
   await expect.poll(() => google.posted, PATIENT).toMatchObject([{ summary: 'Review' }]);
+}, 120_000);
+
+test('a changed invitation stands in the form of the earlier one, and what the person has written there stays', async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
+  const internet = await openTestInternet();
+  const saved: string[] = [];
+  internet.serve('calendar.google.com', async (request, response) => {
+    if (request.method === 'POST') saved.push(await text(request));
+    response.setHeader('content-type', 'text/html').end(EVENT_FORM);
+  });
+  const application = launch(await withPagesOn(internet, userDataFolder));
+  const ui = await (await application.firstWindow()).page();
+  async function titles() {
+    const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
+    return pages.filter((page) => page.url().includes('eventedit')).map((page) => page.getByLabel('Title'));
+  }
+  async function invite(title: string, field: 'start-command' | 'command'): Promise<string[]> {
+    const task = {
+      title,
+      attendees: [BOB],
+      startsAt: `${localDateKey(Date.now(), 2)} 12:00`,
+      durationMinutes: 60,
+    };
+    const details = { relationship: field === 'command' ? 'continue_pending' : 'new_task' };
+    const plan = {
+      status: 'ready',
+      action: 'send_calendar_invite',
+      effect: 'state_change',
+      task,
+      details,
+    } as const;
+    service.reply('planConversationTurn', { result: { ok: true, data: conversationPlan(plan) } });
+    await ui.focus(`#${field}`);
+    await say(ui, `Invite Bob to ${title}`, field);
+    await ui.locator('.action-review', { hasText: `“${title}”` }).waitFor(PATIENT);
+    return Promise.all((await titles()).map((one) => one.inputValue()));
+  }
+  expect(await invite('Lunch', 'start-command')).toEqual(['Lunch']);
+  expect(await invite('Team lunch', 'command')).toEqual(['Team lunch']);
+  const [title] = await titles();
+  await title?.press('End');
+  await title?.pressSequentially(' with sales');
+  expect((await invite('Late lunch', 'command')).toSorted()).toEqual(['Late lunch', 'Team lunch with sales']);
+  await ui.getByRole('button', { name: 'Approve', exact: true }).click(PATIENT);
+  await expect.poll(() => saved, PATIENT).toEqual([expect.stringMatching(/^Late lunch\|/)]);
 }, 120_000);
 
 const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { whileRendering } from '../browser/contract.ts';
 import { createBrowserOperationCoordinator } from '../browser/locks/coordinator.ts';
@@ -14,6 +14,7 @@ import { createPageReading } from '../browser/reading/page-reading.ts';
 import { createBrowserSteps } from '../browser/steps/browser-steps.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import { noPageReading } from '../testing/fake-browser.ts';
+import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { addCalendarInviteGuests, submitCalendarInvite } from './calendar/invite-form.ts';
 import { createCalendarPage } from './calendar/page-meetings.ts';
 import { createSendInvite } from './calendar/send-invite.ts';
@@ -68,8 +69,8 @@ async function openApps(answers: JsonRecord = {}) {
   const executors = { ...docs.executors, send_calendar_invite: sendInvite };
   return {
     calendar: createCalendarPage({ ...tools, operations: () => operations } as never),
-    run: (action: keyof typeof executors, parameters: JsonRecord = {}) =>
-      executors[action]({ action, parameters, runtime, turn: {} }),
+    run: (action: keyof typeof executors, parameters: JsonRecord = {}, turn: ActionRequest['turn'] = {}) =>
+      executors[action]({ action, parameters, runtime, turn }),
     approve: ({ sandboxPlan }: TaskExecution) =>
       automation.runApprovedSandboxPlan(runtime, '', sandboxPlan!.data!, {
         withBrowserPageLock: operations.run,
@@ -321,6 +322,27 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   google.answer(`${CALENDAR}r/eventedit`, 204);
   const message = expect.stringContaining('I couldn’t open calendar.google.com.');
   expect(await invite('bob@example.com')).toMatchObject({ ok: false, retryable: true, message });
+});
+
+test('a changed invitation takes the place of the earlier one in its form, and no other', async () => {
+  google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
+  const { run } = await openApps();
+  const invite = (title: string, earlier?: TaskExecution) => {
+    const parameters = {
+      title,
+      startsAt: '2027-04-01 12:00',
+      attendees: 'bob@example.com',
+      durationMinutes: 60,
+    };
+    const turn = earlier && { isContinued: true, pendingTask: earlier.pendingTask as PendingTask };
+    return run('send_calendar_invite', parameters, turn);
+  };
+  const inForms = () =>
+    Promise.all(google.runtime.context.pages().map((page) => page.getByLabel('Title').inputValue()));
+  const lunch = await invite('Lunch');
+  await invite('Dinner');
+  await invite('Team lunch', lunch);
+  expect(await inForms()).toEqual(['Team lunch', 'Dinner']);
 });
 
 test('an open conversation is read with its own headers and frames, and with nothing around it', async () => {

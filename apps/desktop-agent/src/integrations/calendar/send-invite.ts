@@ -2,11 +2,19 @@
 import { textOf } from '#shared/checks.ts';
 import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
-import type { PlannedTask } from '#shared/turns/plan.ts';
-import { type BrowserAutomation, notOpened, openAddress } from '../../browser/contract.ts';
+import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
+import {
+  type BrowserAutomation,
+  holdsOwnWords,
+  leaveDocument,
+  leaveUnasked,
+  notOpened,
+  openAddress,
+  readBrowserContext,
+} from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
-import type { BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
+import type { BrowserPage, BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import type { GoogleAccount } from '../google/account.ts';
@@ -40,6 +48,8 @@ type Draft = InviteDraft & Pick<ActionRequest['parameters'], 'approvedStateChang
 
 export function createSendInvite(tools: SendInviteTools): ExecuteAction {
   const { account, invites, inputs, ai, browser } = tools;
+  /** The forms that wait for approval, by what was filled in. */
+  const forms = new Map<string, BrowserPage>();
 
   return async function sendInvite(request) {
     const { parameters, turn } = request;
@@ -57,10 +67,9 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const { configured } = await account.googleCalendarApiStatus();
     const waiting: PendingTask = { ...(parameters as PlannedTask), action: SEND_INVITE };
     if (!configured) {
-      const filled = await inForm(draft, request);
       // What the next message changes is what the review shows, also what was only read for it.
       const shown = { ...editedInvitation({}, task), isReadAnew: false };
-      return filled.permission ? { ...filled, pendingTask: taskOfInvitation(waiting, shown) } : filled;
+      return inForm(draft, request, taskOfInvitation(waiting, shown));
     }
     const { calendarApiPlan, ...shown } = await withGrant(draft);
     if (!calendarApiPlan) return shown;
@@ -91,7 +100,23 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       : reviewInvitation(invites, plan, REVIEW);
   }
 
-  async function inForm(draft: Draft, { runtime: given, turn }: ActionRequest): Promise<TaskExecution> {
+  /**
+   * A changed invitation takes the place of the earlier one: whoever pressed "Save" there would send that, too. What the
+   * person has written in the form stays.
+   */
+  async function formPage(runtime: BrowserRuntime, turn: ActionRequest['turn']): Promise<BrowserPage> {
+    const earlier = turn.isContinued && turn.pendingTask && forms.get(formKey(turn, turn.pendingTask));
+    const isThere = earlier && !earlier.isClosed() && earlier.url().includes('/eventedit');
+    if (!isThere || (await holdsOwnWords(earlier))) return browser.createPage(runtime, { owner: 'task' });
+    await readBrowserContext(() => earlier.evaluate(leaveUnasked).catch(() => null));
+    return earlier;
+  }
+
+  async function inForm(
+    draft: Draft,
+    { runtime: given, turn }: ActionRequest,
+    pendingTask: PendingTask,
+  ): Promise<TaskExecution> {
     const fields = calendarInviteDraftFields(draft);
     if (!fields) return TIME_INVALID;
     const timing = calendarInviteEventTiming(draft, fields);
@@ -102,7 +127,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const formUrl = googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit');
 
     const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
-    const page = await browser.createPage(runtime, { owner: 'task' });
+    const page = await formPage(runtime, turn);
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
     return browserPageOperations.run(page, async () => {
       try {
@@ -123,6 +148,10 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
           withBrowserPageLock: (_held, work) => work(),
         });
       }
+      await leaveDocument(page);
+      const key = formKey(turn, pendingTask);
+      forms.set(key, page);
+      page.once('close', () => forms.delete(key));
       const shown = plan.steps.flatMap(({ label, value }) => (label && value ? [{ label, value }] : []));
       const guests = { label: 'Guests', value: fields.attendees.join(', ') };
       const withoutMeet = {
@@ -140,6 +169,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const approvalPreview = { summary: REVIEW, fields: reviewed, requests: [] };
       return {
         ...filled,
+        pendingTask,
         message: REVIEW,
         approvalPreview,
         permission: invitationPermission(fields.title, plan),
@@ -147,4 +177,9 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       };
     });
   }
+}
+
+function formKey({ threadId }: ActionRequest['turn'], task: PendingTask): string {
+  const { title, startsAt, attendees }: TaskInputs = task;
+  return JSON.stringify([threadId, title, startsAt, attendees]);
 }
