@@ -77,6 +77,28 @@ test('a key that was held before does not answer it, and text for its field is t
   expect(await page.locator('input').inputValue()).toBe('Ada');
 });
 
+test('a name and a password go into their fields, also in a shadow root', async () => {
+  const page = await open();
+  await page.evaluate(`{
+    const root = question.attachShadow({ mode: 'open' });
+    root.innerHTML = '<div><input autofocus><input></div>';
+    question.hidden = false;
+    (${ignoreEarlyPresses})(root.firstElementChild);
+    root.querySelector('input').focus();
+    root.onkeydown = ({ key }) => answers += key === 'Enter';
+  }`);
+  await page.keyboard.type('anna');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('open sesame');
+  const texts = await page
+    .locator('#question div input')
+    .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value));
+  expect(texts).toEqual(['anna', 'open sesame']);
+  // It may end what the person was writing when the question came.
+  await page.keyboard.press('Enter');
+  expect(await answers(page)).toBe(0);
+});
+
 test('the spaces of a sentence that is typed on answer nothing', async () => {
   const page = await open();
   await page.evaluate('ask(); question.firstElementChild.focus()');

@@ -61,7 +61,10 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
   }
 
   /** In a field only these could answer; everything else is text. */
-  function onlyWrites({ key, target }: KeyboardEvent): boolean {
+  function onlyWrites(event: KeyboardEvent): boolean {
+    const { key } = event;
+    // From outside a shadow root all of it looks like one element.
+    const [target] = event.composedPath();
     const isField =
       target instanceof view.HTMLElement &&
       (target.isContentEditable ||
@@ -98,7 +101,8 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
       return;
     }
     if (counts(event)) {
-      isInUse = true;
+      // Letters that come with the question may be the rest of a word that was begun before it.
+      isInUse ||= performance.now() >= readyAt;
       return;
     }
     event.preventDefault();

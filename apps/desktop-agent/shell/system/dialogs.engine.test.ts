@@ -154,6 +154,7 @@ test('a question is answered by mouse and by keyboard, and closing it is the car
   await expect.poll(() => window.page.state.focused).toBe(true);
   for (const [key, button] of [
     ['Enter', 0],
+    [' ', 0],
     ['Escape', 1],
   ] as const) {
     const asked = ask();

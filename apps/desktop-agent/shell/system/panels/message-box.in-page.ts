@@ -71,8 +71,12 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<GivenAnswe
         autofocus: button === defaultButton && inputs.length === 0,
         onclick: () => press(button),
         // Enter answers when it is let go: held any longer, it would press what has the keyboard after this.
-        onkeydown: (event) => event.key === 'Enter' && event.preventDefault(),
-        onkeyup: ({ key }) => key === 'Enter' && press(button),
+        onkeydown(event) {
+          if (event.key === 'Enter') event.preventDefault();
+        },
+        onkeyup({ key }) {
+          if (key === 'Enter') press(button);
+        },
       }),
     );
     for (const [index, input] of inputs.entries()) {
