@@ -68,6 +68,7 @@ type OtherFacts = {
     | 'journal'
     | 'lastToolResult'
     | 'observationId'
+    | 'pressedChoices'
     | 'readOnly'
     | 'requiresCommit'
     | 'snapshot'

@@ -28,6 +28,8 @@ export interface FormReading {
   readonly text: string | null;
   /** A digest of what it would send beside the fields that a snapshot numbers. */
   readonly unseen: string;
+  /** What of it somebody has chosen by a press on these very words, such as a time. */
+  readonly choices: readonly string[];
   /** The address that gets it. */
   readonly action: string;
 }
@@ -108,9 +110,22 @@ export function readSurroundings(): FrameSurroundings {
         references: inside,
         text: isWholePage ? null : form.innerText,
         unseen: digest(JSON.stringify([unseen, address])),
+        choices: findChoices(form),
         action,
       };
     });
+  }
+
+  /** A bare number may be anything, and stand for any other one that the page shows. */
+  function findChoices(form: HTMLFormElement): string[] {
+    const hidden = ([...form.elements] as HTMLInputElement[]).filter(({ type }) => type === 'hidden');
+    const sought = new Set(hidden.map(({ value }) => value).filter((value) => /[^\d\s]/.test(value)));
+    if (sought.size === 0) return [];
+    const shown = [...form.querySelectorAll('*')].flatMap((element) => {
+      const text = element.textContent?.trim() ?? '';
+      return sought.has(text) && promiseOf(element) === 3 ? text : [];
+    });
+    return [...new Set(shown)];
   }
 
   function looksOf(element: Element): string {

@@ -276,7 +276,7 @@ test('a key is for the form that has the focus, whatever the page writes beside 
     url: 'https://shop.example/',
     snapshot:
       '- main [ref=e1]:\n  - button "Pay" [active] [ref=e2]\n  - generic [ref=e3]: Thank you [active]',
-    forms: [{ references: ['e2'], text: null, unseen: '', action: 'https://bank.example/pay' }],
+    forms: [{ references: ['e2'], text: null, unseen: '', choices: [], action: 'https://bank.example/pay' }],
     fieldState: [],
     frames: {},
   };
@@ -320,7 +320,7 @@ test.each([
       forms: [
         ['e4', 'e5'],
         ['e8', 'e9'],
-      ].map((references) => ({ references, text: '', unseen: '', action: '' })),
+      ].map((references) => ({ references, text: '', unseen: '', choices: [], action: '' })),
     };
     const press = { proposal: { tool: 'browser_click' }, args: { target } };
     const content = reviewedContent(press as Parameters<typeof reviewedContent>[0], seen);

@@ -146,7 +146,10 @@ type LastPress = {
  */
 export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const fields = filledFields(step, seen);
-  const [whole, chosen] = contentAround(step, seen, fields.length > 0);
+  const [whole, beside] = contentAround(step, seen, fields.length > 0);
+  const known = [...beside.split(/\n|: /), ...fields.map(({ value }) => value)];
+  const pressed = pressedChoices(step, seen).filter((choice) => !known.includes(choice));
+  const chosen = [beside, ...pressed].filter(Boolean).join('\n');
   const words = thing && dialogWords(seen.snapshot, usedControl(step.args, seen.snapshot));
   // The page behind may name all the others, too, but only it knows what an order comes to.
   const isOrder = hasPrice(whole) && !hasPrice(thing) && !hasPrice(words);
@@ -167,6 +170,13 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
       ({ label }) => !fields.some((field) => field.label === label),
     ),
   ];
+}
+
+/** What goes with a step's form and stands in no field, as it was chosen by a press on its words. */
+export function pressedChoices({ args }: Step, { snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>) {
+  const control = usedControl(args, snapshot);
+  const name = findNode(snapshot, control)?.text;
+  return formOf(forms, control)?.choices.filter((choice) => choice !== name) ?? [];
 }
 
 /**

@@ -24,6 +24,7 @@ export function decisionContext(run: BrowserRun, proposal?: BrowserProposal): Br
   const { surfaces, viewport } = observation;
   const { fields: _, ...controls } = inventoryOf(observation);
   const contract = evidenceContract(run);
+  const pressedChoices = observation.forms.flatMap(({ choices }) => choices);
   const tools = offeredTools(run);
   return {
     goal,
@@ -44,6 +45,7 @@ export function decisionContext(run: BrowserRun, proposal?: BrowserProposal): Br
     url: run.page.url(),
     ...pageText(run, proposal),
     ...fittingFields(observation),
+    ...(pressedChoices.length > 0 && { pressedChoices }),
     actionCache: {
       version: 3,
       bypassRead: cache.bypassRead,

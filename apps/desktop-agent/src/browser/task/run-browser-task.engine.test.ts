@@ -582,6 +582,24 @@ test('an approval sends nothing once the person has chosen something else on the
   expect(await task.sent()).toBe(0);
 });
 
+test('a time that is chosen by a press on it is told, whoever has chosen it', async () => {
+  const slot = (time: string) => `<span onclick="slot.value = '${time}'">${time}</span>`;
+  const html = `<form><input type="hidden" id="slot"><input type="hidden" value="4711"><label>Reason <input></label>
+    ${slot('09:00')} ${slot('11:15')} <button type="button" onclick="sent.textContent = 'Sent'">Send</button></form>
+    <p id="sent"></p>`;
+  await using task = await openTask(html, [type('Reason', 'Cough'), click('commit', 'Send'), done('Sent')]);
+  await task.page.getByText('11:15').click();
+  const paused = await task.run();
+  const fields = [
+    { label: 'Chosen', value: '11:15' },
+    { label: 'Reason', value: 'Cough' },
+  ];
+  expect(paused.approvalPreview?.fields).toEqual(expect.arrayContaining(fields));
+  expect(task.steps[0]?.pressedChoices).toEqual(['11:15']);
+  await task.approve(paused);
+  expect(task.reviews.at(-1)?.approvedFields).toEqual(fields);
+});
+
 test.each([
   [
     'a countdown runs, which does not matter',

@@ -25,7 +25,7 @@ import {
   takeApproval,
 } from './approvals.ts';
 import { TICK_MS } from './clocks.ts';
-import { filledFields } from './commitment.ts';
+import { filledFields, pressedChoices } from './commitment.ts';
 import { endAfterError, stop } from './endings.ts';
 import { type Step, wasNotDispatched, wasNotSent } from './execute.ts';
 import { leaveUnasked } from './forms.in-page.ts';
@@ -149,7 +149,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
   run.cache.approved = approval.cache;
   const { reviewed } = approval;
   const told = { ...reviewed, fieldState: toldFieldState(reviewed.fieldState) };
-  run.task.approvedFields.push(...filledFields(approval.step, told));
+  const chosen = pressedChoices(approval.step, reviewed).map((value) => ({ label: 'Chosen', value }));
+  run.task.approvedFields.push(...chosen, ...filledFields(approval.step, told));
   if (step.isOnTheWay) run.committed = false;
   approvedStepIsDone();
   return takeTurns(run);

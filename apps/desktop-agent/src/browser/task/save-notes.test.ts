@@ -18,7 +18,7 @@ test.each([
 test('a letter may go out once its draft is saved, and not when it says something else', () => {
   const pageWith = (note: string) => {
     const snapshot = `- listitem [ref=e1]:\n  - button "Send" [ref=e2]\n  - text: ${note}`;
-    const forms = [{ references: ['e2'], text: `Send ${note}`, unseen: '', action: '' }];
+    const forms = [{ references: ['e2'], text: `Send ${note}`, unseen: '', choices: [], action: '' }];
     return { url: '', document: 1, at: 0, snapshot, fieldState: [], forms };
   };
   const send = { tool: 'browser_click', args: { target: 'e2' }, effect: 'commit' } as const;

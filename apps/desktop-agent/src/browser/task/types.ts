@@ -138,6 +138,8 @@ export interface BrowserDecisionContext extends BrowserDecisionFacts {
   readonly snapshotTruncated: boolean;
   readonly fieldState: FieldState;
   readonly fieldStateTruncated: boolean;
+  /** What is chosen on the page, and sent, without a field that shows it. */
+  readonly pressedChoices?: readonly string[];
   readonly actionCache: {
     readonly version: 3;
     readonly bypassRead: boolean;
