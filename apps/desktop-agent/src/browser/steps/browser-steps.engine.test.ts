@@ -97,10 +97,11 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });
   expect(notSignIn.message).toContain('do this step yourself');
 
-  const card = (value: string) => `<form><input><input autocomplete="cc-number" value="${value}"></form>`;
-  expect(await task(tabs.serve(card('')))).toMatchObject({ retryable: true });
-  const filledIn = await task(tabs.serve(`<iframe srcdoc='${card('4111')}'></iframe>`));
-  expect(filledIn).toMatchObject({ retryable: false, message: expect.stringContaining('payment card') });
+  const card = '<form><input><input autocomplete="cc-number"></form>';
+  for (const page of [card, `<iframe srcdoc='${card}'></iframe>`]) {
+    const message = expect.stringContaining('payment card');
+    expect(await task(tabs.serve(page))).toMatchObject({ retryable: false, message });
+  }
 });
 
 test('a sign-in that follows an approved page of a form is asked for, and the form goes on after it', async () => {

@@ -186,7 +186,7 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
   );
   if (!isSignIn) {
     const setsSecret = forms?.some(({ newPasswordCount }) => newPasswordCount > 0);
-    if (!setsSecret && !(await isCardFilledIn(page))) return execution;
+    if (!setsSecret && !(await asksForCard(page))) return execution;
     const what = setsSecret ? 'a field for a password or a key' : 'fields for a payment card';
     const message = `This page has ${what}, and I don’t work on such pages. Please do this step yourself.`;
     return { ...execution, message, retryable: false };
@@ -204,18 +204,15 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
 }
 
 /**
- * Whether a card is filled in: then nothing is left for the person to complete before a retry. The fields are often in
- * a frame of the payment service.
+ * Whether a page asks for a card. Filled in or not, its fields keep a task away, so a retry would change nothing. They are
+ * often in a frame of the payment service.
  */
-async function isCardFilledIn(page: Page): Promise<boolean> {
-  const frames = await Promise.all(
+async function asksForCard(page: Page): Promise<boolean> {
+  const counts = await Promise.all(
     page.frames().map((frame) => {
       const fields = frame.locator('input[autocomplete*="cc-" i]').filter({ visible: true });
-      const areFilledIn = () =>
-        fields.evaluateAll((all) => all.map((field) => (field as HTMLInputElement).value !== ''));
-      return readBrowserContext(areFilledIn).catch(() => null);
+      return readBrowserContext(() => fields.count()).catch(() => null);
     }),
   );
-  const fields = frames.flatMap((filledIn) => filledIn ?? []);
-  return fields.length > 0 && !fields.includes(false);
+  return counts.some(Boolean);
 }
