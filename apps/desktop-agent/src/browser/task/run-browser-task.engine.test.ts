@@ -422,6 +422,31 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   expect(await message()).toBe('I want mugs. Four. Thanks');
 });
 
+test('a password that the person has corrected is not taken for the one in the goal', async () => {
+  let isCorrected = false;
+  const send: Move = async (ref) => {
+    if (!isCorrected) {
+      await task.page.getByLabel('Wi-Fi password').press('End');
+      await task.page.keyboard.type('9');
+      isCorrected = true;
+    }
+    return act('commit', 'browser_click', { target: ref('Send') });
+  };
+  const html = `<label>Wi-Fi password <input></label><label>Guest password <input></label>${FORM}`;
+  await using task = await openTask(html, [
+    type('Guest password', 'Birch-Lake-12'),
+    type('Wi-Fi password', 'Amber-Comet-5'),
+    send,
+    send,
+    done('Sent'),
+  ]);
+  await task.approve(await task.run());
+  expect(task.reviews.at(-1)?.approvedFields).toEqual([
+    { label: 'Wi-Fi password', value: expect.stringContaining('written by the person') },
+    { label: 'Guest password', value: '•••' },
+  ]);
+});
+
 test('what the person writes while the fields are planned is not written over', async () => {
   const fill: Move = (ref) =>
     act('prepare', 'browser_set_fields', { fields: [{ target: ref('Phone'), kind: 'fill', value: '1' }] });

@@ -148,7 +148,13 @@ async function resume(state: RunState): Promise<TaskExecution> {
   }
   run.cache.approved = approval.cache;
   const { reviewed } = approval;
-  const told = { ...reviewed, fieldState: toldFieldState(reviewed.fieldState) };
+  // Masked, the person's own secret would pass for the one in the goal.
+  const fieldState = toldFieldState(reviewed.fieldState).map((field) =>
+    field.secret && field.changedByPerson
+      ? { ...field, value: `${field.value} (written by the person, whatever goal says)` }
+      : field,
+  );
+  const told = { ...reviewed, fieldState };
   const chosen = pressedChoices(approval.step, reviewed).map((value) => ({ label: 'Chosen', value }));
   run.task.approvedFields.push(...chosen, ...filledFields(approval.step, told));
   if (step.isOnTheWay) run.committed = false;
