@@ -491,6 +491,7 @@ test.each([
   'join https://meet.example.org/j/88231?pwd={Vb7KxLq21mZ9} at 3',
   'https://files.example.org/s/doc?sig={Hq72LmRtYx09Wq}&se=2026 opens nothing',
   'https://hooks.example.org/services/{T00000000/B00000000/9f8a7b6c5d4e} and https://example.org/s/plan?invite={Zt81QmPx44Lm}',
+  'http://127.0.0.1:39865/run-{c1e07cb7a1b2c3d4e5f60718293a4b5c6d7e8f9012345678}/auth/v1/email/confirm',
   'https://example.org/reset/{Zt81QmPx44LkVb92} and https://example.org/in?code={Zt81QmPx44Lk}&as=ana',
   // Pages put a value below its label or the name of its column.
   'Your access data\n\nPassword\n\n{Div-Pass-81}\n\nCVC\n\n{786}\n\nValid thru\n\n12/28',

@@ -1,4 +1,5 @@
 // What counts as a secret in a text. Whoever stores, logs or exports a text asks here.
+import { RUN_SECRET_PREFIX } from '../processes/own-listener.ts';
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
 import { maskMadeInText } from './made-secrets.ts';
 import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
@@ -99,6 +100,8 @@ const SHAPES: readonly RegExp[] = [
     String.raw`(\/(?:(?:[\w-]{1,20}[_-])?(?:reset|magic|verify|confirm)(?:[_-][\w-]{1,20})?|activate|invite|login)\/)${RANDOM_SIGNS}`,
     'gi',
   ),
+  // Whoever has this part of its address may ask the hosted service of this machine.
+  new RegExp(String.raw`(${RUN_SECRET_PREFIX})[\da-f]{48}\b`, 'g'),
   /(\/\/hooks\.[\w.-]{3,60}\/[a-z]{1,20}\/|\/webhooks\/\d{5,25}\/)[\w/-]{16,}/gi,
   new RegExp(String.raw`(\b(?:set-)?cookie: ?[^\s=;]{1,60}=)${RANDOM_SIGNS}`, 'gi'),
   /(\bauthorization["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?:bearer|basic|token) )[\w.~+/=-]{8,}/gi,
