@@ -130,6 +130,24 @@ test('an answer that the page shows is given although a request was held, and an
   expect(bodies.filter((body) => body !== 'seen')).toEqual(['tickets 1', 'tickets 1']);
 });
 
+test.each<[string, Move, string]>([
+  ['something was filled in', type('Voucher', 'TEA10'), 'Sencha: 2'],
+  ['another one was held', click('prepare', 'More Assam'), 'Assam: 1'],
+])('a held press that is wanted after %s is not counted twice', async (_, between, shown) => {
+  const row = (tea: string) => `<p><span id="${tea}">${tea}: 1</span> <button
+    onclick="fetch('/${tea}/' + ++count.${tea}, { method: 'POST' }); ${tea}.textContent = '${tea}: ' + count.${tea}">More ${tea}</button></p>`;
+  const html = `<script>const count = { Sencha: 1, Assam: 1 }</script>${row('Sencha')}${row('Assam')}<input aria-label="Voucher">`;
+  const more = click('prepare', 'More Sencha');
+  await using task = await openTask(html, [more, between, more, done('Voucher')]);
+  const paused = await task.run();
+  expect([paused.reason, task.steps.length]).toEqual(['permission_required', 3]);
+  expect(await task.page.locator('body').innerText()).toContain(shown);
+  const before = tabs.site.requests.length;
+  await task.approve(paused);
+  const sent = tabs.site.requests.slice(before).filter(({ method }) => method === 'POST');
+  expect(sent.map(({ url }) => url)).toEqual([expect.stringMatching(/\/Sencha\/2$/)]);
+});
+
 const NAME = '<input aria-label="Name" name="name">';
 const pressEnter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
 

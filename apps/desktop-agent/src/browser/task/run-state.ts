@@ -93,6 +93,8 @@ export interface RunState {
   lastInput: LastInput | null;
   /** The last one, when its request was held. */
   held: HeldInput | null;
+  /** All of them, by their controls: the page has taken note of each, and would count it twice. */
+  readonly heldPresses: Map<string, HeldInput>;
   /** The addresses where it has been. */
   readonly visited: string[];
   /** The proof of the completion under review. */
@@ -120,6 +122,7 @@ export interface HeldInput {
   /** The page before it. */
   readonly seen: Observation;
   readonly requests: readonly HeldRequest[];
+  readonly entry: BrowserJournalEntry;
   /** What the person is told of it. */
   readonly message: string;
 }
@@ -288,6 +291,7 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     canvasAttempt: null,
     lastInput: null,
     held: null,
+    heldPresses: new Map(),
     visited: [],
     capture: null,
     fieldPlan: null,

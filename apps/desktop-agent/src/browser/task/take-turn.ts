@@ -87,12 +87,13 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   }
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
-  const wanted = run.held && heldStepFor(run, run.held, proposal);
-  if (wanted) {
+  const wanted = run.held ? heldStepFor(run, run.held, proposal) : null;
+  const stopped = wanted ?? earlierPressFor(run, proposal);
+  if (stopped) {
     // The stopped step itself goes on.
     run.task.diagnostics.pop();
-    delete wanted.step.diagnostic.error;
-    return askWhetherToSend(run, wanted);
+    delete stopped.step.diagnostic.error;
+    return askWhetherToSend(run, stopped);
   }
   if (proposal.status === 'blocked') return heedBlock(run, step);
   if (proposal.status === 'complete') return verifyCompletion(run, step);
@@ -325,7 +326,8 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   Object.assign(step.diagnostic, { status: 'blocked', error: message });
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
-  run.held = { step, seen, requests: [...before, ...requests], message };
+  run.held = { step, seen, entry, requests: [...before, ...requests], message };
+  if (args.target) run.heldPresses.set(args.target, run.held);
   noteUnsentPress(run.page, run.held, changeBefore);
   if (isFirst) void leaveToPerson(run, run.held.step, seen);
   run.batch = null;
@@ -344,6 +346,7 @@ async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Obse
   if (!control) return;
   await run.hold.barrier.followPresses(control, () => {
     run.held = null;
+    run.heldPresses.delete(target);
     forgetUnsentPress(run.page);
   });
 }
@@ -380,6 +383,31 @@ function heldStepFor(
     was?.role === is?.role &&
     was?.text === is?.text;
   return isReplaced ? { ...held, step: { ...step, args: { ...step.args, target: textOf(again) } } } : null;
+}
+
+/**
+ * The same for a press before the last one. Where something was done since that it could take along, it is another one.
+ */
+function earlierPressFor(run: BrowserRun, next: BrowserProposal): HeldInput | null {
+  if (next.status !== 'action') return null;
+  const { journal } = run.task;
+  const takesNothing = ({ requests }: HeldInput) =>
+    requests.every(
+      ({ headers, method, body, url }) => headers && method !== MESSAGE && !body && !URL.parse(url)?.search,
+    );
+  const isLastChange = ({ entry }: HeldInput) =>
+    journal
+      .slice(journal.indexOf(entry) + 1)
+      .every(
+        ({ op, attempted, applicationStatus }) =>
+          !attempted || mcpReadTools.has(op) || applicationStatus === 'not_applied',
+      );
+  const isSame = (held: HeldInput) => heldStepFor(run, held, next) === held;
+  return (
+    [...run.heldPresses.values()].find(
+      (held) => isSame(held) && (takesNothing(held) || isLastChange(held)),
+    ) ?? null
+  );
 }
 
 /** Asks the person whether to send what was held: only they can want that. */
