@@ -257,8 +257,9 @@ export function createTabOpening(parts: {
     else {
       // A new view is blank already; loading that again would only leave an entry in its history.
       const { title, returning: reopened, authentication: signIn } = options;
+      const { tabId, ...returning } = reopened ?? {};
+      if (tabId && url === BLANK_URL) session.isOpenAgain(tabId);
       if (reopened && url !== BLANK_URL) {
-        const { tabId, ...returning } = reopened;
         tab.discardedPage = { url, title: shortText(title), faviconUrl: '', ...returning };
         if (tabId) {
           parts.leftPages.reopens(tab, tabId);

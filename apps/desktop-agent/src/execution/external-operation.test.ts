@@ -4,7 +4,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import { fetchExecutionResponse } from './execution-fetch.ts';
@@ -146,15 +146,18 @@ describe('a write', () => {
 });
 
 test('time runs out only without progress, and later reports do no harm', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-  const patient = await runExternalOperation({ timeoutMs: 40 }, async (_, progress) => {
+  const patient = runExternalOperation({ timeoutMs: 40 }, async (_, progress) => {
     for (let step = 0; step < 5; step++) {
       await rest(15);
       progress();
     }
     return 'done';
   });
-  expect(patient).toBe('done');
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await patient).toBe('done');
 
   const { promise: reportedLate, resolve } = Promise.withResolvers<boolean>();
   const outcome = runExternalOperation({ timeoutMs: 5 }, async (signal, progress) => {
@@ -162,7 +165,9 @@ test('time runs out only without progress, and later reports do no harm', async 
     progress();
     resolve(signal.aborted);
   });
-  await expect(outcome).rejects.toMatchObject({ code: 'EXTERNAL_OPERATION_TIMEOUT' });
+  const refused = expect(outcome).rejects.toMatchObject({ code: 'EXTERNAL_OPERATION_TIMEOUT' });
+  await vi.advanceTimersByTimeAsync(20);
+  await refused;
   expect(await reportedLate).toBe(true);
 });
 

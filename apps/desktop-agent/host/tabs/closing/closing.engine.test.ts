@@ -48,6 +48,26 @@ test('closed tabs can be had back, but a private one leaves nothing behind', asy
   expect((await host.getRecentlyClosed()).entries).toEqual([]);
 });
 
+test('an empty tab can be had back if something was written beside it', async () => {
+  await using stage = await openTestTabs();
+  const { host, tabs } = stage;
+  const window = await stage.openWindow();
+  tabs.restoreBrowserSessionState(window);
+  const [written, empty] = [
+    await host.create({ url: 'about:blank', addressEntry: true }),
+    await host.create({ url: 'about:blank', addressEntry: true }),
+  ];
+  tabs.noteWrittenBeside(window, [written.id]);
+  for (const { id } of [written, empty]) await host.closePage(id);
+  expect((await host.getRecentlyClosed()).entries).toMatchObject([{ url: 'about:blank' }]);
+
+  expect(await host.reopenRecentlyClosed(0)).toEqual({ ok: true });
+  const [closed] = stage.pushed(window, 'reopenTab');
+  expect(closed).toMatchObject({ returning: { tabId: written.id } });
+  await host.create(closed);
+  expect((await host.getRecentlyClosed()).entries).toEqual([]);
+});
+
 test('a conversation that closed with its window can be had back until it is open elsewhere', async () => {
   await using stage = await openTestTabs();
   const { host, preferences, workspace } = stage;

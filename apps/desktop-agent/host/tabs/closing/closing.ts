@@ -176,7 +176,9 @@ export function createTabClosing(parts: {
   ): boolean {
     if (closed.incognito || ('view' in closed && closed.internalDocument)) return false;
     const snapshot = closedBrowserPageSnapshot(closed);
-    if (snapshot.url === BLANK_URL || !safeRestoredTabUrl(snapshot.url)) return false;
+    const isEmpty =
+      snapshot.url === BLANK_URL && (snapshot.taskOwnerId || !session.isWrittenBeside(closed.id));
+    if (isEmpty || !safeRestoredTabUrl(snapshot.url)) return false;
     const wasMinimized = isMinimized(closed);
     list({ snapshot, closedAt, ...(window && { window: { ...window, wasMinimized } }) });
     return true;

@@ -91,7 +91,7 @@ export interface ClosedWithWindow extends WindowPlace {
 
 /** A conversation without a website, closed with its window. Its title is kept by the window's page alone. */
 export function isConversation({ snapshot }: ClosedTab): boolean {
-  return snapshot.url === BLANK_URL;
+  return snapshot.url === BLANK_URL && Boolean(snapshot.taskOwnerId);
 }
 
 export interface BrowserSessionState {
@@ -194,7 +194,7 @@ function sanitizeClosedTab(value: unknown): ClosedTab | undefined {
   // Earlier versions had the id only with the window.
   const tab = sanitizeTab({ tabId, ...page, ...membersOf(returning) }, []);
   if (!tab || !Number.isSafeInteger(closedAt)) return undefined;
-  if (tab.url === BLANK_URL && !(place && tab.taskOwnerId)) return undefined;
+  if (tab.url === BLANK_URL && tab.taskOwnerId && !place) return undefined;
   const { url, title = '', answersForm, history, backgroundRetention } = tab;
   return {
     snapshot: {

@@ -56,6 +56,7 @@ export interface TabSession {
   keepTypedAddress(tabId: string, text: string): void;
   /** Of the window's tabs, those beside which something is written in Ask: also an empty one has to come back for that. */
   noteWrittenBeside(window: ShellWindow, tabIds: readonly string[]): void;
+  isWrittenBeside(tabId: string): boolean;
   readonly isSuspended: boolean;
   /** Hands over what the file holds, and lets saving begin when all of that has been put back. */
   resumeWith(putBack: (saved: BrowserSessionState) => void): void;
@@ -270,6 +271,7 @@ export function createTabSession(parts: {
       for (const id of changed) if (!writtenBeside.delete(id)) writtenBeside.add(id);
       if (changed.length > 0) scheduleBrowserSessionStateSave();
     },
+    isWrittenBeside: (tabId) => writtenBeside.has(tabId),
     get isSuspended() {
       return suspended;
     },

@@ -148,6 +148,8 @@ export interface AskPages
   shareConversation(fromViewId: string, toViewId: string): void;
   /** What waits in the views to be sent. */
   unsentTexts(): readonly WithAttachments<TextBesidePage>[];
+  /** Whether text or files wait beside it. */
+  isWrittenBeside(viewId: string): boolean;
   /** Puts such a text into its field again, with its files, if that stands beside the same page. Sends nothing. */
   putBackText(unsent: WithAttachments<TextBesidePage>): void;
   /** To be called when the page has gone to another window, and what was written beside it, too. */

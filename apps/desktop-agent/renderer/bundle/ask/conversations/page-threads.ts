@@ -279,11 +279,12 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     threads.patch(viewId, { draft: draft.slice(asked.length).trimStart(), queue: [...waiting, ...queue] });
   }
 
-  /** Whether this window has text or files of a page that was closed with another, under the id that the page had. */
-  function isLeft(viewId: string): boolean {
-    const isUnsent = threads.get(viewId).draft !== '' || attachments()?.hasAttachments(viewId) === true;
-    return isUnsent && !browser.listedPage(viewId);
+  function isWrittenBeside(viewId: string): boolean {
+    return threads.get(viewId).draft !== '' || attachments()?.hasAttachments(viewId) === true;
   }
+
+  /** Whether this window has text or files of a page that was closed with another, under the id that the page had. */
+  const isLeft = (viewId: string) => isWrittenBeside(viewId) && !browser.listedPage(viewId);
 
   function takeLeftText(pageId: string, goneId: string): void {
     putBefore(pageId, threads.get(goneId).draft, goneId);
@@ -342,6 +343,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     findConversation,
     shareConversation,
     unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInClosed()],
+    isWrittenBeside,
     putBackText,
     leaveText,
     canMove(viewId) {

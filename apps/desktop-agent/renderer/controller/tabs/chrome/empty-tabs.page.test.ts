@@ -13,7 +13,9 @@ function showEmptyTab(closePage: (id: string) => Promise<object>) {
   const [browser, workspace] = [createBrowserPageSessionState(), new WorkspaceStateStore()];
   browser.patch({ openBrowserPageState: [{ id: 'empty', url: 'about:blank' } as PageListEntry] });
   const on = vi.fn<(happening: string, hear: (leftId: string) => void) => void>();
+  const writtenBeside = new Set<string>();
   const page = {
+    askSession: { isWrittenBeside: (id: string) => writtenBeside.has(id) },
     stores: { browser, workspace, tabs: new TaskTabs() },
     browser: { renderOpenBrowserPages: () => {} },
     browserEvents: { on },
@@ -23,7 +25,7 @@ function showEmptyTab(closePage: (id: string) => Promise<object>) {
   workspace.commitSurfacePresentation({ committedTabId: 'empty', documentKind: 'home' });
   const openDocument = () =>
     on.mock.calls.find(([happening]) => happening === 'documentOpened')?.[1]('empty');
-  return { workspace, resources: browser.resources, openDocument };
+  return { workspace, resources: browser.resources, writtenBeside, openDocument };
 }
 
 test('an empty tab that a task replaces is none that could be shown again, also while the host still closes it', async () => {
@@ -36,15 +38,20 @@ test('an empty tab that a task replaces is none that could be shown again, also 
   await expect.poll(() => closing.size).toBe(0);
 });
 
-test('an empty tab stays while something is written in its address box, or a page was asked for', () => {
+test('an empty tab stays while something is written in its address box or beside it, or a page was asked for', () => {
   const closePage = vi.fn(async () => ({}));
-  const { workspace, resources, openDocument } = showEmptyTab(closePage);
+  const { workspace, resources, writtenBeside, openDocument } = showEmptyTab(closePage);
   resources.typedAddresses.set('empty', 'half a search');
   openDocument();
   workspace.commitSurfacePresentation({ committedTabId: 'orvanta://tasks/one', documentKind: 'task' });
   expect(closePage).not.toHaveBeenCalled();
 
   resources.typedAddresses.delete('empty');
+  writtenBeside.add('empty');
+  openDocument();
+  expect(closePage).not.toHaveBeenCalled();
+
+  writtenBeside.delete('empty');
   resources.addressedTabIds.add('empty');
   openDocument();
   expect(closePage).not.toHaveBeenCalled();
