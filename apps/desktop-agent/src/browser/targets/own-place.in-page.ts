@@ -43,10 +43,14 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const times = SEEN.map((key) => (active as object as Record<symbol, unknown> | null)?.[key]);
   // Whoever was in it before the task began was not seen to enter it.
   const isTasks = !active || Symbol.for('orvan.taken') in active;
-  const isField = active?.isContentEditable || active?.matches('input, textarea');
+  // No text goes on in them, and the next key is rarely meant for them.
+  const isPressed = active?.matches(
+    'input:is([type=checkbox], [type=radio], [type=button], [type=submit], [type=reset], [type=image], [type=file])',
+  );
+  const isField = !isPressed && (active?.isContentEditable || active?.matches('input, textarea'));
   const isHere = times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive);
   const field = isHere ? active : last?.field;
-  if (!field?.isConnected) return;
+  if (!field?.isConnected || (isHere && isPressed)) return;
   scope[PERSONS] = field;
   const selection = field.ownerDocument.getSelection();
   const isMarked = isHere && field.isContentEditable && selection?.rangeCount;

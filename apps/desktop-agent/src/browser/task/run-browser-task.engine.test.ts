@@ -597,6 +597,15 @@ test('whoever writes in a field goes on there also while the task ticks a box', 
   ]);
 });
 
+test('after ticking a box the task presses Enter in the field in which it has typed', async () => {
+  const html = `<input aria-label="New" onkeydown="if (event.key === 'Enter') added.append(value)"><p id="added">List: </p>
+    <input type="checkbox" aria-label="Tea">`;
+  const enter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
+  await using task = await openTask(html, [click('prepare', 'Tea'), type('New', 'Milk'), enter, done('New')]);
+  await task.run();
+  expect(await task.page.locator('#added').textContent()).toBe('List: Milk');
+});
+
 test('an approval sends nothing once the person has chosen something else on the page', async () => {
   const html = `<p>People</p><output id="people">3</output><button onclick="people.textContent++">More</button>${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);
