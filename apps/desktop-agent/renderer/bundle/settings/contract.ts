@@ -1,3 +1,4 @@
+export { accountIdentity } from './account/account-identity.ts';
 export { useAccountRecoveryNeeded } from './account/account-recovery.tsx';
 export { askPerson } from './ask-person.ts';
 export { askLayout, readAskLayout, showAskLayout } from './cards/ask-layout.ts';

@@ -48,7 +48,7 @@ test('what is done while a task hides the card is still told afterwards', async 
   vi.useRealTimers();
 });
 
-test('the card stays while it tells where the verification link lies', async () => {
+test('the card tells where the verification link lies until it was opened', async () => {
   vi.useFakeTimers();
   const jobs = createBrowserSetupJobs();
   render(<BrowserSetupProgress jobs={jobs} />, document.body);
@@ -56,6 +56,16 @@ test('the card stays while it tells where the verification link lies', async () 
   await act(() => jobs.start([emailVerificationJob('ada@example.com', async () => sent)]));
   await act(async () => void (await vi.advanceTimersByTimeAsync(10_000)));
   expect(document.body.textContent).toContain('Open the verification link in /mail/link.txt.');
+
+  const account = { verified: true, primaryEmail: 'ada@example.com' };
+  vi.stubGlobal('OrvanApi', { json: async () => ({ account }) });
+  await act(async () => {
+    window.dispatchEvent(new Event('focus'));
+    await vi.advanceTimersByTimeAsync(100);
+  });
+  expect(document.body.textContent).toContain('Your email is verified.');
+  await act(async () => void (await vi.advanceTimersByTimeAsync(3500)));
+  expect(document.body.textContent).toBe('');
   vi.useRealTimers();
 });
 

@@ -6,6 +6,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { useHeightOnPage } from '../../core/height-on-page.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
+import { accountIdentity } from '../../settings/contract.ts';
 import { ExportSteps, PasswordSteps } from './password-steps.tsx';
 import {
   actionLabel,
@@ -21,6 +22,8 @@ import { type BrowserSetupJobs, isSettled, type SetupGroup, type SetupStep } fro
 
 const CHECK_MS = 100;
 const ADVANCE_MS = 3000;
+/** Takes the place of where the verification link lies. */
+const VERIFIED = { staysOpen: false, message: 'Your email is verified.', completeStatus: 'Verified' };
 
 /** Stays on screen after the welcome for as long as there are setup jobs to tell of. */
 export function BrowserSetupProgress({ jobs }: { readonly jobs: BrowserSetupJobs }) {
@@ -30,7 +33,9 @@ export function BrowserSetupProgress({ jobs }: { readonly jobs: BrowserSetupJobs
 
 function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const progress = useObservableStore(jobs);
-  const { jobs: steps, running } = progress;
+  const { running } = progress;
+  const isVerified = useVerification(progress.jobs.some(({ staysOpen }) => staysOpen));
+  const steps = progress.jobs.map((step) => (step.staysOpen && isVerified ? { ...step, ...VERIFIED } : step));
   const card = useRef<HTMLElement>(null);
   useHeightOnPage('--setup-progress-height', card);
   const [isExpanded, setExpanded] = useState(false);
@@ -113,7 +118,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   useIdleMoment(card, isWaiting ? group?.key : undefined, () => (next ? goTo(next, false) : jobs.dismiss()));
 
   if (!group) return null;
-  const status = statusLine(progress, group, passwords);
+  const status = statusLine({ jobs: steps, running }, group, passwords);
   return (
     <section
       ref={card}
@@ -227,6 +232,18 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
       )}
     </section>
   );
+}
+
+/** Whether the person came back from the verification link, which they open in a tab or another browser. */
+function useVerification(isAwaited: boolean): boolean {
+  const [isVerified, setVerified] = useState(false);
+  useEffect(() => {
+    if (!isAwaited || isVerified) return;
+    const look = async () => setVerified((await accountIdentity.load())?.verified === true);
+    window.addEventListener('focus', look);
+    return () => window.removeEventListener('focus', look);
+  }, [isAwaited, isVerified]);
+  return isVerified;
 }
 
 function GroupSummary(props: {
