@@ -70,8 +70,8 @@ export interface AppInfo {
   readonly startCommand: string;
   readonly workflowRecordingEnabled: boolean;
   readonly updater: UpdaterState;
-  /** False with the service that comes along: nobody else can reach its invitations. */
-  readonly offersInvitations: boolean;
+  /** The service came along with the application: the account is on this machine only, and nobody else can reach it. */
+  readonly usesOwnService: boolean;
   readonly languageModel: LanguageModel;
   /** False when nothing is connected that writes down speech. */
   readonly canTranscribe: boolean;

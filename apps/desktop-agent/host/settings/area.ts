@@ -87,7 +87,7 @@ function appInfo({ installation, settings, areas, processes }: Host): AppInfo {
     startCommand: startCommand(installation),
     workflowRecordingEnabled: true,
     updater: areas.installation.updaterState(),
-    offersInvitations: !processes.hostedAccess.localUrl,
+    usesOwnService: Boolean(processes.hostedAccess.localUrl),
     languageModel: processes.hostedAccess.languageModel,
     canTranscribe: processes.hostedAccess.canTranscribe,
     privacyUrl: release.privacyUrl ?? '',

@@ -1,6 +1,6 @@
 import type { SettingsContract } from '../../contracts/settings/contract.ts';
 import type { BundleArea } from '../core/bundle-area.tsx';
-import { accountIdentity } from './account/account-identity.ts';
+import { accountIdentity, findOutIfLocal } from './account/account-identity.ts';
 import { AccountRecoveryDialog, accountRecovery } from './account/account-recovery.tsx';
 import { secureStorageRecovery } from './account/secure-storage-recovery.ts';
 import { followAskLayout } from './cards/ask-layout.ts';
@@ -29,5 +29,8 @@ export const settingsArea: BundleArea<SettingsContract> = {
     'feedback-dialog': FeedbackDialog,
     'account-recovery': AccountRecoveryDialog,
   },
-  start: (lifetime) => lifetime.add(followAskLayout()),
+  start(lifetime) {
+    lifetime.add(followAskLayout());
+    void findOutIfLocal();
+  },
 };

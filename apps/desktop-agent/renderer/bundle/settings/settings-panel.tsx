@@ -18,7 +18,7 @@ import {
 import { PreferencesPageHeader, SettingCard } from './cards/setting-card.tsx';
 import { DefaultBrowserSetting, LaunchAtLoginSetting, NotificationsCard } from './cards/system-cards.tsx';
 import { DictationCard, WakeWordCard } from './cards/voice-cards.tsx';
-import { feedbackDialog } from './feedback/feedback-form.ts';
+import { feedbackDialog, NO_SUPPORT } from './feedback/feedback-form.ts';
 import { settingsState } from './settings-state.ts';
 
 const SECTIONS = {
@@ -53,11 +53,12 @@ const SECTIONS = {
 };
 
 const RESTORE_ACCESS = `Restore your account access to use ${BRAND_NAME} online.`;
+const LOCAL_ACCOUNT = `Your ${BRAND_NAME} account is on this device only.`;
 
 /** The cards of the section that is shown. Each reads its own state when it appears. */
 export function SettingsPanel() {
   const { route, section } = useObservableStore(settingsState);
-  const { account } = useObservableStore(accountState);
+  const { account, isLocal } = useObservableStore(accountState);
   useEffect(() => {
     if (section === 'voice') document.getElementById('voice-settings')?.scrollIntoView({ block: 'center' });
   }, [section]);
@@ -65,9 +66,10 @@ export function SettingsPanel() {
   const name = route === 'preferences' && section === 'account' ? 'account' : route;
   const { title, description, cards } = SECTIONS[name];
   const isInterrupted = name === 'account' && account?.recoveryRequired === true;
+  const told = name === 'account' && isLocal ? LOCAL_ACCOUNT : description;
   return (
     <div key={name} id="settings-panel" className="settings-stack">
-      <PreferencesPageHeader title={title} description={isInterrupted ? RESTORE_ACCESS : description} />
+      <PreferencesPageHeader title={title} description={isInterrupted ? RESTORE_ACCESS : told} />
       {Object.entries(cards).map(([place, Card]) => (
         <Card key={place} />
       ))}
@@ -87,6 +89,7 @@ const KEYS: readonly (readonly [what: string, key: () => string])[] = [
 /** The keys that help most, and the way to the makers. */
 export function HelpPage() {
   const { route } = useObservableStore(settingsState);
+  const { isLocal } = useObservableStore(accountState);
   if (route !== 'help') return null;
   return (
     <div className="settings-stack">
@@ -111,7 +114,9 @@ export function HelpPage() {
       <SettingCard
         icon={LifeBuoy}
         title="Send us a message"
-        text={`Tell us what you need or what went wrong. It goes to ${brand.supportEmail}.`}
+        text={
+          isLocal ? NO_SUPPORT : `Tell us what you need or what went wrong. It goes to ${brand.supportEmail}.`
+        }
       >
         <Button variant="primary" onClick={() => feedbackDialog.open({ taskFeedback: true })}>
           Send feedback

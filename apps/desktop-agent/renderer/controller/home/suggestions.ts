@@ -37,7 +37,7 @@ export function startHomeSuggestions(page: PageParts): void {
 /** Offers to invite friends: on Home, in the profile menu and beside Preferences. */
 export async function offerInvitation({ lifetime }: PageParts): Promise<void> {
   const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
-  if (info?.offersInvitations === false) return;
+  if (info?.usesOwnService) return;
   const onInvite = () => feature('inviteFriends').open();
   const menu = window.OrvanRenderer.surfaceState('control-center');
   feature('homeFeedback').configure({ onInvite });

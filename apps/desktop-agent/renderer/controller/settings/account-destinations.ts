@@ -31,8 +31,11 @@ export function createSettingsOperations(page: PageParts) {
   ): Promise<boolean> {
     const account = await loadAccountIdentity();
     if (!account?.verified) return openDesktopEmailVerification();
+    const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
+    // Such an account has no pages: the card shows all of it.
+    if (section === 'account' && info?.usesOwnService) return openDesktopEmailVerification();
     try {
-      const url = await accountPage(section, supportType);
+      const url = await accountPage(info?.accountUrl, section, supportType);
       const options = { taskContext: false, reuseExactUrl: true, refreshExistingPage: url.hash !== '' };
       return await page.browser.openInAppBrowser(url.href, 'Account settings', options);
     } catch (error) {
@@ -85,9 +88,12 @@ export function createSettingsOperations(page: PageParts) {
 }
 
 /** The address of one of the account's pages, with the one-time code that signs the person in there. */
-async function accountPage(section: AccountSection, supportType: SupportType | undefined): Promise<URL> {
-  const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
-  const url = URL.parse(info?.accountUrl ?? '');
+async function accountPage(
+  address: string | undefined,
+  section: AccountSection,
+  supportType: SupportType | undefined,
+): Promise<URL> {
+  const url = URL.parse(address ?? '');
   if (!url || !/^https?:$/.test(url.protocol))
     throw new Error('Account details are unavailable in this environment.');
   if (section !== 'account') url.pathname = `${url.pathname.replace(/\/$/, '')}/${section}`;

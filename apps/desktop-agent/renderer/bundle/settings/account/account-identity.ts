@@ -20,9 +20,21 @@ interface AccountState {
   /** What is going on or has gone wrong. Without it the card says how the account stands. */
   readonly status: Status | null;
   readonly busy: boolean;
+  /** It is on this machine only, with the service that came along. */
+  readonly isLocal: boolean;
 }
 
-export const accountState = createObservableStore<AccountState>({ account: null, status: null, busy: false });
+export const accountState = createObservableStore<AccountState>({
+  account: null,
+  status: null,
+  busy: false,
+  isLocal: false,
+});
+
+export async function findOutIfLocal(): Promise<void> {
+  const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
+  if (info?.usesOwnService) accountState.patch({ isLocal: true });
+}
 
 /** Who the device's account belongs to, and verifying that by a link in the mail. */
 export const accountIdentity: AccountIdentityFeature = { load, beginChange, requestVerification };
@@ -58,8 +70,12 @@ export async function checkVerification(): Promise<void> {
   const account = await load();
   if (!account) return;
   if (account.recoveryRequired) accountState.patch({ status: null });
-  else if (account.verified) tell(succeeded('Email verified. Your account is available across devices.'));
-  else tell({ text: 'Your email isn’t verified yet. Open the link in our latest email, or request one.' });
+  else if (account.verified) {
+    const { isLocal } = accountState.snapshot();
+    tell(
+      succeeded(isLocal ? 'Email verified.' : 'Email verified. Your account is available across devices.'),
+    );
+  } else tell({ text: 'Your email isn’t verified yet. Open the link in our latest email, or request one.' });
 }
 
 async function requestVerification(email: string) {

@@ -14,7 +14,7 @@ import { accountRecovery } from '../account/account-recovery.tsx';
 import { failed, SettingCard, type Status, succeeded } from './setting-card.tsx';
 
 export function AccountCard() {
-  const { account, status, busy } = useObservableStore(accountState);
+  const { account, status, busy, isLocal } = useObservableStore(accountState);
   const email = verifiedEmail(account);
   const inRecovery = account?.recoveryRequired === true;
   useEffect(() => {
@@ -29,9 +29,9 @@ export function AccountCard() {
   return (
     <SettingCard
       icon={CircleUser}
-      title={`Use ${BRAND_NAME} across devices`}
+      title={isLocal ? `Your ${BRAND_NAME} account` : `Use ${BRAND_NAME} across devices`}
       text={inRecovery ? 'Access interrupted' : email || 'Not linked'}
-      status={status ?? standing(account)}
+      status={status ?? standing(account, isLocal)}
     >
       {!email && !inRecovery && <Button onClick={checkVerification}>Check verification</Button>}
       <Button variant="primary" disabled={busy} onClick={() => accountIdentity.beginChange()}>
@@ -41,13 +41,14 @@ export function AccountCard() {
   );
 }
 
-function standing(account: AccountStatus | null): Status {
+function standing(account: AccountStatus | null, isLocal: boolean): Status {
   if (account?.recoveryRequired) {
     return failed(
       'This device’s session could not be restored. Use your verified account email to request a recovery code.',
     );
   }
-  if (verifiedEmail(account)) return succeeded('Verified by email · account available across devices');
+  if (verifiedEmail(account))
+    return succeeded(isLocal ? 'Verified by email' : 'Verified by email · account available across devices');
   if (account?.candidateAvailable) {
     const parts = [
       `${account.candidateEmail} is ready to verify`,

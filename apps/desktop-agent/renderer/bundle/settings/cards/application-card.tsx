@@ -57,7 +57,7 @@ export function ApplicationCard() {
   }
 
   async function deleteLocalData(): Promise<void> {
-    if (!(await confirmDeletion())) return;
+    if (!(await confirmDeletion(info?.usesOwnService))) return;
     setStatus(pending('Deleting…'));
     const isAccountGone = await window.OrvanApi.json('/api/release/access', { method: 'DELETE' }).catch(
       () => null,
@@ -122,10 +122,10 @@ function versionLine({ version, environment, releaseChannel }: AppInfo): string 
   return [`${BRAND_NAME} ${version}`, ...labels].join(' · ');
 }
 
-function confirmDeletion() {
+function confirmDeletion(isAccountLocal = false) {
   return askPerson({
     title: `Delete all local ${BRAND_NAME} data?`,
-    detail: `This removes browser sessions, recent tasks, automations, approvals, imported bookmarks, and saved credentials from this device, and with them your uploaded documents, meeting notes, and all files that ${BRAND_NAME} has made in its workspace. It also permanently deletes your ${BRAND_NAME} account online. ${BRAND_NAME} will restart signed out.`,
+    detail: `This removes browser sessions, recent tasks, automations, approvals, imported bookmarks, and saved credentials from this device, and with them your uploaded documents, meeting notes, and all files that ${BRAND_NAME} has made in its workspace. It also permanently deletes your ${BRAND_NAME} account${isAccountLocal ? '' : ' online'}. ${BRAND_NAME} will restart signed out.`,
     confirmLabel: 'Delete and restart',
     tone: 'danger',
   });

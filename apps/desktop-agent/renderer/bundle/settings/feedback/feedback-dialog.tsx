@@ -6,6 +6,7 @@ import { dropSecondPress } from '../../core/controls/drop-second-press.ts';
 import { Select } from '../../core/controls/select.tsx';
 import { formatByteSize } from '../../core/format-byte-size.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
+import { accountState } from '../account/account-identity.ts';
 import { StatusLine } from '../cards/setting-card.tsx';
 import { Modal } from '../modal.tsx';
 import { ACCEPTED_FILES } from './feedback-files.ts';
@@ -15,6 +16,7 @@ import {
   type FeedbackForm,
   feedbackDialog,
   feedbackForm,
+  NO_SUPPORT,
   removeFeedbackFile,
   sendFeedback,
 } from './feedback-form.ts';
@@ -95,6 +97,7 @@ export function FeedbackDialog() {
 function Form(form: FeedbackForm) {
   const { kind, activity } = form;
   const texts = TEXTS[kind];
+  const { isLocal } = useObservableStore(accountState);
   const own = useRef<HTMLFormElement>(null);
   const locked = activity === 'sending' || activity === 'sent';
   useEffect(() => own.current?.querySelector('textarea')?.focus(), []);
@@ -146,7 +149,7 @@ function Form(form: FeedbackForm) {
         </button>
       </header>
       <p>
-        {texts.intro}
+        {isLocal ? `${NO_SUPPORT} Copy what you write into an email to ` : texts.intro}
         <a href={`mailto:${brand.supportEmail}?subject=${BRAND_NAME}%20support`} onClick={contactSupport}>
           {brand.supportEmail}
         </a>

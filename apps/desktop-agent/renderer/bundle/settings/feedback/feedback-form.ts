@@ -58,6 +58,7 @@ const THANKS = {
   report: `Your AI content report was sent to ${brand.supportEmail} for review.`,
 };
 
+export const NO_SUPPORT = `This ${BRAND_NAME} isn’t connected to support.`;
 const NOBODY_READS = `This ${BRAND_NAME} isn’t connected to support, so nobody has received your message. It is still here: copy it into an email to ${brand.supportEmail}.`;
 
 export const feedbackForm = createObservableStore(CLOSED);
