@@ -11,7 +11,23 @@ export const redactMessage = (value: unknown, threadId?: string): string =>
 
 /** An answer or any other text of the conversation as it may be logged and kept: nothing in it is hidden on a guess. */
 export const redactKeptText = (value: unknown, threadId?: string): string =>
-  withoutNotedSecrets(maskText(withoutCredentials(value)), threadId);
+  withoutNotedSecrets(maskedText(value), threadId);
+
+/** From this length on a search for secrets takes long, and an app's answer is kept again with each step of its task. */
+const LONG_TEXT = 10_000;
+const MOST_REMEMBERED = 10;
+const maskedLongTexts = new Map<string, string>();
+
+function maskedText(value: unknown): string {
+  if (typeof value !== 'string' || value.length < LONG_TEXT) return maskText(withoutCredentials(value));
+  const masked = maskedLongTexts.get(value) ?? maskText(withoutCredentials(value));
+  // The one not asked for the longest goes first.
+  maskedLongTexts.delete(value);
+  maskedLongTexts.set(value, masked);
+  const [oldest] = maskedLongTexts.keys();
+  if (maskedLongTexts.size > MOST_REMEMBERED && oldest !== undefined) maskedLongTexts.delete(oldest);
+  return masked;
+}
 
 const withoutCredentials = (value: unknown) => redactSensitiveText(redactInlineExecutionSecrets(value));
 
