@@ -875,7 +875,7 @@ test('a form without its last step is judged as one that is ready, and the perso
     { action: 'fill', selector: '#a', value: 'Green' },
     { action: 'press', selector: '#a', key: 'Tab' },
   ]);
-  const rest = 'It is filled in, but not sent: review the open page and finish it yourself.';
+  const rest = 'It is filled in. If it has to be sent, review the open page and do that yourself.';
   expect(await replay()).toMatchObject({ answer: `Verified “Do it” on the current page. Looked. ${rest}` });
   expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
     [{ evidenceCache: { extractedData: { approvalRequired: true } } }],

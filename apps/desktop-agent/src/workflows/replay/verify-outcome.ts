@@ -44,7 +44,7 @@ export interface ReplayedSteps {
 
 export type OutcomeVerification = Awaited<ReturnType<typeof verifyRecordedWorkflowOutcome>>;
 
-const UNSENT = 'It is filled in, but not sent: review the open page and finish it yourself.';
+const UNSENT = 'It is filled in. If it has to be sent, review the open page and do that yourself.';
 
 /** Whether it ends with a form that is filled in. People are told not to record the step that sends it. */
 function endsUnsent({ risk, steps }: WorkflowRecording): boolean {
