@@ -54,7 +54,7 @@ const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
 const ISSUE = /^[A-Z]{2,10}-\d{1,5}(?:-\d{4,6})?$/;
 
 /** Three digits are a code only where one is spoken of. */
-const SHORT_CODE = `cvv2?|cvc2?|csc|cvn|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
+const SHORT_CODE = `(?:cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:nummer|number))?|pr(?:ü|ue)fnummer|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
 const BEFORE_SHORT = new RegExp(
   String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s|to)))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#|]*$`,
   'iu',

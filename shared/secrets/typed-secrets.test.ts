@@ -478,6 +478,8 @@ test.each([
   'Wifi AnnaHome, password {sunshine}',
   'Use {Kiwi12i} for the password field and ada for the user',
   'Turn off the alarm with {6681}. The intercom code is {6682}, der Tor-Code {6683}, der Abholcode {6684}.',
+  'Kartenprüfnummer {983}, CVC-Nummer {982}; Zimmernummer 412, order number 984',
+  'Zahle mit Karte {5500 0000 0000 0004}, gültig bis 11/28, {985}',
   'Log into the shop with ada {Kiwi12!d}',
   'Logge mich beim Intranet als ada mit {Kiwi12!h} ein',
   'Log in to the portal with Google and find order A4711B. Sign in to the wiki and open page2.',

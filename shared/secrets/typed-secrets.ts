@@ -110,7 +110,7 @@ const SHAPES: readonly RegExp[] = [
   /(\b(?:aws_)?secret[ _]access[ _]key(?: is|["']? ?[:=])? ?["']?)[\w+/]{30,}/gi,
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   // The code behind a card's number and its last month.
-  /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-z.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
+  /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-zäöü.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
   // "I got this by text: 448201"
   /(\b(?:(?:by|via|per) (?:text|sms)(?: message)?:|sms (?:says|said):?) ?)\d{3}[ -]?\d{3}(?![\w-]|[.,]\d)/gi,
   // Whoever reads the code of a gift card has its money: "Redeem gift card AQ3K-7F2M9P-LL4D".
