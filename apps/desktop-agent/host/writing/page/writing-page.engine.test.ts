@@ -224,7 +224,7 @@ test('a page takes a change in as if it had the keyboard, which stays where it i
   expect(await view.evaluate('field.innerHTML')).toBe('Me go.\nYou go.\n\nBye.');
   expect(await view.evaluate('field.title')).toMatch(/^(true)+$/);
   await vi.waitFor(async () => expect(await view.evaluate('document.hasFocus()')).toBe(false));
-  expect([card.state.focused, view.state.focused]).toEqual([true, false]);
+  await expect.poll(() => [card.state.focused, view.state.focused]).toEqual([true, false]);
 
   expect(await rewrite(editor, (text) => `${text}\n\nAnna`, 'draft')).toMatchObject({ ok: true });
   expect(await view.evaluate('field.innerHTML')).toBe('Me go.\nYou go.\n\nBye.\n\nAnna');
