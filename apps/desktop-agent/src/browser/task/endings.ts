@@ -134,7 +134,7 @@ function explain(run: RunState, error: unknown, diagnostic: string): string {
   const code = errorCode(error);
   if (code === TAKEN_PAGE) {
     return run.committed
-      ? `${errorMessage(error)} The approved action ran, but I could not see what came of it.`
+      ? `${errorMessage(error)} The approved action may have run, but I could not see what came of it.`
       : errorMessage(error);
   }
   if (run.committed) {
