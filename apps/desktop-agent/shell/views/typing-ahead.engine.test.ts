@@ -437,6 +437,8 @@ test('a letter that is pressed again while the person clicks into another page s
   await press('b');
   // The engine brings it to whoever has the keyboard, though it was meant for the window's page.
   await press('a', { text: 'a', location: PRESSED_AGAIN.inWindowPage });
+  // The engine answers before the page has told of the key: this answer comes after that.
+  expect(await written(letter)).toBe('');
   await window.page.receiveTyping();
   await expect.poll(() => written(window.page)).toBe('ab');
   expect(await written(letter)).toBe('');
