@@ -39,7 +39,7 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
     moved(pageId, { state, page }) {
       if (!state.closed) events.pushToPage(page, 'unsentTextsMoved', pageId);
     },
-    isWrittenBeside: (window, pageIds) => areas.tabs.noteWrittenBeside(window, pageIds),
+    noteWrittenBeside: (window, pageIds) => areas.tabs.noteWrittenBeside(window, pageIds),
     waits: tellOfUnsentTexts,
     tellPerson,
     storage,

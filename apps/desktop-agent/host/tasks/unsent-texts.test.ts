@@ -44,7 +44,7 @@ async function openFolder() {
       windowOf: (pageId) => owners.get(pageId),
       mayHaveTask,
       moved,
-      isWrittenBeside: () => {},
+      noteWrittenBeside: () => {},
       waits,
       tellPerson,
       storage: () => ({ unasked }),

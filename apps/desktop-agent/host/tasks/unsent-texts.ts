@@ -73,8 +73,8 @@ export function createUnsentTexts(parts: {
   readonly mayHaveTask: (key: string, taskId: string) => boolean;
   /** The page has gone from this window, with what is written beside it. */
   readonly moved: (pageId: string, from: ShellWindow) => void;
-  /** Beside these pages of the window something is written. */
-  readonly isWrittenBeside: (window: ShellWindow, pageIds: readonly string[]) => void;
+  /** Hears beside which pages of the window something is written. */
+  readonly noteWrittenBeside: (window: ShellWindow, pageIds: readonly string[]) => void;
   /** Something is there for this window to take. */
   readonly waits: (window: ShellWindow) => void;
   readonly tellPerson: (notice: string) => void;
@@ -140,7 +140,7 @@ export function createUnsentTexts(parts: {
 
   function hold(window: ShellWindow, texts: readonly Kept[]): void {
     held.set(window, texts);
-    parts.isWrittenBeside(
+    parts.noteWrittenBeside(
       window,
       texts.filter(isBesidePage).map(({ viewId }) => viewId),
     );
