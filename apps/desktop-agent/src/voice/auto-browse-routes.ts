@@ -176,7 +176,7 @@ function countsOf({ openTabs, spaces, currentTabId, workspaceId }: ReturnType<ty
   };
 }
 
-function planFlags(plan: AIReply<'planConversationTurn'>): JsonRecord {
+function planFlags(plan: AIReply<'planConversationTurn'>) {
   const planned: JsonRecord = [plan.data, membersOf<unknown>(plan).task].find(isRecord) ?? plan;
   const task = isRecord(planned.task) ? planned.task : planned;
   const has = (name: keyof TaskInputs) => Boolean(task[name] ?? planned[name]);

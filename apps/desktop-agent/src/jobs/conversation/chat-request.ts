@@ -1,15 +1,6 @@
 // The body of a turn, which a page sends back as it got it. Only what the conversation reads is given a type.
-import {
-  isOneOf,
-  isRecord,
-  type JsonRecord,
-  listOf,
-  membersOf,
-  textOf,
-  type Unread,
-  withoutAbsent,
-} from '#shared/checks.ts';
-import type { JobSearchChatRequest, JobSearchState } from '#shared/jobs/job-search.ts';
+import { isOneOf, isRecord, listOf, membersOf, textOf, type Unread, withoutAbsent } from '#shared/checks.ts';
+import type { JobSearchChatRequest, JobSearchInputs, JobSearchState } from '#shared/jobs/job-search.ts';
 import type { JobSearchTiming } from '#shared/jobs/job-search-controls.ts';
 import type { PreferenceLimits } from '#shared/jobs/job-search-preferences.ts';
 import {
@@ -27,7 +18,8 @@ export interface ChatRequest {
   /** As it was chosen; nothing says yet that there is such a choice. */
   readonly choice: string | null;
   readonly scheduleOptions?: JobSearchTiming;
-  readonly preferenceUpdates: JsonRecord | null;
+  /** Unchecked; whoever saves them reads them. */
+  readonly preferenceUpdates: Unread<JobSearchInputs> | null;
   readonly resumeId: string;
   readonly taskId: string | null;
 }

@@ -2,7 +2,7 @@
 // state, and the page sends it back with the next turn. Stages, allowed choices and texts come from the signed policy.
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isOneOf, type JsonRecord, withoutAbsent } from '#shared/checks.ts';
+import { isOneOf, withoutAbsent } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { JobSearchChatReply, JobSearchInputs, JobSearchState } from '#shared/jobs/job-search.ts';
 import type { JobSearchCadence } from '#shared/jobs/job-search-controls.ts';
@@ -138,7 +138,7 @@ export function createJobSearchChat(
   }
 
   /** What was changed in the panel beside the conversation. */
-  async function savePreferenceUpdates(updates: JsonRecord | null) {
+  async function savePreferenceUpdates(updates: ChatRequest['preferenceUpdates']) {
     const { textChars } = limits();
     const given = readJobSearchInputs(updates, limits());
     const { roles, locations, preferencesExtra, experience, linkedinUrl } = given;

@@ -2,7 +2,7 @@ import type { ApiFeedback } from '#shared/ai/planning-feedback.ts';
 import type { AIReply, ReplyData } from '#shared/ai/replies/replies.ts';
 import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { validateScoreWeights } from '#shared/catalog/score-weights.ts';
-import { type JsonRecord, membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
+import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { DynamicApiPlan } from '#shared/programs/contract.ts';
 import { isOutcomeUnknown } from '../../execution/failure.ts';
@@ -179,7 +179,7 @@ function programInput(
   goal: ApiGoal,
   { definition, selectedGmailMessage }: ResolvedProvider,
   maxRequests: number,
-): JsonRecord {
+) {
   const { id, label, pathPrefixes } = definition;
   const activeUrl = goal.activeUrl?.trim() || null;
   return withoutAbsent({

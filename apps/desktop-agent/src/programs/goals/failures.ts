@@ -2,7 +2,7 @@
 
 import type { ApiFeedback } from '#shared/ai/planning-feedback.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isIntegerWithin, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isIntegerWithin, membersOf, textOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { aiBudgetFailure } from '../../hosted/ai/failures/budget.ts';
@@ -10,7 +10,7 @@ import type { ProviderDefinition } from '../requests/providers.ts';
 import { REQUEST_LIMIT } from '../runs/request-handler.ts';
 import { PROGRAM_RESULT, type ProgramResult } from '../runs/types.ts';
 
-type Trouble = JsonRecord & { readonly reason: Reason };
+type Trouble = Omit<ProgramResult, 'ok' | 'provider' | 'reason'> & { readonly reason: Reason };
 
 interface ExplainedTrouble {
   readonly reason: Reason;
@@ -37,7 +37,7 @@ export function dynamicApiPlannerRequestFailure(
     failure(provider, {
       reason,
       supportCode,
-      status,
+      status: Number(status),
       details: { stage: 'planning', status, code },
       message: `${text}\n\nReference code: ${supportCode}`,
     });

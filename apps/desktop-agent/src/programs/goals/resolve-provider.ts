@@ -28,13 +28,19 @@ import { signInRequest } from '../runs/results.ts';
 import { PROGRAM_RESULT, type ProgramResult, type ProgramTools } from '../runs/types.ts';
 import { dynamicApiExecutionFailure, failure } from './failures.ts';
 
+interface SelectedMessage {
+  readonly id: string;
+  readonly threadId: unknown;
+  readonly subject: unknown;
+}
+
 export interface ResolvedProvider {
   readonly definition: ProviderDefinition;
   readonly credential: JsonRecord;
   readonly isSupplied?: true;
   readonly google?: { readonly oauthPermission: GooglePermission; readonly accountEmail: string | null };
   /** The mail that the user has open, as the account confirms it. */
-  readonly selectedGmailMessage?: JsonRecord;
+  readonly selectedGmailMessage?: SelectedMessage;
 }
 
 /** The API that a goal is for. A result in its place says what the user has to do first. Null when no API applies. */

@@ -1,3 +1,4 @@
+import type { JsonRecord } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Google } from '../../integrations/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
@@ -20,6 +21,8 @@ export interface ProgramResult extends TaskExecution {
   readonly completedCount?: number;
   readonly attemptedCount?: number;
   readonly partial?: boolean;
+  /** Of a failure: how far it had come, and what is known of it. */
+  readonly details?: JsonRecord & { readonly stage: string };
   /** What the program has noted. */
   readonly logs?: readonly (readonly unknown[])[];
 }
