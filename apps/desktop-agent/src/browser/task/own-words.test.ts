@@ -78,3 +78,21 @@ test('what the person writes while their request is still planned stays theirs',
   const change = { tool: 'browser_type', args: { target: 'name', text: 'Lind' } };
   expect([losesOwnWords(written(900), change), losesOwnWords(written(1500), change)]).toEqual([false, true]);
 });
+
+test.each([
+  ['Packets', '5', '3', false],
+  ['Packets', '5', '30', true],
+  ['Note', 'Leave it at the door', 'Ring twice', true],
+])(
+  'whether %s, corrected to "%s", becomes "%s" only when the person agrees: %s',
+  (target, value, text, expected) => {
+    const page = {} as Page;
+    workOn(page, 'Order 9 packets', false, 1000).ownInputs.push({ from: 1100, to: 1200, targets: [target] });
+    const work = workOn(page, 'Yes, but only 3 packets, and add to the note: ring twice', true, 2000);
+    const field = { target, value, writtenAt: 1500, control: 'input', readOnly: false, disabled: false };
+    const fieldState = markOwnWords([{ ...field, checked: null, options: null, selected: null }], work);
+    const run = { observation: { fieldState } as unknown as Observation, ownTexts: new Set<string>(), work };
+    const change = { tool: 'browser_type', args: { target, text } };
+    expect(droppedTexts(run, change).some(({ mustAsk }) => mustAsk)).toBe(expected);
+  },
+);

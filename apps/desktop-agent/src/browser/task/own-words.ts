@@ -178,10 +178,18 @@ export function droppedTexts(
     const { field, next } = replacement;
     const isLost = isDropped(replacement);
     const isShorter = next.length < plain(field.value).length;
+    const isCorrected = field.beforeRequest === true && !isGivenAnew(replacement, work.words);
     // What they ask anew may well be about that.
-    const mustAsk = (field.beforeRequest === true && work.isAddition) || (isLost && isShorter);
-    return field.beforeRequest || isLost ? [{ field, next, mustAsk }] : [];
+    const mustAsk = (isCorrected && work.isAddition) || (isLost && isShorter);
+    return isCorrected || isLost ? [{ field, next, mustAsk }] : [];
   });
+}
+
+/** "But only 3 packets" gives the next value itself. Of a longer text it may be what is to be added. */
+function isGivenAnew({ field, next }: Replacement, words: string): boolean {
+  const given = wordsOf(next).join(' ');
+  const isLong = holdsText(field) && wordsOf(field.value).length > 2;
+  return given !== '' && !isLong && ` ${wordsOf(words).join(' ')} `.includes(` ${given} `);
 }
 
 /** What a field holds, as others are told it. */
