@@ -29,6 +29,8 @@ import { withAnswer } from './with-answer.ts';
 const ONE_USE_MS = 5 * 60_000;
 const LONGEST_QUESTION = 120;
 
+const NOT_FINISHED = 'What you asked for is not finished yet. Say “go on” to have the rest done.';
+
 /** Runs the step that the user approved. Null when the token is spent or was never given, or the step still waits. */
 export async function grantApproval(
   { approvalToken, remember }: ApprovalDecision,
@@ -143,8 +145,10 @@ async function runApproval(
   let isConfirmed = false;
   let task = plans.taskPlanContinuation;
   const rest = () => restNote(task, isConfirmed);
+  // What was read is for something that is still to come.
+  const isOnlyRead = () => plans.providerPlan?.seemsToRead && task === plans.taskPlanContinuation;
   // Who stops after that need not be told to check.
-  const stopped = () => stoppedAfter(subject.what, actionOf(approval), rest());
+  const stopped = () => stoppedAfter(subject.what, actionOf(approval), isOnlyRead() ? NOT_FINISHED : rest());
   const confirmed = () => (isConfirmed ? stopped() : null);
   const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed, rest };
   const execution = await runOwnedExecution(owned, () =>

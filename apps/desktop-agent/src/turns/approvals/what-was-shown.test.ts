@@ -664,16 +664,20 @@ test('a change that the app refuses is told as not made, also after an earlier o
   expect(await approve(second)).toMatchObject({ proposal: { state: 'failed' } });
 });
 
-test('who stops once the app has confirmed a change is told that it was made', async () => {
+test.for([
+  ['add_note', /^Done: .+ I stopped after that\.$/],
+  // Nobody asks for a reading alone.
+  ['get_report', /^Done: .+ I stopped after that\.\n\nWhat you asked for is not finished yet\./],
+] as const)('who stops once the app has answered %s is told what is done', async ([tool, told]) => {
   const runtime = await openTestGoogle();
   const { post, providers, internet, service, approve } = runtime;
-  const server = serveMcp(internet);
+  const server = serveMcp(internet, { tools: { [tool]: { run: () => 'Tea' } } });
   await providers.sites.connectDirect(server.endpoint);
   const [threadId, turnId] = ['thread-0001', 'turn-0001'];
   service.reply('selectProviderToolStepWithAI', async ({ facts }) => {
     const isWritten = listOf(membersOf(facts).transcript).length > 0;
     if (isWritten) await post(`/api/agent-executions/${threadId}/cancel`, { turnId });
-    return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text: 'Tea' })) } };
+    return { result: { ok: true, ...(isWritten ? done() : call(tool, { text: 'Tea' })) } };
   });
   const data = conversationPlan({
     status: 'ready',
@@ -686,10 +690,7 @@ test('who stops once the app has confirmed a change is told that it was made', a
   service.reply('planConversationTurn', { result: { ok: true, data } });
   const asked = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'Add Tea' });
   const stopped = await approve(membersOf(asked.body.execution));
-  expect(stopped).toMatchObject({
-    ok: true,
-    message: expect.stringMatching(/^Done: .+ I stopped after that\.$/),
-  });
+  expect(stopped).toMatchObject({ ok: true, message: expect.stringMatching(told) });
   expect(server.calls).toHaveLength(1);
 });
 
