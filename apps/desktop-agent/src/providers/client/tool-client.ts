@@ -99,8 +99,16 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
 
     const signIn = await offerSignIn(connection, options.redirectUrl);
     if (signIn?.authorizationUrl) return signIn;
-    const outcome = await mcp.list(connection, options);
-    if (!outcome.reconnectRequired || outcome.authorizationUrl) return outcome;
+    return withSignIn(connection, options, await mcp.list(connection, options));
+  }
+
+  /** The outcome with the link to sign in at, where the server has ended the grant. */
+  async function withSignIn(
+    connection: ProviderConnection,
+    options: ProviderCallOptions,
+    outcome: ProviderToolResult,
+  ): Promise<ProviderToolResult> {
+    if (!options.redirectUrl || !outcome.reconnectRequired || outcome.authorizationUrl) return outcome;
     // The dead grant is cleared by now, so a new session is sent to sign in.
     const session = await sessions.providerSession(connection, options).catch(() => null);
     return { ...outcome, authorizationUrl: session?.oauth.authorizationUrl ?? null };
@@ -160,7 +168,7 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
       if (!access.authorized) return access;
       if (tool === GITHUB_REPOSITORY_DISCOVERY_TOOL) return discoverRepositories(connection, args, options);
     }
-    return mcp.call(connection, tool, args, options);
+    return withSignIn(connection, options, await mcp.call(connection, tool, args, options));
   }
 
   async function discoverRepositories(

@@ -63,6 +63,17 @@ test('a grant is made once, renewed once for callers at the same time, and asked
   expect(server.calls.map((call) => call.arguments.text)).toEqual(['one', 'two', 'three']);
 });
 
+test('a server that refuses the renewed grant, too, is signed in to again', async () => {
+  const { oauth, server, client, connection, signIn } = await open();
+  await signIn();
+  const write = () => client.callProviderTool(connection, 'add_note', { text: 'one' }, options);
+  for (const _try of [1, 2]) server.interfere('tools/call', (response) => response.writeHead(401).end());
+  const { authorizationUrl } = await write();
+  await client.finish(await oauth.signIn(authorizationUrl));
+  await write();
+  expect(server.calls).toHaveLength(1);
+});
+
 test.each<[string, Site]>([
   ['busy', (_request, response) => response.writeHead(503).end('<h1>Service unavailable</h1>')],
   ['out of reach', (_request, response) => response.destroy()],
