@@ -2,6 +2,7 @@
 // "4711 is my PIN". Any text is searched for them, also an answer or a page, where nothing else may be taken for one.
 import {
   ANY_LOCK,
+  CARD_CODE,
   EVENT,
   IS,
   NAMES,
@@ -54,12 +55,15 @@ const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
 const ISSUE = /^[A-Z]{2,10}-\d{1,5}(?:-\d{4,6})?$/;
 
 /** Three digits are a code only where one is spoken of. */
-const SHORT_CODE = `(?:cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:nummer|number))?|pr(?:ü|ue)fnummer|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
+const SHORT_CODE = `${CARD_CODE}|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
 const BEFORE_SHORT = new RegExp(
-  String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s|to)))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#|]*$`,
+  String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+(?!(?:and|or|but|und|oder|aber)[ \t])\p{L}+,?){0,7}?(?:\s*[:=]|['’]s|(?<=card|karte|back)|[ \t]+(?:${IS}|sont|son|sono|são|zijn|it['’]?s|to)(?: the)?))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#|]*$`,
   'iu',
 );
-const BEHIND_SHORT = new RegExp(`^ (?:${IS}) (?:the |my |der |die |mein )?(?:code|${SHORT_CODE})`, 'iu');
+const BEHIND_SHORT = new RegExp(
+  String.raw`^ (?:${IS}) (?:the |my |der |die |mein )?(?:\p{L}+ )?\p{L}*?(?:${SHORT_CODE})`,
+  'iu',
+);
 
 const BEHIND_CODE = /(?<!\p{L})code:? ["'“„]?$/iu;
 const BEHIND_NAME = new RegExp(`(?:${SECRET_NAMES}):? ["'“„]?$`, 'iu');

@@ -8,7 +8,7 @@ const NAMED = new RegExp(
   [
     `(${NAME}(?: (?:wi-?fi|wlan)(?= ?:))?${WHOSE}(?:`,
     String.raw`(?<sign>\\?["'\x60*]{0,3}(?: \[[^\]\n]{1,40}\])*[ \t]?(?:[:=：]|-(?= ))\*{0,3}\s{0,8})`,
-    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:(?:should|will|must|to)[ \t]+)?be(?: changed to)?)|['’]s|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
+    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:(?:should|will|must|to)[ \t]+)?be(?: changed to)?)|['’]s|(?<=question|frage) (?:with|mit)|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
     String.raw`|[ \t]+))(?=\S)`,
   ].join(''),
   'giu',

@@ -9,7 +9,7 @@ const PASSWORD = [
 ].join('|');
 
 /** "The password … is": what leads from a name to its secret, or back. */
-export const IS = 'is|was|are|sind|ist|war|lautet|heißt|wäre|est|es|è|é|er|är|jest|היא|هي';
+export const IS = 'is|was|are|sind|ist|war|laute[tn]|heißt|wäre|est|es|è|é|er|är|jest|היא|هي';
 const MINE =
   'my|our|meine?|unsere?|mon|ma|notre|mijn|onze?|mi|nuestr[ao]|mi[ao]|nostr[ao]|meu|minha|noss[ao]|min|mitt|vår|vores|moje|nasz[ea]?';
 /** Stands before the name of the person's own secret. */
@@ -30,6 +30,28 @@ const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[
 const OPENING_IN_GERMAN =
   '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|(?<![a-zäöü])(?:garagen|hof)?tor(?=-?code)|abhol|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
+/** A card's code by where it stands: "the last three digits on the back", "die dreistellige Nummer hinten" */
+const FEW = '[34]|three|four|drei|vier|trois|quatre|tres|cuatro|tre|três|drie';
+const DIGITS =
+  'digit|number|figure|ziffer|zahl|nummer|stellig|chiffre|dígito|número|cifr|numeri|cijfer|siffr';
+export const ON_BACK =
+  '(?:on|at) (?:the|its) (?:back|reverse|signature)|hinten|rückseite|unterschrift[a-z]{0,2}(?:feld|streifen)|au (?:dos|verso)|no verso|atrás|detrás|del reverso|sul retro|achterkant|achterop|baksida';
+/** What three digits may be that pay with a card. Each new way to call them belongs here. */
+export const CARD_CODE = [
+  String.raw`(?<![a-zäöü\d])(?:(?:karten|card)-?)?(?:cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+  '(?:security|verification) (?:number|no\\.?(?![a-z])|value)|(?:sicherheits|pr(?:ü|ue)f)-?(?:nummer|zahl)|kartenpr(?:ü|ue)fwert',
+  '(?:code|código|codice) d[ei] (?:sécurité|seguridad|segurança|sicurezza)|cryptogramme(?: visuel)?|säkerhetskod|sikkerhe[dt]skode',
+  String.raw`(?<![\wà-ÿ.,])(?:${FEW})(?:[ -](?:[a-zà-ÿ]{3,10}[ -]){0,2}?)?(?:${DIGITS})[a-z]{0,3}(?: [^\s\d.,;:!?]{1,7}){0,4}? (?:${ON_BACK})[a-z]*`,
+].join('|');
+
+/** Their answers get one in where the password is forgotten. */
+const QUESTION = '(?:(?:security|secret) question|sicherheitsfrage)';
+const ANSWER = [
+  `(?:answer to|antwort auf) (?:(?:the|my|your|die|meine|ihre) )?${QUESTION}|${QUESTION} answer|sicherheitsantwort`,
+  // "Security question: first pet? Answer: Biscuit"
+  `(?<![a-z])(?:answer|antwort)(?=:| ["“„])(?<=${QUESTION}[^\\n]{0,60})`,
+  `(?:answer|beantworte) (?:the|my|die|meine) ${QUESTION}(?= (?:with|mit) )`,
+].join('|');
 /** What banks ask to know their customers by. */
 const MAIDEN_NAME =
   "mother(?:['’ ]?s)? maiden name|maiden name of (?:my|your) mother|(?:mädchen|geburts)name (?:der|(?:mein|dein|ihr)er) mutter";
@@ -45,7 +67,7 @@ const WIFI = 'wi[- ]?fi|wlan|wpa[23]?|wireless|network|netzwerk|router|netwerk';
 export const NAMES = {
   phrase:
     '(?:seed|recovery|backup|wiederherstellungs)[ -]?(?:phrase|words|wörter)|(?:bitcoin|btc|crypto|ethereum|wallet)[ -]seed|pass?[ -]?phrase',
-  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|(?<![a-z])safe ?word|answer to (?:(?:the|my|your) )?security question|sicherheitsantwort|antwort auf (?:die|meine|ihre) sicherheitsfrage|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])p\/?wd?(?![a-z\d])`,
+  password: String.raw`(?:${PASSWORD})(?!s)|passwd|pswd?|(?:secret|security) (?:answer|word)|(?<![a-z])safe ?word|${ANSWER}|${MAIDEN_NAME}|${MACHINE_PASSWORD}|(?<![a-z\d._?&-])p\/?wd?(?![a-z\d])`,
   /** May be a plain word. Of networks in general people tell other things: "the router code is JavaScript". */
   wifi: `(?:wi-?fi|wlan)[ _-]?(?:${KEY}|code|pass(?=:| is ))|(?:${KEY}|code) (?:for|to|f(?:ü|ue)rs?) (?:(?:the|our|my|das) )?(?:wi-?fi|wlan)(?![a-z])`,
   /** Often digits alone, in groups as the router has them on its back. */
@@ -56,10 +78,11 @@ export const NAMES = {
     '(?<![a-z])(?:token(?! ring)|secret|psk|totp)(?![a-z])',
   ].join('|'),
   digits: [
-    String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp|cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+    CARD_CODE,
+    String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
     String.raw`\b(?:${OPENING}|(?<!(?:flight|booking|order|reservation) )confirmation|authentication)(?:['’]s)?[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl|暗証番号`,
-    String.raw`\b(?:code|código|codice) (?:de (?:la |l['’])?|del |di |della )(?:porte|puerta|porta|alarme?|alarma|immeuble|sécurité|seguridad|segurança|sicurezza)`,
+    String.raw`\b(?:code|código|codice) (?:de (?:la |l['’])?|del |di |della )(?:porte|puerta|porta|alarme?|alarma|immeuble)`,
     `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|(?<=\\b(?:the|my|our) )comb(?:o|ination)(?= is |:)|combination ${FOR_LOCK}|zahlenkombination`,
     String.raw`(?:one[ -]?time |einmal-?)pass(?:word|wort|code)(?=[^\d\n]{1,12}\d{3} \d{3}(?!\d))`,
     `(?:${CODE}) (?:secret|segreto|secreto|to get in(?:side)?|${FOR_LOCK})`,

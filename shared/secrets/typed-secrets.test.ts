@@ -575,6 +575,38 @@ test.each([
 ])('the same in a file or a page, beside what names it: %j', (text) => findsTheMarked(text, secretsInText));
 
 test.each([
+  'Pay with my card {5500 0000 0000 0004}, valid until 11/28, security number {983}',
+  'Pay with {5500 0000 0000 0004}, 11/28, the number on the back is {983}',
+  'The three digits on the back are {983}',
+  'The last three digits on the signature strip: {983}',
+  'The security code on the back of my card is {983}',
+  'Code on the back: {983}',
+  '{983} is the security code',
+  'Die drei Ziffern hinten {983}',
+  'Die dreistellige Nummer auf der Rückseite ist {983}',
+  'Meine Sicherheitsnummer lautet {983}',
+  'Les trois chiffres au dos sont {983}',
+  'Los tres números de atrás son {983}, el código de seguridad',
+  'The code from the text message is {482913}',
+  '{482913} is the code they sent me',
+  'Die TAN aus der App: {482913}',
+  'My recovery code is {8f3a-22bc}',
+  'Answer the security question with {Biscuit}',
+  'Sicherheitsfrage: erstes Haustier? Antwort: {Waldi}',
+  // What is no secret is needed for the task.
+  'Log in with customer number 88213 and PIN {4711}',
+  'PIN {4711}, Kundennummer 88213, Vertragsnummer 4712',
+  'Mein Zählerstand ist 48213, das Passwort ist {Kettle25}',
+  'My order number is 983, the ZIP code 94110, and I am in room 984',
+  'Read the code of conduct and enter the discount code SPRING',
+  'The last three digits of my order number are 983',
+  'The model number on the back of the fridge is 4711',
+  '983 is the area code, 984 the error code',
+  'Run the code and tell me whether it is 300',
+  'Answer the security question: In which city were you born?',
+])('what pays or signs in is hidden, other numbers are not: %j', (text) => findsTheMarked(text));
+
+test.each([
   'They texted me {662310}, type it in',
   '{662311} is what the sms says. My phone shows {20 31 77}, put that in',
   'Google sent me {G-662313}. Bank sent {662323}',

@@ -4,7 +4,7 @@ import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
 import { maskMadeInText } from './made-secrets.ts';
 import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
-import { TOKEN_PARAMETER } from './secret-names.ts';
+import { ON_BACK, TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksChosen, looksSecret } from './secret-words.ts';
 import { maskSpoken, maskSurelySpoken, maskToldOfLocks } from './spoken-secrets.ts';
 import { maskTables } from './tabled-secrets.ts';
@@ -111,6 +111,11 @@ const SHAPES: readonly RegExp[] = [
   /(\bcurl\b[^\n]{0,300}?[ \t](?:-u|--user)[ =]?["']?[^\s:"']{1,100}:)[^\s"'[$]+/g,
   // The code behind a card's number and its last month.
   /((?<!\d)(?:\d[ -]?){13,16}[ ,;]{1,3}(?:[a-zäöü.]{1,8} ){0,2}(?:0\d|1[0-2]) ?[/-] ?(?:20)?\d\d[ ,;]{1,3})\d{3,4}(?![\w%€$]|[.,:-]\d)/gi,
+  // "…, the number on the back is 983"
+  new RegExp(
+    String.raw`((?<!\d)(?:\d[ -]?){13,16}(?!\d)[^\n]{0,80}?(?:${ON_BACK})[^\d.!?\n]{0,25}[ :])\d{3}(?![\w%€$]|[.,:-]\d)`,
+    'gi',
+  ),
   // "I got this by text: 448201"
   /(\b(?:(?:by|via|per) (?:text|sms)(?: message)?:|sms (?:says|said):?) ?)\d{3}[ -]?\d{3}(?![\w-]|[.,]\d)/gi,
   // Whoever reads the code of a gift card has its money: "Redeem gift card AQ3K-7F2M9P-LL4D".
