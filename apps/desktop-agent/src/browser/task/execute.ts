@@ -26,7 +26,7 @@ import { fieldsSentWith, filledFields, openedOn } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
-import { type Hands, hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
+import { giveUpReplaced, type Hands, hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
@@ -115,6 +115,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets };
   // Who only looks or waits writes nothing, but the person may meanwhile.
   if (!mcpReadTools.has(tool)) run.work.ownInputs.push(ownInput);
+  giveUpReplaced(run, { tool, args: step.args });
   page.on('popup', onPopup);
   const traffic = createPageTraffic();
   traffic.follow(page);

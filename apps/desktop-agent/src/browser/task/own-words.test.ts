@@ -96,3 +96,21 @@ test.each([
     expect(droppedTexts(run, change).some(({ mustAsk }) => mustAsk)).toBe(expected);
   },
 );
+
+test('what the person has added stays theirs when the task writes in the field, until it is gone', () => {
+  const work = workOn({} as Page, ORDER, false, 1000);
+  const field = { target: 'note', control: 'input', readOnly: false, disabled: false };
+  const isTheirs = (value: string, writtenAt?: number) => {
+    const reading = { ...field, value, writtenAt, checked: null, options: null, selected: null };
+    return losesOwnWords(markOwnWords([reading], work), {
+      tool: 'browser_type',
+      args: { target: 'note', text: 'At 8' },
+    });
+  };
+  expect(isTheirs('At 9. Bring cake', 1500)).toBe(true);
+  work.ownInputs.push({ from: 1600, to: 1700, targets: ['note'] });
+  expect(isTheirs('At 7. Bring cake', 1650)).toBe(true);
+  // A chat has taken them from its field.
+  expect(isTheirs('')).toBe(false);
+  expect(isTheirs('At 7', 1650)).toBe(false);
+});

@@ -19,6 +19,8 @@ export interface PageWork {
   readonly isAddition: boolean;
   /** When the task itself wrote on the page. */
   readonly ownInputs: OwnInput[];
+  /** When the person last wrote in a field, as it was called first: the task may have added something there since. */
+  readonly theirInputs: Map<string, number>;
 }
 
 const works = new WeakMap<Page, PageWork>();
@@ -32,8 +34,8 @@ export function workOn(
 ): PageWork {
   const earlier = works.get(page);
   if (earlier && (words === null || words === earlier.words)) return earlier;
-  const { began, ownInputs } = earlier ?? { began: asked, ownInputs: [] };
-  const work = { began, asked, words: words ?? '', isAddition: addsToTask, ownInputs };
+  const kept = earlier ?? { began: asked, ownInputs: [], theirInputs: new Map() };
+  const work = { ...kept, asked, words: words ?? '', isAddition: addsToTask };
   works.set(page, work);
   return work;
 }
@@ -127,22 +129,34 @@ export interface OwnInput {
  */
 export function markOwnWords(
   fields: FieldState,
-  { began, asked, ownInputs, isAddition }: Omit<PageWork, 'words'>,
+  { began, asked, ownInputs, theirInputs, isAddition }: Omit<PageWork, 'words'>,
 ): FieldState {
-  return fields.map(({ writtenAt = 0, ...field }) => {
+  return fields.map(({ writtenAt: lastWrittenAt = 0, ...field }) => {
     const { firstTarget = field.target } = field;
     const isTasks = ownInputs.some(
       ({ from, to, targets }) =>
-        writtenAt >= from &&
-        writtenAt <= to &&
+        lastWrittenAt >= from &&
+        lastWrittenAt <= to &&
         // A box is also ticked by its label.
         (targets.length === 0 || targets.includes(firstTarget) || !holdsText(field)),
     );
-    if (writtenAt <= began || isTasks) return field;
+    if (!isTasks) theirInputs.set(firstTarget, lastWrittenAt);
+    else if (!field.value) theirInputs.delete(firstTarget);
+    const writtenAt = theirInputs.get(firstTarget) ?? 0;
+    if (writtenAt <= began) return field;
     if (writtenAt > asked) return { ...field, changedByPerson: true };
     const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(firstTarget));
     return isAddition || isCorrected ? { ...field, changedByPerson: true, beforeRequest: true } : field;
   });
+}
+
+/** What an action replaces, which the person has agreed to or asked for, is no longer theirs. */
+export function giveUpReplaced(
+  { observation, work }: Pick<RunState, 'observation' | 'work'>,
+  change: Change,
+) {
+  for (const { field } of replacedFields(observation.fieldState, change))
+    work.theirInputs.delete(field.firstTarget ?? field.target);
 }
 
 interface Change {
