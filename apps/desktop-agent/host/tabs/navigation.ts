@@ -16,6 +16,7 @@ import type { LeftPages } from './session/left-pages.ts';
 import { fetchSourceDocument, sourceViewTarget, VIEW_SOURCE } from './source-view.ts';
 import {
   historyAt,
+  keptPageOf,
   keptUrl,
   type RetainedPage,
   type Tab,
@@ -136,6 +137,7 @@ export function createTabNavigation(parts: {
   ): BrowserViewNavigation {
     if (tab.view.state.closed) throw new Error(PAGE_CLOSED);
     const { shownUrl = url, title = '', signIn, schemeIsGuessed = false } = details;
+    const awaited = awaitedPage(tab);
     const isCurrent = begin(tab, url, signIn);
     tab.pendingUrl = shownUrl;
     tab.lastLoadError = null;
@@ -143,6 +145,11 @@ export function createTabNavigation(parts: {
 
     function end(outcome: LoadOutcome | 'failed'): void {
       if (!isCurrent()) return;
+      if (outcome === 'download' && awaited && awaited.url !== shownUrl && tab.currentUrl === BLANK_URL) {
+        Object.assign(tab, { discardedPage: awaited, pendingUrl: '' });
+        restoreDiscardedBrowserView(tab);
+        return;
+      }
       const keepsAddress = outcome === 'failed' && (waitsForFirstDocument(tab) || tab.view.state.crashed);
       if (tab.pendingUrl === shownUrl && !keepsAddress) tab.pendingUrl = '';
       if (outcome !== 'failed' && outcome !== 'download')
@@ -455,6 +462,12 @@ function replacePage(url: string): void {
 /** Whether a tab has nothing but the blank document that it was made with, and has been sent to a website. */
 function waitsForFirstDocument({ currentUrl, pendingUrl }: Tab): boolean {
   return currentUrl === BLANK_URL && isWebUrl(pendingUrl);
+}
+
+/** The page that the tab is yet to come back to. A download begun there takes nothing from it. */
+function awaitedPage(tab: Tab): RetainedPage | null {
+  if (tab.discardedPage || !tab.returningTo || !waitsForFirstDocument(tab)) return tab.discardedPage;
+  return { ...keptPageOf(tab), faviconUrl: tab.faviconUrl };
 }
 
 export function leaveSourceView(tab: Tab): void {

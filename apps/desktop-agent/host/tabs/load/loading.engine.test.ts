@@ -273,6 +273,30 @@ test('a tab that comes back while its site is away keeps its name, however often
   expect(keptPageOf(stage.tabs.get(id)!).title).toBe('Letter');
 });
 
+test('a tab whose page is still on its way back goes on to it after a download', async () => {
+  let isSlow = true;
+  await using site = await startTestSite({
+    '/letter': (_, response) => void (isSlow || response.end('<title>Letter</title>')),
+    '/file': (_, response) =>
+      void response.writeHead(200, { 'content-disposition': 'attachment' }).end('file'),
+  });
+  await using stage = await openTestTabs();
+  const { host, shell, profile } = stage;
+  const url = `${site.origin}/letter`;
+  await stage.openWindow();
+  const { id } = await host.create({ url, deferLoad: true, activate: false });
+  const { partition } = stage.tabs.get(id)!;
+  const path = join(profile.activeProfileRoot(), 'file');
+  shell.partitions.get(partition).downloads.answerTarget(() => ({ path }));
+  await host.navigate({ id, action: 'reload' });
+  await expect.poll(() => site.requests.at(-1)?.url).toBe('/letter');
+
+  isSlow = false;
+  await host.open({ id, url: `${site.origin}/file` });
+  expect((await stage.loaded(url)).id).toBe(id);
+  await expect.poll(() => readFile(path, 'utf8')).toBe('file');
+});
+
 async function pageProcessesOf(shell: Shell): Promise<Set<number>> {
   const { processInfo } = await insideOf(shell).engine.connection.root.send('SystemInfo.getProcessInfo');
   return new Set(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
