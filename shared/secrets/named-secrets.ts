@@ -55,13 +55,16 @@ const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
 const ISSUE = /^[A-Z]{2,10}-\d{1,5}(?:-\d{4,6})?$/;
 
 /** Three digits are a code only where one is spoken of. */
-const SHORT_CODE = `${CARD_CODE}|${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
+const SHORT_CODE = `${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
 const BEFORE_SHORT = new RegExp(
-  String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+(?!(?:and|or|but|und|oder|aber)[ \t])\p{L}+,?){0,7}?(?:\s*[:=]|['’]s|(?<=card|karte|back)|[ \t]+(?:${IS}|sont|son|sono|são|zijn|it['’]?s|to)(?: the)?))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#|]*$`,
+  [
+    String.raw`(?:${CARD_CODE})[^\d\n]{0,40}\s*$`,
+    String.raw`(?:(?:${SHORT_CODE})(?:(?:[ \t]+\p{L}+,?){0,3}?(?:\s*[:=]|[ \t]+(?:${IS}|it['’]?s|to)))?|${ANY_LOCK}(?::|[ \t]+(?:${IS}|set to)))[\s"'„“(#|]*$`,
+  ].join('|'),
   'iu',
 );
 const BEHIND_SHORT = new RegExp(
-  String.raw`^ (?:${IS}) (?:the |my |der |die |mein )?(?:\p{L}+ )?\p{L}*?(?:${SHORT_CODE})`,
+  String.raw`^ (?:${IS}) (?:the |my |der |die |mein )?(?:\p{L}+ )?\p{L}*?(?:${CARD_CODE}|${SHORT_CODE})`,
   'iu',
 );
 

@@ -32,16 +32,17 @@ const OPENING_IN_GERMAN =
 
 /** A card's code by where it stands: "the last three digits on the back", "die dreistellige Nummer hinten" */
 const FEW = '[34]|three|four|drei|vier|trois|quatre|tres|cuatro|tre|três|drie';
-const DIGITS =
-  'digit|number|figure|ziffer|zahl|nummer|stellig|chiffre|dígito|número|cifr|numeri|cijfer|siffr';
+const DIGITS = 'digits|ziffern|chiffres|dígitos|cifre|cijfers|siff?r|cyfry';
+const NUMBERS = 'digit|figure|number|zahl|nummer|stellig|número|numeri';
 export const ON_BACK =
-  '(?:on|at) (?:the|its) (?:back|reverse|signature)|hinten|rückseite|unterschrift[a-z]{0,2}(?:feld|streifen)|au (?:dos|verso)|no verso|atrás|detrás|del reverso|sul retro|achterkant|achterop|baksida';
+  '(?:on|at) (?:the|its) (?:back|reverse|signature)|hinten|rückseite|unterschrift[a-z]{0,2}(?:feld|streifen)|au (?:dos|verso)|no verso|atrás|detrás|del reverso|sul retro|achterkant|achterop|ba[gk]sid|z tyłu';
 /** What three digits may be that pay with a card. Each new way to call them belongs here. */
 export const CARD_CODE = [
-  String.raw`(?<![a-zäöü\d])(?:(?:karten|card)-?)?(?:cvv2?|cvc2?|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-  '(?:security|verification) (?:number|no\\.?(?![a-z])|value)|(?:sicherheits|pr(?:ü|ue)f)-?(?:nummer|zahl)|kartenpr(?:ü|ue)fwert',
-  '(?:code|código|codice) d[ei] (?:sécurité|seguridad|segurança|sicurezza)|cryptogramme(?: visuel)?|säkerhetskod|sikkerhe[dt]skode',
-  String.raw`(?<![\wà-ÿ.,])(?:${FEW})(?:[ -](?:[a-zà-ÿ]{3,10}[ -]){0,2}?)?(?:${DIGITS})[a-z]{0,3}(?: [^\s\d.,;:!?]{1,7}){0,4}? (?:${ON_BACK})[a-z]*`,
+  String.raw`(?<![a-zäöü\d])(?:(?:karten|card)-?)?(?:cvv2?|cvc2?|ccv|csc|cvn)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
+  'security code|(?:security|verification) (?:number|no\\.?(?![a-z])|value)|(?:sicherheits|pr(?:ü|ue)f)-?(?:code|nummer|zahl)|kartenpr(?:ü|ue)fwert',
+  '(?:code|código|codice) d[ei] (?:sécurité|seguridad|segurança|sicurezza)|cryptogramme(?: visuel)?|säkerhetskod|sikkerhe[dt]skode|kod bezpieczeństwa',
+  String.raw`(?<![\wà-ÿ.,])(?:(?:${FEW})(?:[ -](?:[a-zà-ÿ]{3,10}[ -]){0,2}?)?(?:${NUMBERS})[a-z]{0,3}|(?:${DIGITS})[a-z]{0,4})(?: [^\s\d.,;:!?]{1,7}){0,4}? (?:${ON_BACK})[a-z]*`,
+  `(?:number|nummer|zahl) (?:${ON_BACK}) (?:of|auf|von) (?:the|my|der|meiner) (?:card|visa|karte)`,
 ].join('|');
 
 /** Their answers get one in where the password is forgotten. */
