@@ -5,7 +5,7 @@ import type { InlineJiraSetup } from '../../contracts/providers/setup.ts';
 import type { ControllerArea } from '../page-parts.ts';
 import { createPageCalendar, startCalendar } from './calendar.ts';
 import { createPageMusic, startMusic } from './music.ts';
-import { configureCodexCards, createInlineJira, offerJiraConnection } from './task-setup.ts';
+import { configureCodexCards, createInlineJira, offerAppConnections } from './task-setup.ts';
 
 export interface ProvidersParts {
   readonly calendar: Calendar;
@@ -31,6 +31,6 @@ export const providersArea: ControllerArea<ProvidersParts> = {
     startCalendar(page);
     startMusic(page);
     configureCodexCards(page);
-    offerJiraConnection(page);
+    offerAppConnections(page);
   },
 };

@@ -2,11 +2,10 @@
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { GOOGLE_PERMISSIONS } from '#shared/integrations/google.ts';
-import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { Calendar } from '../../contracts/providers/calendar.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { captureEarlier, captureResume } from './task-resume.ts';
+import { captureEarlier, captureResume, commandAfterSignIn } from './task-resume.ts';
 
 /** The first screen comes before the calendar. */
 const RESTORE_AFTER_MS = 500;
@@ -26,11 +25,7 @@ export function createPageCalendar(page: PageParts): Calendar {
       page.connectionReadiness.refreshBrowserConnectionReadiness();
     },
     captureTaskResume: (control) =>
-      captureResume(
-        page,
-        control,
-        (execution, command) => taskRecoveryForExecution(execution, command)?.continuation?.command,
-      ) ?? captureEarlier(page, control),
+      captureResume(page, control, commandAfterSignIn) ?? captureEarlier(page, control),
   });
   page.lifetime.add(calendar.dispose);
   return calendar;

@@ -1,4 +1,5 @@
 // How a request goes on that stopped because an app was not connected.
+import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
@@ -9,6 +10,9 @@ import { askNext, isTurnWorking } from '../tasks/contract.ts';
 
 /** What is to be asked again, if anything. */
 type CommandOf = (waiting: Partial<TaskExecution>, taskCommand: string) => string | undefined;
+
+export const commandAfterSignIn: CommandOf = (waiting, taskCommand) =>
+  taskRecoveryForExecution(waiting, taskCommand)?.continuation?.command;
 
 /** Remembers how a task goes on, for the button under the answer that tells what is missing. */
 export function captureResume(

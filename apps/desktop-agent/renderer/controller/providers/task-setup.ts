@@ -1,11 +1,12 @@
-// Joins the set-up of Codex and of Jira to the task that waits for it.
+// Joins the set-up of Codex and of other apps to the task that waits for it.
 import { membersOf, textOf } from '#shared/checks.ts';
+import type { ConnectedAppRecord } from '#shared/providers/connected-apps.ts';
 import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { InlineJiraSetup, SetupRequest } from '../../contracts/providers/setup.ts';
 import { onPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { captureResume } from './task-resume.ts';
+import { captureResume, commandAfterSignIn } from './task-resume.ts';
 
 /** Between two looks whether the person is back at the request. */
 const RETURN_CHECK_MS = 500;
@@ -78,25 +79,37 @@ export function createInlineJira(page: PageParts): InlineJiraSetup {
   return setup;
 }
 
-export function offerJiraConnection(page: PageParts): void {
+export function offerAppConnections(page: PageParts): void {
   let stopWaiting = () => {};
   page.lifetime.add(() => stopWaiting());
-  page.answerActions.offer<'jira'>({
+
+  function goOnOnce(isIt: IsIt, request: TaskResume | null): void {
+    stopWaiting();
+    if (request) stopWaiting = resumeOnceConnected(isIt, request);
+  }
+
+  page.answerActions.offer<'apps'>({
     open_jira_connection(button) {
       const { id, workflowName } = membersOf(page.stores.task.snapshot().currentExecution?.run);
       if (!id) {
         const request = captureResume(page, button, (_waiting, command) => command);
-        stopWaiting();
-        if (request) stopWaiting = resumeOnceJiraIsSaved(request);
+        goOnOnce(({ appId }) => appId === 'jira', request);
         return page.connections.openIntegrations({ integration: 'jira' });
       }
       return page.inlineJira.openInlineJiraSetup({ id: textOf(id), workflowName: textOf(workflowName) });
     },
+    reconnect_app(button) {
+      const { provider } = button.dataset;
+      goOnOnce(({ name }) => name === provider, captureResume(page, button, commandAfterSignIn));
+      return page.connections.openIntegrations();
+    },
   });
 }
 
+type IsIt = (app: ConnectedAppRecord) => boolean;
+
 /** The Connections page takes the request's place on screen meanwhile. Gives what ends the waiting. */
-function resumeOnceJiraIsSaved(request: TaskResume): () => void {
+function resumeOnceConnected(isIt: IsIt, request: TaskResume): () => void {
   const waiting = new AbortController();
   let timer: ReturnType<typeof setInterval> | undefined;
   waiting.signal.addEventListener('abort', () => clearInterval(timer));
@@ -110,10 +123,8 @@ function resumeOnceJiraIsSaved(request: TaskResume): () => void {
 
   async function check(): Promise<void> {
     const reply = await window.OrvanApi.json('/api/connected-apps').catch(() => null);
-    const isSaved = reply?.connections.some(
-      ({ appId, status }) => appId === 'jira' && status === 'connected',
-    );
-    if (isSaved && !waiting.signal.aborted) timer ??= setInterval(goOn, RETURN_CHECK_MS);
+    const isConnected = reply?.connections.some((app) => app.status === 'connected' && isIt(app));
+    if (isConnected && !waiting.signal.aborted) timer ??= setInterval(goOn, RETURN_CHECK_MS);
   }
   onPageEvent('connections-changed', check, { signal: waiting.signal });
   return () => waiting.abort();

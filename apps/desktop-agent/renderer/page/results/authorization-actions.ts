@@ -71,7 +71,9 @@ export function authorizationRecoveryActions(
   }
   const atGoogle = missingGooglePermissions(execution);
   if (!authorization && execution?.reason !== CALENDAR_LOGIN) {
-    return command ? [OPEN_CONNECTIONS, { label: 'Check connection', ...goOn }] : [OPEN_CONNECTIONS];
+    if (!command) return [OPEN_CONNECTIONS];
+    const reconnect = { ...OPEN_CONNECTIONS, action: 'reconnect_app', provider: service } as const;
+    return [reconnect, { label: 'Check connection', ...goOn }];
   }
   const verb = state === 'reconnect' ? 'Reconnect' : 'Authorize';
   const isCalendar = execution?.reason === CALENDAR_LOGIN;

@@ -11,7 +11,7 @@ export interface AnswerButtons {
     | 'recover_secure_storage';
   connections: 'open_integrations' | 'connect_service' | 'connect_mcp' | 'create_jira_token';
   google: 'connect_google';
-  jira: 'open_jira_connection';
+  apps: 'open_jira_connection' | 'reconnect_app';
   codex: 'connect_codex' | 'continue_codex_in_vscode';
   music: 'toggle_music';
   websites: 'continue_in_browser' | 'open_browser_destination' | 'open_site';

@@ -38,7 +38,7 @@ export function createConversationResult(
     const text = resultText(result, said, waits, recovery);
     conversation.appendMessage(
       'assistant',
-      recovery && isAskedAgain(text, execution) ? `${recovery.service} isn’t authorized yet. ${text}` : text,
+      recovery && isAskedAgain(text, execution) ? `${recovery.service} isn’t connected yet. ${text}` : text,
       resultActions(result, waits, recovery, { ...page, currentCommand }),
       {
         execution,

@@ -163,7 +163,7 @@ it('keeps the question with which an app’s connection begins', () => {
   expect(page.conversation.currentConversationSnapshot()).toMatchObject([{ text: 'Choose a way.' }]);
 });
 
-it('says that an app is not authorized yet to whoever comes back without having allowed it', () => {
+it('says that an app is not connected yet to whoever comes back without having allowed it', () => {
   const { engine, shown } = openTestEngine(() => null);
   const result = waiting({
     reason: 'provider_authentication_required',
@@ -172,7 +172,7 @@ it('says that an app is not authorized yet to whoever comes back without having 
     url: 'https://a.example/login',
   });
   for (let time = 0; time < 3; time += 1) engine.renderResult(result);
-  const again = /^Notes isn’t authorized yet\. Connect Notes to continue/;
+  const again = /^Notes isn’t connected yet\. Connect Notes to continue/;
   expect(shown.map(({ text }) => again.test(text))).toEqual([false, true, true]);
 });
 
