@@ -2122,6 +2122,7 @@ test.each<[string, JsonRecord, string, string]>([
   ['delete the harbour note', { id: 'f3a9-77c1-e0' }, 'The harbour note is gone.', ''],
   ['delete the milk note', { id: 'f3a9-77c1-e0' }, 'The milk note is gone.', 'milk'],
   ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', ''],
+  ['eggs again please, both', { text: 'eggs' }, 'Both are on your list.', ''],
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
   ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
   ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],

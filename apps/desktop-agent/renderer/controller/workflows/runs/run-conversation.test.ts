@@ -331,7 +331,7 @@ test('Calendar is connected through its setbacks, and the run then goes on', asy
     permissions: { calendar },
   });
   const { drive, asked, openExternalAuthorizationUrl } = converse([
-    ...[started, waiting, waiting, granted(false)],
+    ...[{ connected: false }, started, waiting, waiting, granted(false)],
     ...[started, granted(true), done],
   ]);
   expect(await drive(runOf('needs_input', { type: 'google_calendar_login_required' }))).toBe(done.run);
@@ -389,10 +389,12 @@ test('who keeps their Google account after all is asked for the approval again',
   expect(posted).toEqual([['resume', { runId: 'r', approved: true, approvalToken: 't' }]]);
 });
 
-test('who has approved an invitation is told why it was not sent before they connect again', async () => {
-  const { drive, asked } = converse([], [null]);
-  const message = 'Google Calendar needs to be reconnected. Nothing was sent.';
-  const more = { message, stepRuns: [{ id: 's', attempts: 1 }] };
+test.each([
+  ['has approved an invitation', 'Google Calendar needs to be reconnected. Nothing was sent.', 1, false],
+  ['lets meetings only be read', 'Orvanta may read your Calendar, but not create events yet.', 0, true],
+])('who %s is told what is wrong before they connect again', async (_, message, attempts, connected) => {
+  const { drive, asked } = converse([{ connected }], [null]);
+  const more = { message, stepRuns: [{ id: 's', attempts }] };
   await drive(runOf('needs_input', { type: 'google_calendar_login_required', stepId: 's' }, more));
   expect(asked).toMatchObject([{ confirmLabel: 'Connect Google Calendar', detail: message }]);
 });
@@ -411,9 +413,9 @@ test('a step that lacks a permission of Google asks for just that, by the name o
 });
 
 test('a sign-in that the user gives up is cancelled, and the run keeps waiting', async () => {
-  const { drive, posted } = converse([{ authorizationUrl: 'https://sign-in.example/' }, {}], ['', null]);
+  const { drive, posted } = converse([{}, { authorizationUrl: 'https://sign-in.example/' }, {}], ['', null]);
   await drive(runOf('needs_input', { type: 'google_workspace_account_changed' }));
-  expect(posted.map(([route]) => route)).toEqual(['start', 'cancel']);
+  expect(posted.map(([route]) => route)).toEqual(['google-workspace', 'start', 'cancel']);
 });
 
 test('a request that is not understood is tried again or completed, until the user declines', async () => {

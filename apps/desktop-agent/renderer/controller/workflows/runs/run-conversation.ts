@@ -186,7 +186,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     if (CALENDAR_STOPS.includes(pending.type)) {
       const hasBegun = run.stepRuns.some(({ id, attempts }) => id === pending.stepId && attempts > 0);
-      return connect({ setback: hasBegun ? textOf(run.message) : '' });
+      // Who has connected Google reads what that lacks: it may only let meetings be read.
+      const google = await api.json('/api/connections/google-workspace').catch(() => null);
+      return connect({ setback: hasBegun || google?.connected ? textOf(run.message) : '' });
     }
     // The calendar is not what it was: the run shows the invitation anew, and says why.
     if (pending.type === 'calendar_conflicts_changed') return {};
