@@ -8,4 +8,4 @@ export type { UserPlaces } from './user-places.ts';
 /** What other areas ask of Home's stores. */
 export type Home = Pick<SavedAppLibrary, 'listSavedApps' | 'seedSavedAppsFromChrome'> &
   Pick<Spaces, 'listSpaces'> &
-  Pick<Todos, 'addTodo' | 'updateTodo' | 'settleTodosOf'>;
+  Pick<Todos, 'addTodo' | 'updateTodo' | 'deleteTodo' | 'settleTodosOf'>;

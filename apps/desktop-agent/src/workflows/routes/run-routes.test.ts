@@ -14,11 +14,8 @@ test('a run is mirrored by a to-do, and can be looked up', async () => {
 
   const waiting = await run(id, { to: 'ada@example.com' });
   expect(await todos()).toMatchObject([{ title: 'Greet', status: 'needs_input', workflowRunId: waiting.id }]);
-  await resume(waiting, { ...approval(waiting), approved: false, refused: true });
-  expect(await todos()).toMatchObject([{ status: 'pending', error: null }]);
-  const again = await resume(waiting, { retry: true });
   execute.mockImplementationOnce(async () => ({ ok: false, message: 'No such address.' }));
-  await resume(waiting, approval(again));
+  await resume(waiting, approval(waiting));
   expect(await todos()).toMatchObject([{ status: 'failed', error: 'No such address.' }]);
   await resume(waiting, approval(await resume(waiting, { retry: true })));
   expect(await todos()).toMatchObject([{ status: 'done', error: null }]);
@@ -26,6 +23,11 @@ test('a run is mirrored by a to-do, and can be looked up', async () => {
   expect((await get(`/api/workflow-runs/${waiting.id}?x`)).body.run).toMatchObject({ status: 'completed' });
   expect((await get('/api/workflow-runs')).body.runs).toHaveLength(1);
   expect((await get('/api/workflow-runs/%')).status).toBe(404);
+
+  // A no leaves nothing to do.
+  const unwanted = await run(id, { to: 'eve@example.com' });
+  await resume(unwanted, { ...approval(unwanted), approved: false, refused: true });
+  expect(await todos()).toMatchObject([{ workflowRunId: waiting.id }]);
 });
 
 test('a run that is under way is found by its to-do, and a resume does not disturb it', async () => {

@@ -25,15 +25,16 @@ import { found } from '../library/user-store.ts';
 import type { Replays } from '../replay/replays.ts';
 import { prepareWorkflowInputs } from '../runs/calendar-approval.ts';
 import type { RunEngine } from '../runs/run-engine.ts';
-import { syncTodoWithWorkflowRun } from '../runs/run-todo.ts';
+import { syncTodoWithWorkflowRun, type TodoServices } from '../runs/run-todo.ts';
 import { boundedLockWait, createSkillCalls, type SkillCallTools } from '../runs/skill-calls.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
 import { recordedWorkflowTaskResult } from '../turns/replay-results.ts';
 import { answer, nameIn } from './library-routes.ts';
 
 type Services = SkillCallTools &
+  TodoServices &
   Pick<RuntimeServices, 'ai' | 'hostedServices' | 'taskUsage'> & {
-    readonly areas: { readonly home: Pick<Home, 'addTodo' | 'updateTodo'> };
+    readonly areas: { readonly home: Pick<Home, 'addTodo'> };
   };
 
 export interface RunParts {

@@ -4,7 +4,7 @@ import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { Home } from '../../home/contract.ts';
 
 export interface TodoServices {
-  readonly areas: { readonly home: Pick<Home, 'updateTodo'> };
+  readonly areas: { readonly home: Pick<Home, 'updateTodo' | 'deleteTodo'> };
 }
 
 const TODO_STATUS = {
@@ -16,19 +16,22 @@ const TODO_STATUS = {
   failed: 'failed',
 } as const;
 
-/** Brings the to-do of a run up to date. Null for a run without one, and for one whose to-do is gone. */
+/** Brings the to-do of a run up to date. Null for a run without one, and once that is gone. */
 export async function syncTodoWithWorkflowRun({ areas }: TodoServices, live: WorkflowRun) {
   const { id, todoId, workflowId, status, completedAt, message, failure } =
     redactSensitiveWorkflowOutputs(live);
   if (!todoId) return null;
-  // Whoever says no has nothing to attend to.
-  const isRefused = failure?.reason === 'approval_refused';
+  // It was added for this run alone, and whoever says no has nothing left to do.
+  if (failure?.reason === 'approval_refused') {
+    await areas.home.deleteTodo(todoId).catch(() => null);
+    return null;
+  }
   const patch = {
-    status: isRefused ? ('pending' as const) : TODO_STATUS[status],
+    status: TODO_STATUS[status],
     workflowId,
     workflowRunId: id,
     completedAt: status === 'completed' ? completedAt : null,
-    error: status === 'failed' && !isRefused ? message : null,
+    error: status === 'failed' ? message : null,
   };
   return areas.home.updateTodo(todoId, patch).catch(() => null);
 }
