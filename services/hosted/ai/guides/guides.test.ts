@@ -2420,7 +2420,7 @@ test('browsing time is told in hours, so that no model has to divide', () => {
 
 test('an automation that could not run gives the model another try', () => {
   const step = { id: 'find', skillId: 'news.search', name: 'Find', inputs: { query: '$inputs.company' } };
-  const skills = [{ id: 'news.search', inputSchema: { required: ['query'] } }];
+  const skills = [{ id: 'news.search', inputSchema: { required: ['query'], properties: { query: {} } } }];
   const author = (workflow: object) =>
     workflowGuides.authorWorkflowWithAI.finish(
       {
@@ -2435,6 +2435,7 @@ test('an automation that could not run gives the model another try', () => {
   const finding = (inputs: object) => () => author({ inputs: asked, steps: [{ ...step, inputs }] });
   expect(finding({ query: 'News of "$inputs.company"' })).toThrow('"$inputs.company" within a text');
   expect(finding({})).toThrow('Step find lacks what news.search requires: query.');
+  expect(finding({ query: 'Acme', context: '' })).toThrow("doesn't take: context. It takes: query.");
   expect(author({ inputs: asked })).toMatchObject({ result: { workflow: { inputs: { type: 'object' } } } });
 });
 

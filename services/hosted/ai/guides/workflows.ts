@@ -128,7 +128,7 @@ time or on an occasion, plan what it does then, and say in message that they hav
       refuseFaults([
         ...unknownNames(workflow.steps, Object.keys(schema.properties)),
         ...namesWithinTexts(workflow.steps),
-        ...missingInputs(workflow.steps, skills),
+        ...unfitInputs(workflow.steps, skills),
       ]);
       return { result: { ...written, workflow: { ...workflow, inputs: schema }, compilationVersion: 1 } };
     },
@@ -300,16 +300,25 @@ function namesWithinTexts(steps: readonly AuthoredStep[]): string[] {
   });
 }
 
-/** The application takes up no step that lacks what its skill requires. */
-function missingInputs(steps: readonly AuthoredStep[], skills: unknown): string[] {
+/** The application takes up no step that lacks what its skill requires, or gives it what it doesn't know. */
+function unfitInputs(steps: readonly AuthoredStep[], skills: unknown): string[] {
   return steps.flatMap(({ id, skillId, inputs }) => {
     const skill = listOf(skills)
       .map(membersOf)
       .find((one) => one.id === skillId);
-    const { required, properties } = membersOf(skill?.inputSchema);
+    if (!skill) return [];
+    const { required, properties } = membersOf(skill.inputSchema);
+    const known = Object.keys(membersOf(properties));
     const lacks = (name: string) =>
       !Object.hasOwn(inputs, name) && membersOf(membersOf(properties)[name]).default === undefined;
     const missing = listOf(required).map(textOf).filter(lacks);
-    return missing.length > 0 ? `Step ${id} lacks what ${skillId} requires: ${missing.join(', ')}.` : [];
+    const unknown = Object.keys(inputs).filter((name) => !known.includes(name));
+    const faults: string[] = [];
+    if (missing.length > 0) faults.push(`Step ${id} lacks what ${skillId} requires: ${missing.join(', ')}.`);
+    if (unknown.length > 0)
+      faults.push(
+        `Step ${id} gives ${skillId} what it doesn't take: ${unknown.join(', ')}. It takes: ${known.join(', ') || 'nothing'}.`,
+      );
+    return faults;
   });
 }
