@@ -210,6 +210,46 @@ test(
 );
 
 test(
+  'what a task fills in while its person is elsewhere stands beside it when they come back',
+  SLOW,
+  async ({ application, service }) => {
+    const { promise: left, resolve: leave } = Promise.withResolvers<void>();
+    await using site = await startTestSite({
+      async '/'(_request, response) {
+        await left;
+        response
+          .setHeader('content-type', 'text/html')
+          .end('<title>Menu</title><label>Remark <input></label>');
+      },
+    });
+    const fillIn: Move = ({ ref }) =>
+      act('prepare', 'browser_type', { target: ref('Remark', 'textbox'), text: 'Vegetarian' });
+    const moves = [fillIn, complete('The remark is filled in.', 'Remark')];
+    scriptAgent(service, { url: site.origin, effect: 'state_change', moves });
+
+    const page = await (await application.firstWindow()).page();
+    await say(page, 'Fill in that I am a vegetarian', 'start-command');
+    await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
+    await page.locator('#start-command:focus').waitFor();
+    leave();
+    const tabs = async () => (await page.evaluate(() => window.orvanBrowser?.listPages?.()))?.pages ?? [];
+    await expect.poll(() => service.requestsTo('/ai/operations/browserMCPDecision').length).toBe(4);
+    expect((await tabs()).filter(({ active }) => active)).toEqual([]);
+
+    await page.getByRole('tab', { name: 'Menu' }).click();
+    await expect.poll(tabs, PATIENT).toMatchObject([{ url: `${site.origin}/`, active: true }]);
+    const browser = await application.browser();
+    const forms = browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((tab) => tab.url().startsWith(site.origin));
+    expect(await Promise.all(forms.map((form) => form.locator('input').inputValue()))).toEqual([
+      'Vegetarian',
+    ]);
+  },
+);
+
+test(
   'an approved step can be stopped in the chat beside its page',
   SLOW,
   async ({ application, service }) => {

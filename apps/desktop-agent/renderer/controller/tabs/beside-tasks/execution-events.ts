@@ -1,4 +1,4 @@
-// The host tells which page an agent works on. The task on screen shows that page beside its conversation.
+// The host tells which page an agent works on. That page is the task's own, and stands beside its conversation.
 import type { BrowserExecutionMessage } from '#shared/browser/contract.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -13,34 +13,41 @@ export function listenForExecutions(page: PageParts): void {
   // One after the other: a step that follows at once must find the page that the first has brought.
   const inTurn = createSequence();
   const stop = window.orvanBrowser?.onExecution?.((event) => {
-    if (!isOnScreen(page, event)) return;
-    if (event.progress) page.streaming.renderLiveExecutionProgress(event.progress);
+    if (!isOfLatestTurn(page, event)) return;
+    if (event.progress && isOnScreen(page, event)) page.streaming.renderLiveExecutionProgress(event.progress);
     if (isWebUrl(event.url)) inTurn(() => followExecution(page, event)).catch(reportError);
   });
   if (stop) page.lifetime.add(stop);
 }
 
-/** Whether the event is of the latest turn of the task that the user looks at, and isn't just leaving. */
-function isOnScreen(page: PageParts, { id, taskId, turnId }: BrowserExecutionMessage): boolean {
-  const { task, tabs } = page.stores;
-  const isCurrentTurn =
-    taskId === task.snapshot().currentTaskId && turnId === tabs.get(taskId)?.snapshot?.lastTurnId;
-  if (!id || !turnId || !isCurrentTurn) return false;
+/** Whether the event is of the latest turn of a task that this window has. */
+function isOfLatestTurn({ stores }: PageParts, { id, taskId, turnId }: BrowserExecutionMessage): boolean {
+  const tab = stores.tabs.get(taskId);
+  return Boolean(id && turnId) && tab?.detached !== true && tab?.snapshot?.lastTurnId === turnId;
+}
+
+/** Whether the user looks at the task, and isn't just leaving. */
+function isOnScreen(page: PageParts, { taskId }: BrowserExecutionMessage): boolean {
+  if (taskId !== page.stores.task.snapshot().currentTaskId) return false;
   return page.browser.selectedTaskStays() && !page.navigation.hasFullPageWorkspaceSurface();
 }
 
 async function followExecution(page: PageParts, event: BrowserExecutionMessage): Promise<void> {
-  if (!isOnScreen(page, event)) return;
+  const { browser, tabs } = page.stores;
+  if (!isOfLatestTurn(page, event)) return;
+  // A tab of the person's stays theirs while they look elsewhere, or at that very tab.
+  if (!isOnScreen(page, event) && browser.listedPage(event.id)) return;
   makeWayForExecution(page, event);
-  const { state } = await page.stores.tabs.resolveExecutionPage(event.taskId, event, {
+  const { state } = await tabs.resolveExecutionPage(event.taskId, event, {
     promote: async (request) =>
       window.orvanBrowser
         ?.open?.({ ...request, activate: false, bounds: page.browser.browserContentBounds() })
         .catch(() => null),
   });
-  if (!state || !isWebUrl(state.url) || !isOnScreen(page, event)) return;
+  if (!state || !isWebUrl(state.url)) return;
+  if (!isOnScreen(page, event)) return void tabs.bindBrowserContext(event.taskId, state.id, state.url);
   // The page on screen tells of its address and title itself, and a card in its place stays.
-  const isShown = page.stores.browser.isPageShown(state.id) && page.browser.taskOwnsBrowserDocument();
+  const isShown = browser.isPageShown(state.id) && page.browser.taskOwnsBrowserDocument();
   if (!isShown) await showBesideTask(page, event, state);
 }
 
