@@ -222,8 +222,15 @@ export const TIME = /^(?:[01]\d|2[0-3])[0-5]\d$/;
 const ENDS_LINE = /^#?[ \t]*(?:\n|$)/;
 export const isPhoneNumber = (word: string) => /^0\d{8,}$/.test(word.replace(/[ -]/g, ''));
 
+/** "The three digits on the signature strip, 983", "the security number of my Visa … 983" */
+const BEHIND_CARD_CODE = new RegExp(
+  String.raw`(?:${CARD_CODE})(?:[ \t]+(?:${IS}|sont|son|sono|são|zijn|which|the|my|of|on|strip|panel|(?:credit|debit|bank)?[ -]?card|visa|mastercard|auf|der|meiner|\p{L}*karte|de|la|ma|mi|carte|tarjeta|carta))*[^\p{L}\d\n]{0,4}$`,
+  'iu',
+);
+
 export const isTold = ({ word, before, after, between }: Candidate) =>
   TOLD_BEHIND.test(before) ||
+  (/^\d{3}$/.test(word) && BEHIND_CARD_CODE.test(before)) ||
   TOLD_BEFORE.test(after) ||
   (ENDS_LINE.test(after) && NOTED.test(before)) ||
   (/^[,;]/.test(after) && !TIME.test(word) && NOTED_ALARM.test(before)) ||

@@ -607,6 +607,13 @@ test.each([
 ])('what pays or signs in is hidden, other numbers are not: %j', (text) => findsTheMarked(text));
 
 test.each([
+  // As a task keeps what it was asked for.
+  'Save the last three digits on the signature strip, {983}, and customer number 88213',
+  'Les trois chiffres au dos sont {983}',
+  'Security code for room 412 is {8841}. The CVV is on file, order 413',
+])('the code of a card is hidden in any text: %j', (text) => findsTheMarked(text, secretsInText));
+
+test.each([
   'They texted me {662310}, type it in',
   '{662311} is what the sms says. My phone shows {20 31 77}, put that in',
   'Google sent me {G-662313}. Bank sent {662323}',
