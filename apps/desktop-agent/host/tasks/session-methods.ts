@@ -67,12 +67,14 @@ export function answerTaskSessionMethods(
   ipc.handleForCaller('orvan-task:detach', async ({ view: { window: source } }, id, at, interaction) => {
     const taskId = id.trim();
     if (!taskId) return { ok: false, reason: 'invalid_task' };
-    const existing = taskWindows.get(taskId);
-    if (existing && windowBy(sessions.get(taskId)?.ownerWindowId) === existing) {
-      // Told of a move, its own window would let go of it.
-      if (existing === source) return { ok: false, reason: 'already-detached' };
-      await draggedOut.bringToFront(existing);
-      return { ok: true, windowId: existing.id, existing: true };
+    const owner = windowBy(sessions.get(taskId)?.ownerWindowId);
+    // Told of a move, its own window would let go of it.
+    if (owner === source && taskWindows.get(taskId) === source)
+      return { ok: false, reason: 'already-detached' };
+    if (owner && owner !== source) {
+      events.pushToPage(owner.page, 'openTask', taskId);
+      await draggedOut.bringToFront(owner);
+      return { ok: true, windowId: owner.id, existing: true };
     }
 
     const pointer = await screens.pointer();
