@@ -137,6 +137,19 @@ test('an invitation is asked for in words, shown exactly, and sent as it was sho
   expect(runGoogleCalendarInvitePlan).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ['No, leave it', 'reject', true],
+  ['No, Eva instead', 'other', false],
+])('"%s" refuses a run, and is all that was said: %s, %s', async (reply, decision, isAnswer) => {
+  const { save, run, post, service } = await openTestWorkflows();
+  const { id } = await save({ name: 'Greet', steps: [{ skillId: 'send', inputs: { to: '$inputs.to' } }] });
+  const waiting = await run(id, { to: 'ada@example.com' });
+  service.reply('interpretVoiceApproval', { result: { decision, confidence: 0.98 } });
+  const said = { ...approval(waiting), approved: false, reply };
+  const { body } = await post('/api/workflows/resume', { runId: waiting.id, ...said });
+  expect(body).toMatchObject({ isAnswer, run: { failure: { reason: 'approval_refused' } } });
+});
+
 const compiled = (step: JsonRecord = {}, more: JsonRecord = {}) => ({
   result: {
     status: 'ready',

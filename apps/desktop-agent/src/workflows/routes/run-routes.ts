@@ -72,10 +72,18 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     const no = pending.steps.length > 1 && written.includes(' ') ? 'other' : 'reject';
     // To take it for a no by mistake does nothing that can't be done again.
     if (beginsWithNo(written)) return no;
-    const names = pending.steps.map(({ name }) => name).join(', ');
-    const proposal = `${message ?? ''} ${names}`.trim();
-    const decision = replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
+    const decision = await plainDecisionIn({ message, pending }, written);
     return decision === 'reject' ? no : decision;
+  }
+
+  /** "No, Eva instead" is none: it asks for something. */
+  async function plainDecisionIn(
+    { message, pending }: Pick<WorkflowRun, 'message' | 'pending'>,
+    written: string,
+  ) {
+    const names = isPendingApproval(pending) ? pending.steps.map(({ name }) => name).join(', ') : '';
+    const proposal = `${message ?? ''} ${names}`.trim();
+    return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
   }
 
   return {
@@ -141,7 +149,9 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
           workflowDefinition: stored && (await library.getWorkflow(stored.workflowId).catch(() => null)),
         });
         const todo = await syncTodoWithWorkflowRun(services, run);
-        return { ok: true, run, todo, ...(words && { isAnswer: !words.includes(' ') }) };
+        const mayAskMore = beginsWithNo(words) && words.includes(' ');
+        const isAnswer = !mayAskMore || (stored && (await plainDecisionIn(stored, words))) === 'reject';
+        return { ok: true, run, todo, ...(words && { isAnswer }) };
       };
       return answer(reply, null, () => onBehalfOf(request, work));
     },

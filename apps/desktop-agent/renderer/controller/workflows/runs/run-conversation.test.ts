@@ -220,7 +220,9 @@ test.each([
 );
 
 test('Cancel ends the run, and so may what is written in place of an answer', async () => {
-  const { drive, posted, taskLifecycle, onDecided } = converse(Array(3).fill({ run: runOf('failed') }));
+  const { drive, posted, taskLifecycle, onDecided } = converse(
+    Array(3).fill({ run: runOf('failed'), isAnswer: true }),
+  );
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {
     onRefuse?.();
     return false;

@@ -244,8 +244,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       }
       if (isRefused) {
         chosen.isDecided = true;
-        // What was said may have more to it, and the turn that hears it is told of no run.
-        if (!isAnswer) turn.onDecided?.(false, deeds, card);
+        turn.onDecided?.(false, deeds, card);
       }
       if (isRefused || !isAnswer) taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
       return isAnswer;
