@@ -20,7 +20,8 @@ export function createOutbox(folder: string | undefined) {
     const file = join(folder, `${new Date().toISOString().replaceAll(':', '-')}.txt`);
     await mkdir(folder, { recursive: true });
     await writeFile(file, `To: ${mail.to}\nSubject: ${mail.subject}\n\n${mail.text}\n`, { mode: 0o600 });
-    console.log(`[hosted service] Mail for ${mail.to} waits in ${file}`);
+    // Without the address: the desktop may keep this in its journal, where deleting all local data doesn't reach.
+    console.log(`[hosted service] Mail waits in ${file}`);
     return file;
   }
 

@@ -216,8 +216,8 @@ test('other launches hand over to the application, running or starting, which ke
   const early = { arguments: [], workingFolder: userDataFolder, data: {} };
   expect(await takeInstanceLock({ folder: userDataFolder, launch: early })).toBeUndefined();
   await application.firstWindow();
-  const second = launch();
-  await expect.poll(() => second.output).toContain('runs already');
+  const second = launch({ ORVAN_MODEL_URL: 'http://127.0.0.1:9/v1' });
+  await expect.poll(() => second.output).toMatch(/runs already.*language model/s);
   expect(await application.windows()).toHaveLength(1);
   expect(application.output).not.toContain('could not');
 });

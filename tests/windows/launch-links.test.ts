@@ -1,12 +1,16 @@
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { expect, test } from '../fixture/test.ts';
 
-test('the address of each launch opens once: the first, one during the start, and one later', async ({
+test('the addresses of each launch open once, in their order: two at first, one during the start, and one later', async ({
   launch,
 }) => {
   await using site = await startTestSite();
-  const launchWith = (path: string) => launch({}, [`${site.origin}${path}`]);
-  const application = launchWith('/first');
+  const launchWith = (...paths: readonly string[]) =>
+    launch(
+      {},
+      paths.map((path) => `${site.origin}${path}`),
+    );
+  const application = launchWith('/first', '/second');
   // It holds the lock by now, and has no page yet.
   await application.windows();
   expect(await launchWith('/early').ended()).toBe(0);
@@ -16,11 +20,11 @@ test('the address of each launch opens once: the first, one during the start, an
     const listed = await window.evaluate<[], { pages: { url: string }[] }>(() =>
       Reflect.get(globalThis, 'orvanBrowser').listPages(),
     );
-    return listed.pages.map(({ url }) => url.replace(site.origin, '')).sort();
+    return listed.pages.map(({ url }) => url.replace(site.origin, ''));
   };
-  await expect.poll(openPaths).toEqual(['/early', '/first']);
+  await expect.poll(openPaths).toEqual(['/first', '/second', '/early']);
 
   expect(await launchWith('/late').ended()).toBe(0);
-  await expect.poll(openPaths).toEqual(['/early', '/first', '/late']);
+  await expect.poll(openPaths).toEqual(['/first', '/second', '/early', '/late']);
   expect(await application.windows()).toHaveLength(1);
 });

@@ -69,10 +69,13 @@ async function onlyInstance() {
     },
   );
   if (lock) return lock;
-  if (!(await replaceOlderRunningMacOSInstance(runningBuild(installation))))
-    hostLog.info(
-      `${settings.orvanProductName} runs already${shellOptions.headless ? '' : ' and shows its window'}.`,
-    );
+  if (!(await replaceOlderRunningMacOSInstance(runningBuild(installation)))) {
+    const { orvanProductName: name } = settings;
+    hostLog.info(`${name} runs already${shellOptions.headless ? '' : ' and shows its window'}.`);
+    const { ORVAN_MODEL_URL: modelUrl }: EnvironmentVariables = process.env;
+    if (modelUrl)
+      hostLog.info(`The language model given now counts from the next start: close ${name} first.`);
+  }
   process.exit();
 }
 
