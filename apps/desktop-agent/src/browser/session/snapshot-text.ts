@@ -97,16 +97,19 @@ export function isOutOfUse(snapshot: string, reference: string): boolean {
 /** A snapshot without the focus, which the person moves by any click. */
 export const withoutFocus = (snapshot: string): string => snapshot.replace(/ \[(?:active|focused)\]/g, '');
 
-/** Whether an element says by a name, or by what it holds, what it is. */
-export function isNamed(snapshot: string, reference: string): boolean {
+/** The lines of an element and of all that is in it. */
+export function linesOfElement(snapshot: string, reference: string): string[] {
   const lines = snapshot.split('\n');
   const at = lines.findIndex((line) => parseSnapshotLine(line)?.reference === reference);
   const depth = indentationOf(lines[at] ?? '');
   const after = lines.slice(at + 1);
   const end = after.findIndex((line) => indentationOf(line) <= depth);
-  const own = at < 0 ? [] : [lines[at]!, ...(end < 0 ? after : after.slice(0, end))];
-  return own.some((line) => Boolean(parseSnapshotLine(line)?.text?.trim()));
+  return at < 0 ? [] : [lines[at]!, ...(end < 0 ? after : after.slice(0, end))];
 }
+
+/** Whether an element says by a name, or by what it holds, what it is. */
+export const isNamed = (snapshot: string, reference: string): boolean =>
+  linesOfElement(snapshot, reference).some((line) => Boolean(parseSnapshotLine(line)?.text?.trim()));
 
 function decoded(written: string): string {
   if (!written.startsWith('"')) return written;

@@ -128,6 +128,17 @@ export function readSurroundings(): FrameSurroundings {
     return [...new Set(shown)];
   }
 
+  /** What is drawn with lines has its name often on the element that holds just this drawing. */
+  function frameOfDrawing(drawing: Element): Element | null {
+    let around = drawing.parentElement;
+    while (around?.matches('i, span') && around.children.length === 1) {
+      if (around.textContent?.trim() || around.getBoundingClientRect().width >= 64) return null;
+      if (around.matches('[id], [class]')) return around;
+      around = around.parentElement;
+    }
+    return null;
+  }
+
   function looksOf(element: Element): string {
     const picture =
       element.querySelector('use')?.getAttribute('href') ??
@@ -137,7 +148,9 @@ export function readSurroundings(): FrameSurroundings {
     const name = (one: Element) =>
       [one.localName, one.id && `#${one.id}`, ...[...one.classList].map((word) => `.${word}`)].join('');
     const paint = element.getAttribute('fill');
+    const around = element.matches('svg:not([id], [class])') && frameOfDrawing(element);
     return [
+      around && name(around),
       name(element),
       paint && `fill ${paint}`,
       inner && name(inner),

@@ -11,6 +11,9 @@ const MAILS = `- list [ref=e1]:
       - /unnamed: i.icon.trash
     - generic [ref=e5]:
       - /unnamed: i
+    - generic [ref=e8] [cursor=pointer]:
+      - generic [ref=e9]:
+        - /unnamed: i.star svg
   - listitem [ref=e6]: Ben
 - generic [ref=e7]:
   - /unnamed: i.icon.trash`;
@@ -19,6 +22,7 @@ test.each([
   ['e4', 'the icon “trash” of “Damara”'],
   ['e5', null],
   ['e7', null],
+  ['e8', 'the icon “star” of “Damara”'],
 ])('the icon %s is told as %s', (reference, expected) => {
   expect(describeUnnamed(MAILS, reference)).toBe(expected);
 });

@@ -9,6 +9,7 @@ import {
   frameOf,
   isChosen,
   isFieldRole,
+  linesOfElement,
   parseSnapshotLine,
   type SnapshotNode,
   snapshotNodes,
@@ -104,14 +105,12 @@ function usedControl({ target }: Step['args'], snapshot: string): string {
  * anything, or that stands by itself, of which nobody could tell what it does.
  */
 export function describeUnnamed(snapshot: string, reference: string | undefined): string | null {
-  const lines = snapshot.split('\n');
-  const at = lines.findIndex((line) => parseSnapshotLine(line)?.reference === reference);
-  const looks = /^\s*- \/unnamed: (.*)/.exec(lines[at + 1] ?? '')?.[1] ?? '';
-  const word = looks
-    .match(/[#.][\w-]+/g)
-    ?.at(-1)
-    ?.slice(1);
-  if (!reference || at < 0 || !word) return null;
+  if (!reference) return null;
+  const inside = linesOfElement(snapshot, reference).slice(1);
+  // What is around a single icon and holds nothing else is that icon.
+  const looks = inside.filter((line) => !/^\s*- generic \[/.test(line));
+  const word = looks.length === 1 && /^\s*- \/unnamed: .*[#.]([\w-]+)/.exec(looks[0]!)?.[1];
+  if (!word) return null;
   const item = itemAround(snapshot, reference);
   return item ? `the icon ${quotedName(word)} of ${quotedName(item)}` : null;
 }
