@@ -11,10 +11,14 @@ export interface Looks {
 /** How long it takes until every clock with seconds has moved. */
 export const TICK_MS = 1500;
 
-/** "04:52", "298 s" or "4 min 58 s". */
+/** "04:52", "298 s", "4 min 58 s" or "5 min ago". */
 const CLOCK =
-  /\d+(?:\s*:\s*\d\d){1,2}|(?:\d+\s*[hm][a-z]*[\s,]*){0,2}\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
+  /(?:vor|il y a|hace)\s+\d+\s*min[a-z]*|\d+\s*m(?:in[a-z]*)?\s+(?:ago|fa)\b|\d+(?:\s*:\s*\d\d){1,2}|(?:\d+\s*[hm][a-z]*[\s,]*){0,2}\d+(?=\s*(?:s|secs?|seconds?|sek|sekunden?|segundos?|secondes?|secondi)\b)/giu;
 const HALF_DAY = 12 * 60;
+
+export const withoutClocks = (text: string): string => text.replace(CLOCK, '');
+/** How long ago something was goes on by itself, and stands still for a minute. */
+const isAge = (clock: string): boolean => /^\D|\D$/.test(clock);
 
 export const clocksIn = (texts: readonly string[]): ReadonlySet<string> =>
   new Set(texts.flatMap((text) => text.match(CLOCK) ?? []));
@@ -30,7 +34,7 @@ export function isSameButForClocks(
   { before, now, standing, settled }: Looks,
 ): boolean {
   if (one === other) return true;
-  if (one.replace(CLOCK, '') !== other.replace(CLOCK, '')) return false;
+  if (withoutClocks(one) !== withoutClocks(other)) return false;
   const [was = [], is = []] = [one, other].map((text) => text.match(CLOCK) ?? []);
   const seconds = (now - before) / 1000;
   const slack = 2 + seconds / 10;
@@ -40,7 +44,7 @@ export function isSameButForClocks(
     if (moved === 0 || (isTimeOfDay(clock, before) && isTimeOfDay(next, now))) return true;
     // Hours and minutes look like minutes and seconds.
     const isRunning = Math.abs(moved - seconds) <= slack || Math.abs(moved - seconds / 60) <= 1;
-    return isRunning && (!standing?.has(clock) || settled?.has(next) === false);
+    return isRunning && (isAge(clock) || !standing?.has(clock) || settled?.has(next) === false);
   });
 }
 

@@ -104,6 +104,23 @@ test('nobody is asked to approve a press on something without a name', async () 
   expect(await task.sent()).toBe(0);
 });
 
+test('an icon is told by the name around its drawing, and pressed in a list that has changed since', async () => {
+  const draw = `const draw = (...names) => {
+    people.innerHTML = names.map((name) => '<tr><td>' + name + '<td><i class="icon-trash" onclick="gone.textContent += \\'' + name
+      + ' is gone\\'"><svg width="16" height="16"><path d="M0 0h16v16z"/></svg></i>').join('');
+  }; draw('Ada', 'Ben')`;
+  const press: Move = (_, { snapshot }) => {
+    const [, target] = /Ben.*?generic \[ref=(\w+)\]/s.exec(snapshot) ?? [];
+    return act('commit', 'browser_click', { target });
+  };
+  const html = `<table id="people"></table><p id="gone"></p><script>${draw}</script>`;
+  await using task = await openTask(html, [press, done('Ben is gone')]);
+  const paused = await task.run();
+  expect(JSON.stringify(paused)).toContain('the icon “icon-trash” of “Ben”');
+  await task.page.evaluate("draw('Eve', 'Ada', 'Ben')");
+  expect(await task.approve(paused)).toMatchObject({ ok: true });
+});
+
 type Task = Awaited<ReturnType<typeof openTask>>;
 
 test.each<[string, (task: Task) => Promise<unknown>]>([

@@ -167,6 +167,43 @@ test.each<[string, string, string | null]>([
   }
 });
 
+test.each<[string, string[], string | null]>([
+  ['others come and go', ['Eve 9 €', 'Ada 5 €, 7 min ago'], null],
+  ['it says something else', ['Eve 9 €', 'Ada 50 €, 7 min ago'], 'control'],
+  ['another says the same', ['Ada 5 €, 7 min ago', 'Ada 5 €, 7 min ago'], 'control'],
+  ['it stands under another day', ['Eve 9 €', '', 'Ada 5 €, 7 min ago'], 'control'],
+])(
+  'one of a list that is written anew with live data is the same one when %s: %s',
+  async (_, now, change) => {
+    await using tab = await openShop('<div id="box"></div>');
+    const write = (orders: readonly string[]) => {
+      const rows = ['Ben 7 €', ...orders].map((order) => {
+        const box = order.startsWith('Ada') ? '' : '<input type="checkbox" aria-label="Select">';
+        return `<tr>${order ? `<td>${box}<td>${order}<td><button>Refund</button>` : '<td colspan="3">Tuesday'}`;
+      });
+      return tab.page.evaluate(`box.innerHTML = '<table><tr><td colspan="3">Monday${rows.join('')}</table>'`);
+    };
+    await write(['Ada 5 €, 5 min ago']);
+    const before = await tab.see();
+    const [, target] = /"Ada.*"Refund" \[ref=(\w+)/s.exec(before.snapshot) ?? [];
+    await write(now);
+    const refund = { tool: 'browser_click' as const, args: { target: target! }, effect: 'commit' };
+    expect(changeBeneath(refund, before, await tab.see(120_000))).toBe(change);
+  },
+);
+
+test('the button of a form that is written as a list is not the same one for another recipient', async () => {
+  await using tab = await openShop('<div id="box"></div>');
+  const write = (to: string) =>
+    tab.page.evaluate(`box.innerHTML = '<ul><li>To ${to}<li><button>Send</button></ul>'`);
+  await write('Ada');
+  const before = await tab.see();
+  const args = { target: referenceOf(before.snapshot, 'Send') };
+  await write('Eve');
+  const send = { tool: 'browser_click' as const, args, effect: 'commit' };
+  expect(changeBeneath(send, before, await tab.see())).toBe('control');
+});
+
 test('a number that went on changing before doesn’t matter, and another one does', async () => {
   await using tab = await openShop('<div id="box"></div>');
   const write = (viewers: number, guests: number) =>

@@ -13,8 +13,8 @@ import {
 import type { FormReading, MenuPlace } from '../session/surroundings.in-page.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import { hasPrice, MESSAGES, pricesBeside } from './around-control.ts';
-import { clocksIn, isSameButForClocks } from './clocks.ts';
+import { hasPrice, itemBeside, MESSAGES, pricesBeside } from './around-control.ts';
+import { clocksIn, isSameButForClocks, withoutClocks } from './clocks.ts';
 import { withoutSaveNotes } from './save-notes.ts';
 
 /** The parts of an observation that are compared. */
@@ -50,8 +50,11 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
   if (before.url !== now.url || before.document !== now.document) return 'address';
   // A time that somebody has agreed to may change by just as much as a clock would.
   const isSame = sameBetween(before, now, action.effect === 'commit' ? before.earlier : undefined);
-  if (!fieldsHold(before.fieldState, now.fieldState, findFieldsAgain(before, now))) return 'fields';
-  return changeAround(action, before, now, isSame, findReplacements(before, now, isSame));
+  const used = [...referencesOf(action.args), focusedReference(before.snapshot)];
+  const replacements = findReplacements(before, now, isSame, used);
+  const sameFields = new Map([...findFieldsAgain(before, now), ...replacements]);
+  if (!fieldsHold(before.fieldState, now.fieldState, sameFields)) return 'fields';
+  return changeAround(action, before, now, isSame, replacements);
 }
 
 export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
@@ -244,12 +247,14 @@ export function fieldsHold(
 
 /**
  * Finds again what a page has made anew, as scripts do that write a form from its values whenever something has
- * happened. Nothing but its text tells what it is, so all that was made anew at one place must say the same.
+ * happened. Nothing but its text tells what it is, so all that was made anew at one place must say the same. Of a list
+ * whose things come and go, it is enough that the one does in which something is `used`: nobody was shown the others.
  */
 export function findReplacements(
   before: SeenPage,
   now: SeenPage,
   isSame: Same = sameBetween(before, now),
+  used: readonly (string | null)[] = [],
 ): Replacements {
   const [old, current] = [before, now].map(({ snapshot }) => readLines(snapshot));
   const [known, kept] = [old!, current!].map((lines) => new Set(lines.map(({ reference }) => reference)));
@@ -258,14 +263,55 @@ export function findReplacements(
   const made = madeAnew(current!, known!);
   for (const [place, lines] of madeAnew(old!, kept!)) {
     const same = made.get(place) ?? [];
-    if (!isSame(tell(lines), tell(same))) continue;
-    lines.forEach(({ reference }, index) => {
-      const again = same[index]?.reference;
-      if (reference && again && frameOf(reference) === frameOf(again)) found.set(reference, again);
-    });
+    const pairs = isSame(tell(lines), tell(same)) ? [[lines, same] as const] : findItems(lines, same, isSame);
+    for (const [was, is] of pairs) {
+      const own = was !== lines && was.find(({ reference }) => reference && used.includes(reference));
+      // What stands beside the button of a form belongs to it, also where the form is written as a list.
+      if (own && !itemBeside(before.snapshot, own.reference!)) continue;
+      was.forEach(({ reference }, index) => {
+        const again = is[index]?.reference;
+        if (reference && again && frameOf(reference) === frameOf(again)) found.set(reference, again);
+      });
+    }
   }
   return found;
 }
+
+type Part = readonly Line[];
+
+/** The things of a list that are still there. Each is the only one that says the same, but for its clocks. */
+function findItems(old: Part, current: Part, isSame: Same): readonly (readonly [was: Part, is: Part])[] {
+  const [before, now] = [itemsIn(old), itemsIn(current)];
+  return [(text: string) => text, withoutClocks].flatMap((wordsOf) => {
+    const [known, made] = [before, now].map((items) => Map.groupBy(items, (item) => wordsOf(tell(item))));
+    return [...known!].flatMap(([words, items]) => {
+      const [was, is, another] = [...items, ...(made!.get(words) ?? [])];
+      const isOne = items.length === 1 && was && is && !another;
+      return isOne && isSame(tell(was), tell(is)) ? [[was, is] as const] : [];
+    });
+  });
+}
+
+/** The things of a list in which something can be pressed, each with what stands above them, such as their day. */
+function itemsIn(lines: Part): readonly Part[] {
+  const items: Part[] = [];
+  let head: Part = [];
+  for (let at = 0; at < lines.length; ) {
+    const { depth, role = '', told } = lines[at]!;
+    // A dialog or menu is about one thing as a whole.
+    const isPopup = /dialog$|^menu$/.test(role);
+    const isWhole = isPopup || ENCLOSING.has(role);
+    const next = lines.findIndex((line, index) => index > at && (!isWhole || line.depth <= depth));
+    const part = lines.slice(at, next < 0 ? lines.length : next);
+    at += part.length;
+    if (isPopup) continue;
+    if (isWhole && part.some(({ text }) => PRESSABLE.test(text))) items.push([...head, ...part]);
+    else if (isWhole || / "|: /.test(told)) head = part;
+  }
+  return items;
+}
+
+const PRESSABLE = /^\s*- (?:button|link|checkbox|switch|\/unnamed)\b|\[cursor=pointer\]/;
 
 /** What only one of two snapshots has, by the nearest element around it that both have. */
 function madeAnew(
