@@ -13,7 +13,7 @@ import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
 import { validateBrowserFormPlan } from '../forms/form-plan.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
 import { unpackBrowserActionBatch } from '../targets/action-batch.ts';
-import type { FieldState } from '../targets/field-state.ts';
+import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { withOptionsAsListed } from '../targets/options.ts';
 import { settleCache } from './action-cache.ts';
 import { decisionContext, offeredTools } from './decision-context.ts';
@@ -180,10 +180,10 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
   }
   const typesInto = [
     tool === 'browser_type' && !args.slowly && args.target,
-    ...(args.fields ?? []).map(({ type, target }) => type === 'textbox' && target),
+    ...(args.fields ?? []).map(({ target }) => target),
   ];
   const closed = observation.fieldState.find(
-    ({ target, readOnly }) => readOnly && typesInto.includes(target),
+    (field) => field.readOnly && holdsText(field) && typesInto.includes(field.target),
   );
   if (closed) {
     throw new StepRefusal(`The field ${closed.target} is read-only. Click on it and choose in what opens.`);
