@@ -102,8 +102,9 @@ function expectedFields(
   const { target = '', text, slowly, values } = args;
   if (effect !== 'prepare') return [];
   if (tool === 'browser_click') {
-    const box = fields.find((field) => field.target === target && field.type === 'checkbox');
-    return box ? [{ target, checked: !box.checked }] : [];
+    const { type, checked } = fields.find((field) => field.target === target) ?? {};
+    if (type === 'radio') return [{ target, checked: true }];
+    return type === 'checkbox' ? [{ target, checked: !checked }] : [];
   }
   if (tool === 'browser_type') return slowly ? [] : [{ target, value: text }];
   if (tool === 'browser_select_option') return values?.length === 1 ? [{ target, value: values[0] }] : [];
@@ -125,14 +126,23 @@ export function fieldsAfter(
   const edits = expectedFields(action, args, tracked);
   if (edits.length === 0 || hasRepeats(edits.map(({ target }) => target))) return null;
   const next = [...tracked];
+  let replaced = 0;
   for (const edit of edits) {
     const index = next.findIndex(({ target }) => target === edit.target);
     const before = next[index];
+    if (before?.type === 'radio' && edit.checked && !before.checked) replaced++;
     const after = observed.find(({ target }) => target === edit.target);
     if (!before || !after || !isSame({ ...after, ...edit }, after)) return null;
     next[index] = { ...before, value: after.value, checked: after.checked, selected: after.selected };
   }
-  return next;
+  // Each choice takes the place of another one at most.
+  return next.map((field) => {
+    const isLeft = field.type === 'radio' && field.checked && replaced > 0;
+    const after = isLeft && observed.find(({ target }) => target === field.target);
+    if (!after || after.checked) return field;
+    replaced--;
+    return { ...field, checked: false };
+  });
 }
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

@@ -321,11 +321,13 @@ test('a click is planned anew when its form changes during the review, and is gi
 test('the edits of a batch share one plan and one review', async () => {
   const edits: Move = (ref, context) =>
     batchOf(
-      ...[type('Name', 'Ada'), type('Town', 'Oslo')].map(
+      ...[click('prepare', 'Plus'), type('Name', 'Ada'), type('Town', 'Oslo')].map(
         (move) => move(ref, context) as ReturnType<typeof act>,
       ),
     );
-  await using task = await openTask(FORM, [edits, done('Town')], ({ proposal }) => ({
+  const plans =
+    '<input type="radio" name="plan" aria-label="Basic" checked><input type="radio" name="plan" aria-label="Plus">';
+  await using task = await openTask(plans + FORM, [edits, done('Town')], ({ proposal }) => ({
     batchReview: sha256(proposal!.arguments),
   }));
   expect(await task.run({ requiresCommit: false })).toMatchObject({
@@ -344,14 +346,15 @@ test('a box under an open calendar is ticked once the calendar is closed', async
     });
   await using task = await openTask(html, [
     type('Day', '14'),
+    (ref) => act('prepare', 'browser_fill_form', { fields: [{ target: ref('Day'), value: '14' }] }),
     tick,
     click('prepare', 'Close'),
     tick,
     done('Wrap'),
   ]);
   expect(await task.run()).toMatchObject({ ok: true });
-  expect(task.steps[1]?.completionFeedback?.reason).toContain('is read-only');
-  expect(task.steps[2]?.completionFeedback?.reason).toContain('div.calendar.open');
+  for (const step of [1, 2]) expect(task.steps[step]?.completionFeedback?.reason).toContain('is read-only');
+  expect(task.steps[3]?.completionFeedback?.reason).toContain('div.calendar.open');
   expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
