@@ -23,6 +23,8 @@ interface Part extends SnapshotNode {
 const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 /** What is on every page of a site says nothing about a press elsewhere. */
 const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
+/** What an editor can do, and what it shows to be chosen there. */
+const TOOLS = new Set(['toolbar']);
 const DIALOGS = new Set(['dialog', 'alertdialog']);
 /** A press in one of these is about nothing outside, unless that has the prices. */
 const WHOLE = new Set([...ELSEWHERE, 'main', ...DIALOGS]);
@@ -266,6 +268,7 @@ export function choicesBeside(
   while (whole?.above && !ITEMS.has(whole.role) && !WHOLE.has(whole.role)) whole = whole.above;
   const told: string[] = [];
   let label = '';
+  const isTool = (part: Part) => isWithin(part, TOOLS) && !(pressed && isWithin(pressed, TOOLS));
   const receivers = receiversIn(parts);
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
@@ -280,10 +283,11 @@ export function choicesBeside(
     if (whole && part.depth <= whole.depth) break;
     const text = part.text?.replace(/\s+/g, ' ').trim();
     // What a field offers and holds is told with the fields.
-    const isInField = isFieldRole(part.role) || isFieldRole(part.above?.role ?? '');
+    const isOffered = part.role === 'option' && isInside(part, ({ role }) => isFieldRole(role));
+    const isInField = isOffered || isFieldRole(part.role) || isFieldRole(part.above?.role ?? '');
     // The words before a field are the field's.
     if (isInField) label = '';
-    if (!text || part === pressed || isInField || isWithin(part, ELSEWHERE)) continue;
+    if (!text || part === pressed || isInField || isWithin(part, ELSEWHERE) || isTool(part)) continue;
     if (part.reference && isElsewhere(part.reference)) continue;
     if (opensList(part, label)) {
       told.push(`${label.replace(/:$/, '')}: ${part.held}`);
@@ -481,7 +485,8 @@ const allTextOf = ({ text, inside }: Part): string =>
 function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {
   const own = part.text?.replace(/\s+/g, ' ').trim() ?? '';
   const inner = part.inside
-    .filter(({ role }) => !ELSEWHERE.has(role) && role !== 'button' && !isFieldRole(role))
+    .filter(({ role }) => !ELSEWHERE.has(role) && !TOOLS.has(role))
+    .filter(({ role }) => role !== 'button' && !isFieldRole(role))
     .filter((one) => one !== pressed && !isMereMessage(one))
     .map((one) => linesOf(one, pressed, labels));
   if (own && !labels.has(own)) {

@@ -179,6 +179,41 @@ test('a field without a name is called by the words beside it', () => {
   ]);
 });
 
+test('what widgets draw for a list or an editor is not told beside what these hold', () => {
+  const snapshot = `- generic [ref=e1]:
+  - text: Team
+  - combobox [ref=e2]
+  - combobox [ref=e3] [cursor=pointer]:
+    - textbox "Billing" [ref=e4]
+  - text: Country
+  - combobox [ref=e5]:
+    - listbox [ref=e6]:
+      - option "Norway" [selected] [ref=e7]
+  - combobox "Office" [ref=e8]: Norway
+  - toolbar [ref=e9]:
+    - text: Heading 1 Normal
+    - button "bold" [pressed] [ref=e10]
+  - textbox "Message" [ref=e11]: Hello
+  - button "Send" [ref=e12]`;
+  const fieldState = [
+    ['e2', 'select', 'Billing'],
+    ['e3', 'span', 'Billing'],
+    ['e4', 'span', 'Billing'],
+    ['e5', 'div', 'Norway'],
+    ['e8', 'div', 'Norway'],
+    ['e11', 'contenteditable', 'Hello'],
+  ].map(([target, control, value]) => ({ target, control, value, checked: null }));
+  const seen = { url: 'https://help.example/', snapshot, fieldState, forms: [], frames: {} };
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e12' } };
+  const content = reviewedContent(...([press, seen] as unknown as Parameters<typeof reviewedContent>));
+  expect(content.map(({ label, value }) => `${label}: ${value}`)).toEqual([
+    'Team: Billing',
+    'Country: Norway',
+    'Office: Norway',
+    'Message: Hello',
+  ]);
+});
+
 test('what is chosen in lists and switches that the page draws itself is told', () => {
   const snapshot = `- main [ref=e1]:
   - text: Bike

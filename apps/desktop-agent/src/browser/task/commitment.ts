@@ -155,11 +155,12 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const around = isOrder ? whole : words || whole;
   const isTold = !(words && isOrder) && around.includes(thing);
   const told = chosen.split(/\n|: /);
+  const labels = new Set(fields.map(({ label }) => label));
   // Who gets it may stand there once more, with a word beside it: "To ada@example.com Cc".
   const repeats = (line: string) =>
     line.includes('@') && /^\s*\S*\s*$/.test(told.reduce((rest, one) => rest.replace(one, ''), line));
   const about = [...(isTold ? [] : [thing]), ...around.split('\n').filter((line) => isTold || line !== thing)]
-    .filter((line) => !told.includes(line) && !repeats(line))
+    .filter((line) => !told.includes(line) && !labels.has(line) && !repeats(line))
     .join('\n');
   return [
     ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),
@@ -257,6 +258,7 @@ export function filledFields(
       .filter(isChosen)
       .map((line) => parseSnapshotLine(line)?.reference),
   );
+  let real: { readonly label: string; readonly value: string } | null = null;
   const filled = fieldsSentWith({ args }, { snapshot, fieldState, forms }).flatMap((field) => {
     const node = nodes.get(field.target);
     const role = node?.role ?? '';
@@ -276,6 +278,8 @@ export function filledFields(
     const unnamed = () =>
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
     const label = inOneLine(called || unnamed());
+    if (!DRAWN.has(field.control)) real = { label, value };
+    else if (real?.value === value && (label === real.label || label === value)) return [];
     if (role === 'checkbox' && value === 'Yes' && node && isOneOfMany(node, [...nodes.values()])) {
       const thing = itemBeside(snapshot, field.target) || wordsBeside(snapshot, field.target);
       if (thing && thing !== node.name) return [{ label, value: inOneLine(thing) }];
@@ -290,6 +294,9 @@ export function filledFields(
     ? [...filled.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
     : filled;
 }
+
+/** What a page shows beside a real list, which it hides. */
+const DRAWN: ReadonlySet<string> = new Set(['span', 'div']);
 
 /** Each mail of a list has a box "Select", and each day a box "Kitchen": which one it is stands beside or above it. */
 const isOneOfMany = ({ role, name }: SnapshotNode, nodes: readonly SnapshotNode[]): boolean =>
