@@ -214,14 +214,8 @@ test(
   SLOW,
   async ({ application, service }) => {
     const { promise: left, resolve: leave } = Promise.withResolvers<void>();
-    await using site = await startTestSite({
-      async '/'(_request, response) {
-        await left;
-        response
-          .setHeader('content-type', 'text/html')
-          .end('<title>Menu</title><label>Remark <input></label>');
-      },
-    });
+    service.interfere('/ai/operations/planConversationTurn', { after: left });
+    await using site = await startTestSite({ '/': '<title>Menu</title><label>Remark <input></label>' });
     const fillIn: Move = ({ ref }) =>
       act('prepare', 'browser_type', { target: ref('Remark', 'textbox'), text: 'Vegetarian' });
     const moves = [fillIn, complete('The remark is filled in.', 'Remark')];
@@ -229,13 +223,15 @@ test(
 
     const page = await (await application.firstWindow()).page();
     await say(page, 'Fill in that I am a vegetarian', 'start-command');
-    await page.locator('.task-header').getByRole('button', { name: 'Home' }).click();
+    await page.locator('.task-header').waitFor();
+    await page.getByRole('button', { name: 'Switch to Personal' }).click();
     await page.locator('#start-command:focus').waitFor();
     leave();
     const tabs = async () => (await page.evaluate(() => window.orvanBrowser?.listPages?.()))?.pages ?? [];
     await expect.poll(() => service.requestsTo('/ai/operations/browserMCPDecision').length).toBe(4);
     expect((await tabs()).filter(({ active }) => active)).toEqual([]);
 
+    await page.getByRole('button', { name: 'Switch to Work' }).click();
     await page.getByRole('tab', { name: 'Menu' }).click();
     await expect.poll(tabs, PATIENT).toMatchObject([{ url: `${site.origin}/`, active: true }]);
     const browser = await application.browser();

@@ -38,10 +38,12 @@ async function followExecution(page: PageParts, event: BrowserExecutionMessage):
   // A tab of the person's stays theirs while they look elsewhere, or at that very tab.
   if (!isOnScreen(page, event) && browser.listedPage(event.id)) return;
   makeWayForExecution(page, event);
+  // A page that the agent has made was made in the Space on screen, which the person may have changed since they asked.
+  const spaceId = browser.listedPage(event.id) ? undefined : tabs.get(event.taskId)?.spaceId;
   const { state } = await tabs.resolveExecutionPage(event.taskId, event, {
     promote: async (request) =>
       window.orvanBrowser
-        ?.open?.({ ...request, activate: false, bounds: page.browser.browserContentBounds() })
+        ?.open?.({ ...request, spaceId, activate: false, bounds: page.browser.browserContentBounds() })
         .catch(() => null),
   });
   if (!state || !isWebUrl(state.url)) return;
