@@ -147,6 +147,12 @@ export interface WorkflowsContract extends AreaContract {
       result: RunReply & { isAnswer?: boolean };
     };
 
+    /** Keeps what the person is changing in what the token stands for. */
+    'POST /api/workflows/draft': {
+      body: { runId: string; approvalToken: string; draft: JsonRecord };
+      result: { ok: true };
+    };
+
     /** Stops a run that goes on, whichever window has let it. Its resumption answers how it then stands. */
     'POST /api/workflows/stop': { body: { runId: string }; result: Ok<{ stopped: boolean }> };
 

@@ -120,6 +120,8 @@ export interface PendingApproval {
   readonly review?: readonly ReviewRow[];
   /** The inputs of the step, where approvals are asked step by step. */
   readonly preview?: JsonRecord;
+  /** What the person is changing in it and has not had reviewed yet. */
+  readonly draft?: JsonRecord;
 }
 
 export function isPendingApproval(

@@ -155,6 +155,11 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
       };
       return answer(reply, null, () => onBehalfOf(request, work));
     },
+    async 'POST /api/workflows/draft'(request, reply) {
+      const { runId, approvalToken, draft } = readJsonRequest(request);
+      await engine.keepDraft(textOf(runId), textOf(approvalToken), membersOf(draft));
+      sendJson(reply, 200, { ok: true });
+    },
     'POST /api/workflows/stop'(request, reply) {
       const { runId } = readJsonRequest(request);
       sendJson(reply, 200, { ok: true, stopped: engine.stopWorkflowRun(textOf(runId)) });

@@ -31,6 +31,8 @@ async function openEngine() {
     resume: ({ id }: WorkflowRun, how: Partial<ResumeOptions> = {}) =>
       engine.resumeWorkflowRun(id, { ...calls, ...how }),
     stop: ({ id }: WorkflowRun) => engine.stopWorkflowRun(id),
+    keepDraft: ({ id }: WorkflowRun, token: string, draft: JsonRecord) => engine.keepDraft(id, token, draft),
+    stored: ({ id }: WorkflowRun) => engine.getWorkflowRun(id),
     restart: () => (engine = open()),
     called: () => executeSkill.mock.calls.map(([{ step }]) => step.id),
     file: () => readFile(join(rootDir, 'data/workflow-runs.local.json'), 'utf8'),
@@ -87,6 +89,19 @@ test('an approval holds for its token and its inputs, and only once', async () =
   const both = await Promise.all([resume(first, approval(second)), resume(first, approval(second))]);
   expect(both.map(({ status }) => status)).toEqual(['completed', 'completed']);
   expect(called()).toEqual(['mail']);
+});
+
+test('what is being changed in a step outlives a restart, and not its review', async () => {
+  const { start, resume, restart, keepDraft, stored } = await openEngine();
+  const waiting = await start([step('w', 'create')]);
+  const { approvalToken } = approval(waiting);
+  await keepDraft(waiting, approvalToken, { title: 'Coffee' });
+  restart();
+  expect(await stored(waiting)).toMatchObject({ pending: { draft: { title: 'Coffee' } } });
+  const reviewed = await resume(waiting, { inputs: { title: 'Coffee' } });
+  await keepDraft(waiting, approvalToken, { title: 'Cof' });
+  expect((await stored(waiting))?.pending).toEqual(reviewed.pending);
+  expect(reviewed.pending).not.toHaveProperty('draft');
 });
 
 test('who cancels the questions for the inputs ends the run', async () => {

@@ -149,6 +149,19 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     }
   }
 
+  /** Keeps what the person is changing in a step, for as long as that waits. */
+  async function keepDraft(runId: string, approvalToken: string, draft: JsonRecord): Promise<void> {
+    const release = await waitForRun(runId);
+    try {
+      const run = await loadWorkflowRun(runId);
+      const { pending } = run ?? {};
+      if (run && isPendingApproval(pending) && pending.token === approvalToken)
+        await settle(run, { pending: { ...pending, draft } });
+    } finally {
+      release();
+    }
+  }
+
   async function resumeLockedWorkflowRun(runId: string, options: ResumeOptions): Promise<WorkflowRun> {
     const { inputs, approved = false, retry } = options;
     const run = await loadWorkflowRun(runId);
@@ -227,6 +240,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     isInterrupted,
     startWorkflowRun,
     resumeWorkflowRun,
+    keepDraft,
     stopWorkflowRun,
   });
 }

@@ -154,6 +154,13 @@ test('a task that another window runs gets its answer there, by another try if n
   expect(submitted).toEqual([answer, answer]);
 });
 
+test('a form that was open when the application ended is open again, with what was typed in it', () => {
+  const { app, ask } = openPage();
+  const editFields = [{ name: 'title', label: 'Title', value: 'Lunch' }];
+  ask({ onEdit: vi.fn(), editFields, draft: { title: 'Tea' } });
+  expect(app.querySelector<HTMLInputElement>('[name="title"]')?.value).toBe('Tea');
+});
+
 test('changed details go back to whoever asked, and nothing is approved', async () => {
   const { app, interactions, press, ask } = openPage();
   const onEdit = vi.fn();

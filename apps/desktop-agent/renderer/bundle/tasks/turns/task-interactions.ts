@@ -11,6 +11,7 @@ import type {
 } from '../../../contracts/tasks/conversation/task-interaction.ts';
 import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
 import { registry } from '../../core/registry.ts';
+import { approvalDrafts } from './approval/approval-drafts.ts';
 
 /**
  * What a task waits for from its user. Each task counts an epoch, which moves on when its questions are ended, so
@@ -138,6 +139,7 @@ export function createTaskInteractions(
       const { promise, resolve } = Promise.withResolvers<boolean>();
       const approval = { id: crypto.randomUUID(), owner, options, resolve };
       session.inlineApproval = approval;
+      if (options.draft) approvalDrafts.set(approval.id, { values: options.draft });
       publish(owner.taskId, {
         type: 'approval',
         approvalId: approval.id,

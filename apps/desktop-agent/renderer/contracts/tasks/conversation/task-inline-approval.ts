@@ -26,6 +26,8 @@ export interface InlineApprovalOptions {
   readonly review?: readonly { readonly label?: string; readonly value?: unknown }[];
   readonly editFields?: readonly ApprovalField[];
   readonly onEdit?: (values: ApprovalValues) => void;
+  /** What the form had changed when its card went with the application. */
+  readonly draft?: ApprovalValues;
   /** What the open form changes so far. It goes with the card. */
   readonly onDraft?: (changed: ApprovalValues) => void;
   /** A second way forward, such as another account. */

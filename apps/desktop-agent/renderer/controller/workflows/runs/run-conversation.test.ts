@@ -42,7 +42,7 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
   const json = async (path: string, options?: { body?: unknown }) => {
     if (path.startsWith('/api/workflow-runs/')) return stored && { run: stored };
     posted.push([path.split('/').at(-1), options?.body]);
-    return replies.shift();
+    return path.endsWith('/draft') ? { ok: true } : replies.shift();
   };
   const onDecided = vi.fn();
   const onApprovalLost = vi.fn();
@@ -261,13 +261,16 @@ test('a yes in words leaves the question open, and a question lets the run wait 
 test('what is typed in the form of an invitation is in the run before a message about it is asked', async () => {
   const { drive, posted, taskLifecycle } = converse([{ run: invitation('t') }, { run: invitation('u') }]);
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onDraft, onReply }) => {
-    taskLifecycle.closeInlineTaskApproval.mockImplementation(() => expect(posted).toHaveLength(2));
+    taskLifecycle.closeInlineTaskApproval.mockImplementation(() => expect(posted).toHaveLength(3));
+    onDraft?.({ title: 'Coff' });
     onDraft?.({ title: 'Coffee' });
     expect(await onReply?.('Make it an hour')).toBe(false);
     return false;
   });
   await drive(invitation('t'));
-  expect(posted).toEqual([
+  const [draft, ...rest] = posted.toSorted(([one], [other]) => String(one).localeCompare(String(other)));
+  expect(draft).toEqual(['draft', { runId: 'r', approvalToken: 't', draft: { title: 'Coffee' } }]);
+  expect(rest).toEqual([
     ['resume', { runId: 'r', reply: 'Make it an hour', approvalToken: 't' }],
     ['resume', { runId: 'r', inputs: { title: 'Coffee' } }],
   ]);

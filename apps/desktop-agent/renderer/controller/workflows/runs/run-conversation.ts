@@ -227,7 +227,17 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const deeds = deedsOf(pending) || run.workflowName;
     let isAsking = true;
     let lastReply: Promise<boolean> | undefined;
-    let typed: JsonRecord = {};
+    let typed = pending.draft ?? {};
+    let keeping = Promise.resolve();
+    /** For the time after this window. Of what is typed while one write is under way only the last is written. */
+    function keepTyped(draft: JsonRecord): void {
+      typed = draft;
+      const body = { runId: run.id, approvalToken, draft };
+      async function keep(): Promise<void> {
+        if (typed === draft && isAsking) await api.json('/api/workflows/draft', { method: 'POST', body });
+      }
+      keeping = keeping.then(keep).catch(() => {});
+    }
     const hear = (reply: string): Promise<boolean> => (lastReply = understand(reply));
     /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
     async function understand(reply: string): Promise<boolean> {
@@ -264,9 +274,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     const card = approvalCard(run, pending, {
       onEdit: (inputs) => Object.assign(chosen, { inputs }),
-      onDraft: (inputs) => {
-        typed = inputs;
-      },
+      onDraft: keepTyped,
       onAlternate: () => Object.assign(chosen, { changeAccount: true }),
       onRefuse: () => Object.assign(chosen, { refused: true }),
       onReply: hear,
@@ -283,7 +291,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (chosen.changeAccount) {
       const connected = await connect({ changeAccount: true });
       // Who keeps the account has still to decide.
-      return connected ?? (isOnScreen() ? approve(run, pending, since) : null);
+      return connected ?? (isOnScreen() ? approve(run, { ...pending, draft: typed }, since) : null);
     }
     const newer = chosen.newer ?? (isApproved || chosen.refused ? await findNewer() : undefined);
     if (newer) {
@@ -302,7 +310,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       turn.onDecided?.(false, deeds, card);
       return { refused: true, approvalToken };
     }
-    if (!isStillMeant) return isOnScreen() ? approve(run, pending, 'failure') : null;
+    if (!isStillMeant) return isOnScreen() ? approve(run, { ...pending, draft: typed }, 'failure') : null;
     if (!isApproved) {
       turn.onPutOff?.(run, deeds, card);
       return null;

@@ -4,7 +4,10 @@ import type { PlanStep } from '#shared/turns/result.ts';
 import type { PendingApproval, ReviewRow, WorkflowRun, WorkflowStepRun } from '#shared/workflows/contract.ts';
 import { inputLabel } from '#shared/workflows/input-labels.ts';
 import { pendingIntegration } from '#shared/workflows/run.ts';
-import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
+import type {
+  ApprovalValues,
+  InlineApprovalOptions,
+} from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { SinceAsked } from '../../../contracts/workflows/operations.ts';
 import { calendarInviteEditFields } from '../../../page/utilities/invitation-fields.ts';
@@ -111,7 +114,7 @@ export const deedsOf = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
  */
 export function approvalCard(
   run: WorkflowRun,
-  { confirmation, steps, review }: PendingApproval,
+  { confirmation, steps, review, draft: changed = {} }: PendingApproval,
   ways: {
     onEdit(inputs: JsonRecord): void;
     onDraft(inputs: JsonRecord): void;
@@ -142,6 +145,7 @@ export function approvalCard(
       editFields: calendarInviteEditFields(draft, stepInputs),
       onEdit: ways.onEdit,
       onDraft: ways.onDraft,
+      ...(Object.keys(changed).length > 0 && { draft: changed as ApprovalValues }),
     }),
     ...(Boolean(accountEmail) && { alternateLabel: 'Change Google account', onAlternate: ways.onAlternate }),
   };
