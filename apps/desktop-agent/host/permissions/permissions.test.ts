@@ -98,6 +98,7 @@ function openWindow() {
         incognito,
         partition: incognito ? 'private' : 'persist:web',
         currentUrl: `${SITE}/`,
+        loadState: { whileAnswering: (answer: Promise<unknown>) => answer },
       } as unknown as Tab;
       person.selected = tab;
       const startDownload = () => view.emit('navigation-started', { mainFrame: true, inPage: false });

@@ -114,7 +114,9 @@ export function createSiteSignIn(parts: {
       (visited = '') => parseWebUrl(visited)?.origin === origin,
     );
     if (!tab || !origin || !getContext(tab) || !(proxy || isVisited)) return undefined;
-    return sharedAnswers([tab.id, proxy || origin, realm], () => ask(tab, request));
+    return sharedAnswers([tab.id, proxy || origin, realm], () =>
+      tab.loadState.whileAnswering(ask(tab, request)),
+    );
   }
 
   /** Has a tab that went without an answer ask again when the person comes to it, if nothing is lost by that. */

@@ -104,6 +104,21 @@ test('the offer to reload waits for whoever is typing in the page that is still 
   expect(page.shows).toBe('waiting!');
 });
 
+test('a page is not late while the person answers its question', async () => {
+  const page = openPage();
+  page.start(PAGE);
+  const signIn = Promise.withResolvers<void>();
+  const answered = page.loadState.whileAnswering(signIn.promise);
+  vi.advanceTimersByTime(60_000);
+  expect(page.shows).toBe('loading');
+  signIn.resolve();
+  await answered;
+  vi.advanceTimersByTime(14_999);
+  expect(page.shows).toBe('loading');
+  vi.advanceTimersByTime(1);
+  expect(page.shows).toBe('waiting!');
+});
+
 test('a navigation that becomes a download or nothing leaves the old page the current one', () => {
   const page = openPage();
   page.start(PAGE);

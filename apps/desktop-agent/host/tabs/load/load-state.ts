@@ -45,6 +45,8 @@ export interface LoadState {
   acceptDownload(urlChain: readonly string[]): boolean;
   /** Dismisses the offer of recovery, if it is still that navigation's. */
   keepWaiting(navigation: number | undefined): boolean;
+  /** A question of the server's, such as to sign in: the page isn't late as long as the person has it before them. */
+  whileAnswering<Answer>(answer: Promise<Answer>): Promise<Answer>;
 }
 
 export interface LoadStateOptions {
@@ -85,6 +87,16 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     const pauseMs = typedAt + TYPING_PAUSE_MS - performance.now();
     if (pauseMs > 0) cancelWaiting = scheduleQuietly(offerWaiting, pauseMs);
     else offerRecovery('waiting');
+  }
+
+  async function whileAnswering<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    const { navigation } = current;
+    cancelWaiting();
+    try {
+      return await answer;
+    } finally {
+      if (navigation === current.navigation) cancelWaiting = scheduleQuietly(offerWaiting, WAITING_AFTER_MS);
+    }
   }
 
   function stopWatching(): void {
@@ -211,6 +223,7 @@ export function createBrowserLoadState(view: LoadingPage, options: LoadStateOpti
     offerReload: (phase: LoadPhase = 'stopped') => offerRecovery(phase),
     acceptDownload,
     keepWaiting,
+    whileAnswering,
   });
 }
 
