@@ -10,8 +10,11 @@ export interface ReportedKey extends KeyPress {
   readonly rule: number;
   /** The person meant it for another page, and this one has not seen it. Says how many there were by now. */
   readonly stray?: number;
-  /** Of a stray one, or one for the host: when it was pressed, by the clock that all pages share. Busy pages tell late. */
-  readonly pressedAt?: number;
+  /**
+   * Of a stray one, or one for the host: when it was pressed, by the clock that all pages share. Busy pages tell late. One
+   * that the host has pressed again comes in its turn, and has none.
+   */
+  readonly pressedAt?: number | undefined;
   /** The window's page is just giving the keyboard back: the view that gets it asks for this key, too. */
   readonly isAwaited?: boolean;
   /** So is what follows. */
@@ -34,8 +37,8 @@ export interface KeyboardLoan {
   kept: number;
   /** A page that is put aside meanwhile never hears of the end. */
   readonly until: number;
-  /** They belong to an embedded document, which is just getting the keyboard back. */
-  readonly forFrame?: boolean;
+  /** They belong to this page, or to a document that it embeds: the keyboard is just getting there. */
+  readonly isArriving?: boolean;
   /** Automation's key belongs to an embedded document, from which somebody has just taken the keyboard. */
   isAstray?: boolean;
   /** They are typed ahead. What is pressed with the mouse after them waits, too. */
@@ -138,10 +141,11 @@ export function watchKeys(
   const report = (press: ReportedKey) => end.send(channel, press);
 
   /** Gives a key to the host, which wants it. What follows one that leads to another view is kept for that. */
-  function give(press: ReportedKey, { timeStamp }: Event): void {
+  function give(press: ReportedKey, event: KeyboardEvent): void {
     const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
     if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS, isAhead: true };
-    const pressedAt = clockStart() + timeStamp;
+    const isAgain = markOf(event) === pressedAgain;
+    const pressedAt = isAgain ? undefined : clockStart() + event.timeStamp;
     report({ ...press, leadsAway, repeats: repeats(press.rule), pressedAt });
   }
 

@@ -29,12 +29,15 @@ export function observePage(
   channel: string,
   pointerName: string,
   keepKeys: (isForEmbedded?: boolean) => void,
+  isWindowPage: boolean,
 ): void {
   /** What a pinch by a tenth adds up to. */
   const ZOOM_STEP = 10;
   const report = (message: PageReport) => end.send(channel, message);
   /** The keyboard went from this document to one that it embeds. */
   let wasInFrame = false;
+  /** The keyboard came to this page, and nothing has been pressed in it since. */
+  let hasJustCome = false;
 
   function move(event: FocusEvent): void {
     if (!event.isTrusted || event.target !== window) return;
@@ -42,6 +45,7 @@ export function observePage(
     const kind = event.type as 'focus' | 'blur';
     // From outside the page its own document gets it first, and the host then gives it back to the embedded one.
     if (kind === 'focus' && wasInFrame && activeElement === document.body) keepKeys(true);
+    hasJustCome = kind === 'focus';
     wasInFrame = kind === 'blur' && activeElement?.matches('iframe, frame, object, embed') === true;
     report({ kind });
   }
@@ -54,8 +58,14 @@ export function observePage(
   // A page that is being automated believes that it has the keyboard all the time.
   end.listen(
     'pointerdown',
-    ({ isTrusted, timeStamp }) =>
-      isTrusted && report({ kind: 'touched', pressedAt: timeStamp - performance.now() + Date.now() }),
+    ({ isTrusted, timeStamp, target }) => {
+      if (!isTrusted) return;
+      // The host has yet to hear of letters that went astray on the way here.
+      const isField = target instanceof Element && target.matches(':read-write');
+      if (isWindowPage && hasJustCome && isField) keepKeys();
+      hasJustCome = false;
+      report({ kind: 'touched', pressedAt: timeStamp - performance.now() + Date.now() });
+    },
     true,
   );
   end.listen('pointerup', (event) => event.isTrusted && report({ kind: 'released' }), true);

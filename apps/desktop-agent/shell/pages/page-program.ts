@@ -7,7 +7,7 @@ import { claimComposedLetters, keepComposedLetters } from './composition.in-page
 import { sendFormsWhole } from './forms.in-page.ts';
 import { createIsolatedEnd, type IsolatedEndSettings } from './isolated-end.in-page.ts';
 import { readKeptState, tellKeptState } from './kept-state.in-page.ts';
-import { againMark, hideKeptKeys, type KeyboardLoan, watchKeys } from './keys.in-page.ts';
+import { againMark, hideKeptKeys, type KeyboardLoan, PRESSED_AGAIN, watchKeys } from './keys.in-page.ts';
 import { observePage } from './observer.in-page.ts';
 import { createPageEnd } from './page-end.in-page.ts';
 import { markPastPasswords } from './past-passwords.in-page.ts';
@@ -66,6 +66,7 @@ export function pageProgram(
         return frames === 'main' ? `if (${end}.mainFrame) ${call}` : call;
       })
       .join('\n');
+  const isWindowPage = pressedAgain === PRESSED_AGAIN.inWindowPage;
   const inPageWorld = scripts.filter((script) => script.world === 'page');
   const channels = (list: typeof inPageWorld) => JSON.stringify(list.flatMap((script) => script.channels));
   const everywhere = inPageWorld.filter(({ frames }) => frames === 'all');
@@ -75,7 +76,7 @@ export function pageProgram(
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
       (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${shortcutKey}, ${keepComposedLetters}, ${againMark});
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
-      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${KEEP_KEYS_FOR_FRAME} });
+      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${keepKeysOnArrival(isWindowPage ? 10_000 : 2_000)} }, ${isWindowPage});
       (${claimComposedLetters})(end);
       (${showSuggestions})(end, ${JSON.stringify(CLOSE_SUGGESTIONS)});
       (${sendFormsWhole})(end);
@@ -112,11 +113,12 @@ export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
 /** Whether the loan's key has been pressed here. */
 export const LOAN_IS_USED = `${LOAN}?.key === null`;
 
-/** Until an embedded document has the keyboard back, or the host doesn't answer. */
-const KEEP_KEYS_FOR_FRAME = `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + 2_000, forFrame: true }; else if (isForEmbedded) ${LOAN}.isAstray = true;`;
+/** Until an embedded document has the keyboard back and the host knows of all that went astray, or doesn't answer. */
+const keepKeysOnArrival = (forMs: number) =>
+  `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + ${forMs}, isArriving: true }; else if (isForEmbedded) ${LOAN}.isAstray = true;`;
 
 /** Ends that. False when some are kept already: they are on their way to the host, which ends it with them. */
-export const FRAME_HAS_KEYS = `!(${LOAN}?.forFrame && ${LOAN}.kept > 0) && (${LOAN}?.forFrame && (${LOAN} = null), true)`;
+export const FRAME_HAS_KEYS = `!(${LOAN}?.isArriving && ${LOAN}.kept > 0) && (${LOAN}?.isArriving && (${LOAN} = null), true)`;
 
 /**
  * Keeps all keys from the page but those that are pressed again, and the one that automation is just pressing. Goes on

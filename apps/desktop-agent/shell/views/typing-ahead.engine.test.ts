@@ -12,13 +12,13 @@ async function openFieldInEach(others: Record<string, TestPage> = {}) {
   await using opened = new AsyncDisposableStack();
   const site = opened.use(await startTestSite({ '/field': FIELD, ...others }));
   const core = opened.use(await startTestCore());
-  const { windows, views, sessions } = { ...core.parts, ...core.internals };
+  const { windows, views, sessions, framePages } = { ...core.parts, ...core.internals };
   const window = await windows.open({ title: 'Test', show: 'focused', page: { partition: 'ui' } });
   const bounds = { x: 0, y: 300, width: 600, height: 200 };
   const letter = await views.create({ window, partition: 'web', visible: true, bounds });
   await Promise.all([window.page.load(`${site.origin}/field`), letter.load(`${site.otherOrigin}/field`)]);
   const all = opened.move();
-  return { window, letter, sessions, [Symbol.asyncDispose]: () => all.disposeAsync() };
+  return { window, letter, sessions, framePages, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
 /** The person is in the letter's field, where Ctrl+L leads to the window's page. */
@@ -442,4 +442,30 @@ test('a letter that is pressed again while the person clicks into another page s
   await window.page.receiveTyping();
   await expect.poll(() => written(window.page)).toBe('ab');
   expect(await written(letter)).toBe('');
+});
+
+test('a letter that goes astray on the way to a field that was clicked comes before those that follow it', async () => {
+  await using pages = await openFieldInEach();
+  const { window, letter, sessions, framePages } = pages;
+  await letter.receiveTyping();
+  await framePages.any(window).call(() => {
+    const own = document.querySelector<HTMLElement>('controlledframe');
+    if (!own) return;
+    const { focus } = own;
+    own.focus = () => {
+      own.focus = focus;
+      own.focus();
+      const press = new KeyboardEvent('keydown', { key: 'a' });
+      Object.defineProperty(press, 'timeStamp', { value: 0 });
+      dispatchEvent(press);
+      // It is told late.
+      for (const end = Date.now() + 500; Date.now() < end; );
+    };
+  });
+  await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  for (const key of 'bc')
+    await sessions.session(window.page).send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+  const written = () => window.page.evaluate('document.querySelector("input").value');
+  await expect.poll(written).toHaveLength(3);
+  expect(await written()).toBe('abc');
 });

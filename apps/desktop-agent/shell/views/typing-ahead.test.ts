@@ -1,10 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createContext, runInContext } from 'node:vm';
 import { expect, test } from 'vitest';
+import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { keepKeysProgram } from '../pages/page-program.ts';
 import type { Frame } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { hearTypedAhead, receiveTyping, untilShortcutIsHeard, untilTyped } from './typing-ahead.ts';
+import {
+  beginTypingAhead,
+  hearTypedAhead,
+  receiveTyping,
+  untilShortcutIsHeard,
+  untilTyped,
+} from './typing-ahead.ts';
 import { noteClick, noteKey } from './writing.ts';
 
 test('a page gives way to the next document once the shortcut that was begun there is complete', async () => {
@@ -110,4 +117,24 @@ test('what is typed after a press of the mouse that had to wait is for the tab t
   isChosen.resolve();
   await received;
   expect(happened).toEqual(['page: a', 'page: mousePressed', 'page: mouseReleased', 'letter: b']);
+});
+
+test('a letter reaches its own page before a key acts that was pressed after it and leads to another', async () => {
+  const happened: string[] = [];
+  const own = { link: { call: async () => {} }, window: {} };
+  const main = { evaluate: async () => true } as unknown as Frame;
+  async function send(_: string, { type, key }: { readonly type: string; readonly key: string }) {
+    if (type !== 'keyUp') happened.push(key);
+  }
+  const state = { focused: true, visible: true };
+  const parts = { own, frames: { all: [main], main }, state: { current: state }, view: { state } };
+  const page = { ...parts, session: { send } } as unknown as LiveView;
+
+  const received = receiveTyping(page);
+  hearTypedAhead(page, { key: 'r', pressedAt: 1 }, 'frame-page');
+  const leading = { key: 't', control: true, leadsAway: true, pressedAt: 2 } as ReportedKey;
+  expect(beginTypingAhead(page, main, leading)).toBe(false);
+  await received;
+  expect(happened).toEqual(['r', 't']);
+  expect(beginTypingAhead(page, main, { ...leading, pressedAt: undefined })).toBe(true);
 });

@@ -88,18 +88,24 @@ function typingIn({ own }: LiveView): TypingAhead {
   return typing;
 }
 
-/** Has the page keep what is typed from now on, because a key was pressed that leads to another view. */
-export function beginTypingAhead(
-  live: LiveView,
-  frame: Frame,
-  { repeats }: Pick<ReportedKey, 'repeats'>,
-): void {
+/**
+ * Has the page keep what is typed from now on, because a key was pressed that leads to another view. False when that key
+ * has yet to wait for what was typed before it, and would take it along: it is pressed again in its turn.
+ */
+export function beginTypingAhead(live: LiveView, frame: Frame, press: ReportedKey): boolean {
   const typing = typingIn(live);
-  // When it was itself typed ahead, what followed it waits for the next view.
-  typing.receivers.begin();
+  const { repeats, pressedAt = Number.NEGATIVE_INFINITY } = press;
   typing.keepers.add(live);
   typing.heard.delete(frame);
+  const isEarlier = (stroke: StrayKey) => (stroke.pressedAt ?? 0) < pressedAt;
+  if (typing.receiver === live && typing.strokes.some(isEarlier)) {
+    insertInOrder(typing.strokes, press);
+    return false;
+  }
+  // When it was itself typed ahead, what followed it waits for the next view.
+  typing.receivers.begin();
   Object.assign(typing, { source: live, receiver: undefined, repeats });
+  return true;
 }
 
 /** Whether a key acts at once. Whoever presses the same kind again has typed nothing that would have to come first. */
@@ -430,8 +436,12 @@ async function ask(
   return !(await Promise.all(answers)).includes(false);
 }
 
-/** Lets the page's keys go, once an embedded document has got the keyboard back. Those typed until then follow it. */
+/**
+ * Lets the page's keys go, once the frame page has told of all that went astray on the way, and an embedded document has
+ * got the keyboard back. Those typed until then follow.
+ */
 export async function letKeysGo(live: LiveView): Promise<void> {
+  await live.own.link.call(() => {}).catch(ignoreGone);
   await returnToFrame(live);
   // What the page has kept comes before all that is typed in the embedded document.
   if (await live.frames.main.evaluate(FRAME_HAS_KEYS)) await ask(live, FRAME_HAS_KEYS);

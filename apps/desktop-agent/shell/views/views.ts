@@ -93,7 +93,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const isOutdated = live && isLeftTab(live) && (press.pressedAt ?? Infinity) < live.lostAt;
     // A document that arrives where the keyboard is already hears of no focus. Its keys tell.
     if (live && live.pretenders === 0 && !live.own.window.state.focused) personCame(live, frame);
-    if (live && press.leadsAway) beginTypingAhead(live, frame, press);
+    if (live && press.leadsAway && !beginTypingAhead(live, frame, press)) return;
     live?.events.emit('pressed', undefined);
     // Automation works in tabs alone. What it presses there is no wish of a person who has the keyboard elsewhere.
     const isPersons = !press.isOfLoan || live?.view === live?.own.window.page;
@@ -125,6 +125,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       hearPress(live, report.pressedAt);
       live.writtenIn = frame.parent && frame;
       personCame(live, frame);
+      if (live.view === live.own.window.page) letKeysGo(live).catch(ignoreGone);
     } else if (report.kind === 'dropped') {
       live.writtenIn = frame.parent && frame;
       if (live.pretenders === 0) live.view.focus().catch(ignoreGone);
