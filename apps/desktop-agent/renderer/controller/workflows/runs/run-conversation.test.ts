@@ -260,17 +260,18 @@ test('a yes in words leaves the question open, and a question lets the run wait 
 
 test('what is typed in the form of an invitation is in the run before a message about it is asked', async () => {
   const { drive, posted, taskLifecycle } = converse([{ run: invitation('t') }, { run: invitation('u') }]);
+  const kept = ['draft', { runId: 'r', approvalToken: 't', draft: { title: 'Coffee' } }];
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onDraft, onReply }) => {
     taskLifecycle.closeInlineTaskApproval.mockImplementation(() => expect(posted).toHaveLength(3));
     onDraft?.({ title: 'Coff' });
     onDraft?.({ title: 'Coffee' });
+    await vi.waitFor(() => expect(posted).toEqual([kept]));
     expect(await onReply?.('Make it an hour')).toBe(false);
     return false;
   });
   await drive(invitation('t'));
-  const [draft, ...rest] = posted.toSorted(([one], [other]) => String(one).localeCompare(String(other)));
-  expect(draft).toEqual(['draft', { runId: 'r', approvalToken: 't', draft: { title: 'Coffee' } }]);
-  expect(rest).toEqual([
+  expect(posted).toEqual([
+    kept,
     ['resume', { runId: 'r', reply: 'Make it an hour', approvalToken: 't' }],
     ['resume', { runId: 'r', inputs: { title: 'Coffee' } }],
   ]);
