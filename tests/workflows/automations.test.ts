@@ -137,14 +137,19 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await shell.locator('.task-input').waitFor();
   expect(service.requestsTo('/ai/operations/generateMarketIntelligenceReportWithAI')).toEqual([]);
 
-  await shell.evaluate(async () => {
+  const workflowId = await shell.evaluate(async () => {
     const nowhere = { connectionId: 'none', connectionRevision: 'none' };
     const inputs = { ...nowhere, documentId: 'none', revision: 'none' };
     const steps = [{ id: 'post', name: 'Publish', skillId: 'wordpress.post.publish', inputs }];
     const body = { name: 'Post it', command: 'Post it', steps };
     const { workflow } = await window.OrvanApi.json('/api/workflows', { method: 'POST', body });
-    await window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: workflow.id });
+    return workflow.id;
   });
+  const run = () =>
+    shell.evaluate((id) => {
+      void window.orvanBrowser?.internalAction?.({ type: 'run-workflow', workflowId: id });
+    }, workflowId);
+  await run();
   const approval = shell.getByText('Publish will change external accounts.');
   const attempts = () =>
     shell.evaluate(async () =>
@@ -164,10 +169,9 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   expect(await attempts()).toEqual([0]);
 
   // Only whoever runs it again is asked again.
-  await shell.locator('#sidebar-tasks').click();
-  await shell.getByRole('button', { name: /^Run/ }).first().click();
+  await run();
   await press(shell, 'Approve');
-  await expect.poll(attempts).toEqual([1]);
+  await expect.poll(attempts).toEqual([1, 0]);
   await shell.reload();
   // What was approved stays in the conversation. As there is no such blog, the post waits to be reviewed again.
   const said = shell.getByRole('region', { name: 'Conversation' });
@@ -189,7 +193,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
     window.orvanBrowser?.internalAction?.({ type: 'start-task', command: 'post it!' }),
   );
   await press(shell, 'Approve');
-  await expect.poll(attempts).toEqual([1, 1]);
+  await expect.poll(attempts).toEqual([1, 1, 0]);
 });
 
 test('a run that a kill of the runtime interrupts goes on from its to-do', async ({
