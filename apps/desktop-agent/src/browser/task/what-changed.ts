@@ -301,9 +301,9 @@ function itemsIn(lines: Part): readonly Part[] {
     // A dialog or menu is about one thing as a whole.
     const isPopup = /dialog$|^menu$/.test(role);
     const isWhole = isPopup || ENCLOSING.has(role);
-    const next = lines.findIndex((line, index) => index > at && (!isWhole || line.depth <= depth));
-    const part = lines.slice(at, next < 0 ? lines.length : next);
-    at += part.length;
+    const start = at++;
+    while (isWhole && at < lines.length && lines[at]!.depth > depth) at++;
+    const part = lines.slice(start, at);
     if (isPopup) continue;
     if (isWhole && part.some(({ text }) => PRESSABLE.test(text))) items.push([...head, ...part]);
     else if (isWhole || / "|: /.test(told)) head = part;
