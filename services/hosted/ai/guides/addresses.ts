@@ -76,6 +76,19 @@ export function speaksOfPeople(message: string, people: readonly string[]): bool
   return OF_PEOPLE.test(message) || words.some((word) => names.some((name) => name.includes(word)));
 }
 
+/** "Without Bob", "not to Ana and Bob" */
+const LEFT_OUT =
+  /(?<!\p{L})(?:without|not|except|ohne|nicht|außer)\s+(?:(?:for|to|with|an|für|mit)\s+)?((?:\p{L}+(?:,\s*|\s+(?:and|or|und|oder)\s+))*\p{L}+)/giu;
+
+/** Whether a message names somebody as one who is to be left out. */
+export function leavesOut(message: string, person: string): boolean {
+  const name = person.split('@')[0]?.toLowerCase() ?? '';
+  const named = [...message.toLowerCase().matchAll(LEFT_OUT)].flatMap(
+    ([, people]) => people?.match(/\p{L}{3,}/gu) ?? [],
+  );
+  return named.some((word) => name.split(/[^\p{L}]+/u).includes(word));
+}
+
 export function peopleOf(input: StepInput): string[] {
   const { attendees, recipient, messages, sheetRecipients, cc, bcc } = input;
   const mails = listOf(messages).map((one) => membersOf(one).recipient);

@@ -361,6 +361,9 @@ test('one more guest without an address is asked for, though the invitation coul
   const conversationMessages = [{ role: 'assistant', text: 'Which email address does it go to for joe?' }];
   const answered = { ...everything, pendingTask, conversationMessages, message: 'joe@a.test' };
   expect(() => plan(invite(['joe@a.test']), answered)).toThrow('What waits is for ada@example.com');
+  const withoutAda = { ...answered, message: 'joe@a.test, and without Ada' };
+  const joe = { ...invite(['joe@a.test']), relationship: 'continue_pending' };
+  expect(plan(joe, withoutAda)).toMatchObject({ status: 'ready' });
   const added = { ...invite([], 'And Joe’s address?'), relationship: 'continue_pending' };
   expect(plan(added, { ...everything, pendingTask })).toMatchObject(isAsked);
   // Its review asks that anyway.
@@ -2126,6 +2129,7 @@ test.each<[string, JsonRecord, string, string]>([
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
   ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
   ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
+  ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
   [
     'add eggs and flour for Lee',
     { people: [{ name: 'Lee', role: 'cook' }] },

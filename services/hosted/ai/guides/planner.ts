@@ -40,6 +40,7 @@ import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
 import {
   copiesInNoStep,
+  leavesOut,
   peopleIn,
   peopleOf,
   speaksOfPeople,
@@ -1489,7 +1490,7 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
   const people = peopleOf(waiting);
   // Before the sign-in, nobody has read who stands there.
   if (sheet && people.length === 0) return [`everybody in ${textOf(sheet)}`];
-  return people.filter((one) => !now.includes(one));
+  return people.filter((one) => !now.includes(one) && !leavesOut(textOf(facts.message), one));
 }
 
 /** "Make it 4 pm" takes nobody away, whatever the model insists on. */

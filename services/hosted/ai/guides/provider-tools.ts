@@ -311,7 +311,7 @@ const TELLS_NOT =
 const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|fünf)(?!\p{L})/iu;
 /** Words that an app says otherwise, such as a day, or not at all. To ask once more for them would only take time. */
 const COMMON =
-  /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|again|also|done|from|have|into|just|lists?|make|more|need|notes?|only|please|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|erneut|heute|meine[mnrs]?|morgen|nochmals?|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
+  /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|again|also|cents?|dollars?|done|euros?|francs?|franken|from|have|into|just|lists?|make|more|need|notes?|only|please|pounds?|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|erneut|heute|meine[mnrs]?|morgen|nochmals?|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
 
 /** Behind "The app has no tool for that": it may well have one. */
 const ONLY_READ =

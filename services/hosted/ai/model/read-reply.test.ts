@@ -231,6 +231,11 @@ test.each<[string, string, JsonRecord]>([
   ['labels of its own', 'Answer: Two.\nReason: Counted.', { answer: 'Answer: Two.\nReason: Counted.' }],
   ['a dialogue', 'Assistant: Hello.\nAna: Hi.', { answer: 'Assistant: Hello.\nAna: Hi.' }],
   [
+    'notes in a fence of their name, behind a label',
+    'Answer: Two.\n\n| a | b |\n\n```notes\n{"needs_input": true}\n```',
+    { answer: 'Two.\n\n| a | b |', needs_input: true },
+  ],
+  [
     'notes in a fence',
     'Which?\n```json\n{"needs_input": true}\n```',
     { answer: 'Which?', needs_input: true },

@@ -28,7 +28,7 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
     throw new UnfitReply('It is JSON. Write the text itself, as the person is to read it.', insisted);
   }
   // With notes behind it, its wrapping has only now an end.
-  return { ...written, [prose]: standsAlone ? bareText(text, own) : withoutFence(text) };
+  return { ...written, [prose]: standsAlone ? bareText(text, own) : withoutWrapping(text) };
 }
 
 /** Models that have just seen plans write one here, too. Who wants JSON as a rule says so. */
@@ -159,7 +159,7 @@ function splitNotes({ properties = {} }: Form, member: string, said: string): Pr
 const isOurs = (name: string) => /[_A-Z]/.test(name);
 
 const UNMARKED_NOTES =
-  /(?:\n\s*|\s(?=\W{0,2}notes))(?:\W{0,2}notes\W{0,4}\s)?(?:```(?:json)?\s*)?(\{(?:(?!\n\s*\n)[\s\S])*\})\s*(?:```)?$/i;
+  /(?:\n\s*|\s(?=\W{0,3}notes))(?:\W{0,3}notes\W{0,4}\s)?(?:```(?:json)?\s*)?(\{(?:(?!\n\s*\n)[\s\S])*\})\s*(?:```)?$/i;
 
 /** How models call an answer that they give at once, where something else was asked for. */
 const WORDS = ['answer', 'response', 'message', 'text', 'reply', 'content'];
