@@ -1,4 +1,5 @@
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { readStepOutput } from '#shared/tasks/step-output.ts';
 import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
@@ -99,5 +100,18 @@ export function continuationPlan(
     input: { ...input, ...task },
   }));
   const pendingStep = { ...pending.pendingStep, task };
-  return { ...plan, action: 'task_plan', task_plan: taskPlan, task: { ...pending, taskPlan, pendingStep } };
+  const outputs = withNewText(pending, task);
+  const changed = { ...pending, taskPlan, pendingStep, ...(outputs && { outputs }) };
+  return { ...plan, action: 'task_plan', task_plan: taskPlan, task: changed };
+}
+
+/** What is changed in the text of a file is changed for the steps after it, too, which take the same text. */
+function withNewText({ outputs, pendingStep }: PendingTask, { action, content }: TaskInputs) {
+  const { content: before }: TaskInputs = pendingStep?.task ?? {};
+  if (action !== 'create_workspace_file' || !content || !before || content === before) return outputs;
+  const given = Object.entries(outputs ?? {}).map(([id, output]) => {
+    const isSame = readStepOutput(output).message === before;
+    return [id, isSame ? { ...membersOf(output), message: content } : output];
+  });
+  return Object.fromEntries(given);
 }

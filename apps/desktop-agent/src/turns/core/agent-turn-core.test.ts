@@ -929,6 +929,33 @@ test('who asks about a step that waits for approval is answered by what it holds
   expect(JSON.stringify(facts?.conversationMessages)).toMatch(/not been done.*Dear Rosa.*Dear Kim/);
 });
 
+test('a text that goes into a file and a mail is changed for both', async () => {
+  const { say, plan, service } = await openTestCore();
+  const content = '$steps.list.output.message';
+  const list = step('list', 'direct_answer', { description: 'Make a packing list' });
+  const save = step('save', 'create_workspace_file', { path: 'p.txt', content }, ['list']);
+  const mail = { recipient: 'eva@a.test', subject: 'Packing', body: content };
+  const details = { relationship: 'continue_pending' };
+  const change = (text: string) => {
+    const task = { path: 'p.txt', content: text };
+    return { status: 'ready', action: 'create_workspace_file', task, details } as const;
+  };
+  plan(
+    taskPlan(list, save, step('send', 'send_email', mail, ['list'])),
+    change('Tent, book'),
+    change('Tent'),
+  );
+  service.reply('answerWithOpenAI', answer('Tent, boots'));
+  await say('Make a packing list, save it and mail it to Eva');
+  for (const [said, message] of [
+    ['A book, no boots', 'Tent, book'],
+    ['No book', 'Tent'],
+  ] as const) {
+    const { execution } = await say(said);
+    expect(execution).toMatchObject({ taskPlanContinuation: { outputs: { list: { message } } } });
+  }
+});
+
 test('a task that ends at a failed step tells what it has found out, and names what else was not done', async () => {
   const { say, plan, service } = await openTestCore();
   const ask = step('ask', 'direct_answer', { description: 'What does it cost?' });
