@@ -228,6 +228,23 @@ it('offers to stop a step of the task that was approved in another window', asyn
   expect(offered).toEqual(['Stop generating', 'Send follow-up']);
 });
 
+it('a follow-up that is stopped has not done what the answer before it did', async () => {
+  const browserActionTrace = [{ tool: 'browser_click', description: 'Add the Oslo lamp' }];
+  const { engine, saved } = openTestEngine(() => ({
+    ...done('Added.'),
+    execution: { ok: true, browserActionTrace },
+  }));
+  await engine.runAgentTurn('One');
+  const execute = vi.fn(
+    (signal: AbortSignal) => new Promise<never>((_, reject) => (signal.onabort = reject)),
+  );
+  const turn = engine.runAgentTurn('Two', { execute });
+  await vi.waitFor(() => expect(execute).toHaveBeenCalled());
+  engine.stopWorkspaceGeneration();
+  expect(JSON.stringify(await turn)).not.toContain('Oslo');
+  expect(JSON.stringify(saved.at(-1)?.result)).not.toContain('Oslo');
+});
+
 it('tells of a step that may have been done before its turn was stopped', async () => {
   const { engine } = openTestEngine(() => null);
   const execution = { ok: false, action: 'composed_workflow', outcomeUnknown: true } as const;

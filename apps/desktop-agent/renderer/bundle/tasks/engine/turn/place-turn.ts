@@ -121,7 +121,7 @@ export function createTurnPlacement(page: TaskExecutionCollaborators, parts: Tur
     brief: PlacedTurn['brief'],
   ): PlacedTurn['execution'] {
     const seed = isRecord(pendingExecution) ? pendingExecution : null;
-    const execution = isFollowUp ? withoutStop(session.snapshot().currentExecution) : seed;
+    const execution = isFollowUp ? takenOver(session.snapshot().currentExecution) : seed;
     if (!brief) return execution;
     return {
       ...execution,
@@ -160,10 +160,12 @@ export function showJobSearch(
   taskView.renderJobSearchChat({ ...state, stage: 'searching' }, 'Working');
 }
 
-/** What is known of the task, but for a stop: that the turn before was stopped says nothing of this one. */
-function withoutStop(execution: PlacedTurn['execution']): PlacedTurn['execution'] {
-  if (!execution || !isUserStoppedResult({ execution })) return execution;
-  const { state: _state, reason: _reason, message: _message, ...kept } = execution;
+/** What is known of the task. What the turn before did in the browser, or that it was stopped, says nothing of this one. */
+function takenOver(execution: PlacedTurn['execution']): PlacedTurn['execution'] {
+  if (!execution) return execution;
+  const { browserActionTrace: _trace, ...known } = execution;
+  if (!isUserStoppedResult({ execution })) return known;
+  const { state: _state, reason: _reason, message: _message, ...kept } = known;
   return kept;
 }
 
