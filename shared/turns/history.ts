@@ -1,4 +1,4 @@
-import type { ProposalDecision } from './proposal.ts';
+import type { ProposalDecision, ProposalStanding } from './proposal.ts';
 import type { AgentTurnResult, PlanStep } from './result.ts';
 
 export interface AnswerSource {
@@ -69,6 +69,9 @@ export interface TaskPresentationContract {
   readonly [member: string]: unknown;
 }
 
+/** What a turn began to change without coming to its end. */
+export type Deed = Pick<ProposalStanding, 'turnId' | 'question' | 'subject' | 'about'>;
+
 /** One task as it is saved, listed and opened again. Members not named here are kept as they came, and nobody reads them. */
 export interface TaskHistoryEntry {
   /** The thread id of the task's conversation. */
@@ -85,6 +88,8 @@ export interface TaskHistoryEntry {
   lastTurnId?: string;
   /** The answer of a turn that is still at work, as far as it was written a moment ago. */
   draft?: { readonly turnId: string; readonly text: string };
+  /** What its turns have begun to change and no answer tells of, the oldest first. Only the runtime writes it. */
+  deeds?: readonly Deed[];
   /** Counts up with every turn, and with whatever somebody adds who has not seen all of the conversation. */
   revision?: number;
   privateSession?: boolean;

@@ -10,6 +10,10 @@ interface EndedTurn {
 /** Stands where the answer of a turn would be that nobody works on any more. An answer that comes after all replaces it. */
 export const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
 
+/** The same where it had begun to change something. */
+export const INTERRUPTED_AT_WORK =
+  'This task was interrupted before it finished. Part of it may be done already, so check that before you ask for it again.';
+
 /** An answer that broke off in the middle stays as far as it came, and says why it ends there. */
 export function unfinishedAnswer(written: string, why: string): string {
   const seen = brokenOff(written);

@@ -45,7 +45,7 @@ export function executionAIProgress({ kind, timeoutMs }: AIProgressEvent): void 
 }
 
 export function createExecutionScope(
-  fields: Pick<ExecutionScope, 'id' | 'rootDir' | 'privateSession' | 'progress'>,
+  fields: Pick<ExecutionScope, 'id' | 'rootDir' | 'privateSession' | 'progress' | 'beginDeed'>,
 ): ExecutionScope {
   const attempts = new Set<object>();
   return {

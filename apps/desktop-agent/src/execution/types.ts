@@ -1,4 +1,5 @@
 import type { Schedule } from '#common/schedule.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 
 /** A text names the phase; a record also asks for a deadline of its own. */
@@ -19,6 +20,8 @@ export interface ExecutionScope {
   readonly attemptMutation: () => () => void;
   /** Tells the watchdog that the work moves. */
   readonly progress: (stage?: ExecutionStage) => void;
+  /** Writes down a change that is about to be made. `about` tells it from another one in the same place. */
+  readonly beginDeed: (subject: ProposalSubject, about?: string) => Promise<void>;
   /** What is known to have been done, for work of several writes that is broken off between them. */
   readonly doneSoFar: { tell(): string };
 }
@@ -36,6 +39,8 @@ export interface ExecutionWatchdogOptions {
   /** Called at every renewal. */
   onProgress?: () => void;
   onStall?: (stall: ExecutionStall) => void;
+  /** Hears of each change before it is made. */
+  onDeed?: ExecutionScope['beginDeed'];
   idleMs?: number;
   schedule?: Schedule;
 }

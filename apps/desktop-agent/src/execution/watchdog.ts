@@ -58,6 +58,7 @@ function createWatch(options: ExecutionWatchdogOptions, controller: AbortControl
     rootDir: options.rootDir,
     privateSession: options.privateSession ?? false,
     progress: renew,
+    beginDeed: options.onDeed ?? (async () => {}),
   });
   let stage = 'preparing_request';
   let ended = false;

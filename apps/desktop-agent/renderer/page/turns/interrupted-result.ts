@@ -1,30 +1,40 @@
 import { textOf } from '#shared/checks.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
-import { INTERRUPTED, unfinishedAnswer } from '#shared/turns/interrupted.ts';
+import { INTERRUPTED, INTERRUPTED_AT_WORK, unfinishedAnswer } from '#shared/turns/interrupted.ts';
+import type { ApiRequest } from '../../contracts/globals/api.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 
 /** What stands where the answer of a turn would be that ended with the runtime. */
 export function interruptedResult(
   result: TaskResult,
-  { draft, lastTurnId, messages = [] }: Partial<Pick<TaskHistoryEntry, 'draft' | 'lastTurnId' | 'messages'>>,
+  {
+    draft,
+    deeds = [],
+    lastTurnId,
+    messages = [],
+  }: Partial<Pick<TaskHistoryEntry, 'draft' | 'deeds' | 'lastTurnId' | 'messages'>>,
 ): TaskResult {
   const written = draft?.turnId === lastTurnId ? textOf(draft?.text) : '';
-  const message = unfinishedAnswer(written, INTERRUPTED);
+  const hasBegun = deeds.some(({ turnId }) => turnId === lastTurnId);
+  const message = unfinishedAnswer(written, hasBegun ? INTERRUPTED_AT_WORK : INTERRUPTED);
   // Of a step that had begun, nobody knows what it has done.
   const isOnlyAnswer = !result.execution || result.execution.action === 'direct_answer';
   const isOfBefore = isOfAnswerBefore(result.execution ?? {}, messages);
   const isRepeatable = written !== '' || isOnlyAnswer || isOfBefore;
-  const execution = isRepeatable
-    ? {
-        ...result.execution,
-        // What the answer before it may have done isn't done again by asking this anew.
-        ...(isOfBefore && { reason: undefined, outcomeUnknown: undefined }),
-        message,
-        retryable: true,
-        executableCommand: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? '').text,
-      }
-    : result.execution;
+  const unknown = { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false } as const;
+  const execution = hasBegun
+    ? { ...result.execution, ...unknown, message }
+    : isRepeatable
+      ? {
+          ...result.execution,
+          // What the answer before it may have done isn't done again by asking this anew.
+          ...(isOfBefore && { reason: undefined, outcomeUnknown: undefined }),
+          message,
+          retryable: true,
+          executableCommand: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? '').text,
+        }
+      : result.execution;
   const { jobSearchState } = execution;
   return {
     ...result,
@@ -39,6 +49,17 @@ export function interruptedResult(
       ...(jobSearchState && { jobSearchState: { ...jobSearchState, stage: 'review' } }),
     },
   };
+}
+
+/** The same for a page that has waited for the answer. What the turn had begun, only the runtime has written down. */
+export async function lostTurnResult(
+  request: ApiRequest,
+  result: TaskResult,
+  { id, ...entry }: Pick<TaskHistoryEntry, 'id' | 'lastTurnId' | 'messages'>,
+): Promise<TaskResult> {
+  const response = await request(`/api/task-history/${encodeURIComponent(id)}`).catch(() => null);
+  const body = response?.ok ? await response.json().catch(() => null) : null;
+  return interruptedResult(result, { ...entry, deeds: body?.ok ? body.task.deeds : [] });
 }
 
 /** A follow-up begins with what the answer before it was: that has ended, and waits for nothing. */

@@ -13,6 +13,7 @@ import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import { type CanvasInput, executeCanvasInput } from '../canvas/canvas-input.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { runBrowserCalculation } from '../evidence/calculation.ts';
@@ -22,7 +23,7 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
-import { fieldsSentWith, filledFields, openedOn } from './commitment.ts';
+import { commitmentSubject, fieldsSentWith, filledFields, openedOn } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
@@ -90,6 +91,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const { tool } = step.proposal;
   const { page } = run;
   const watch = step.requests ? 'press' : await watchFor(run, step, effect);
+  if (effect === 'commit' || (effect === 'prepare' && watch !== 'fill' && !fillsIn(run, step)))
+    await currentExecution()?.beginDeed(commitmentSubject(step, run.observation), step.proposal.message);
   const { barrier } = run.hold;
   const { text, fields = [] } = step.args;
   const typed = [text, ...fields.map(({ value }) => value)];

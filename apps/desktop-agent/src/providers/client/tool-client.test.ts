@@ -300,6 +300,7 @@ test('a write whose reply is lost is never sent twice, and one that was refused 
     privateSession: false,
     mutationAttempted: false,
     progress() {},
+    async beginDeed() {},
     attemptMutation: () => () => {},
     doneSoFar: { tell: () => '' },
   };

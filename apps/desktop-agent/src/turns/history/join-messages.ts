@@ -1,6 +1,6 @@
 import { textOf } from '#shared/checks.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
-import { INTERRUPTED } from '#shared/turns/interrupted.ts';
+import { INTERRUPTED, INTERRUPTED_AT_WORK } from '#shared/turns/interrupted.ts';
 
 type Messages = readonly ConversationMessage[];
 
@@ -81,7 +81,8 @@ const isLateOutcome = ({ role, text }: ConversationMessage) =>
   role === 'assistant' && textOf(text).startsWith('> ');
 
 const isInterrupted = (message: ConversationMessage | undefined) =>
-  message?.role === 'assistant' && textOf(message.text).endsWith(INTERRUPTED);
+  message?.role === 'assistant' &&
+  [INTERRUPTED, INTERRUPTED_AT_WORK].some((end) => textOf(message.text).endsWith(end));
 
 function isSame(one: ConversationMessage | undefined, other: ConversationMessage | undefined): boolean {
   return one?.role === other?.role && one?.text === other?.text;

@@ -60,7 +60,7 @@ export function createTaskHistory({ rootDir, labelForService, announce }: TaskHi
     const stored = await updateVersionedStore(file, historyFileStore, (document) => {
       const next = nextHistoryEntry(document.entry, incoming, writer());
       isSaved = next.result === incoming.result;
-      return { entry: next };
+      return { entry: document.entry ? { ...next, deeds: document.entry.deeds } : next };
     });
     const saved = stored.entry ?? incoming;
     tell(saved);

@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { secretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
+import type { ConversationMessage, Deed, SaidMessage } from '#shared/turns/history.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
@@ -123,7 +123,11 @@ export async function readTurnInputs(
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
     sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
-    withDecidedRuns(said, standings, await services.savedWorkflows.findRefusedSteps(runIdsIn(turn))),
+    withDecidedRuns(
+      said,
+      [...known.deeds.map(asDecided), ...standings],
+      await services.savedWorkflows.findRefusedSteps(runIdsIn(turn)),
+    ),
     questionNumber(said),
     () => budget().messages,
   );
@@ -202,6 +206,8 @@ function lastExchange(messages: unknown): string[] {
 /** Whether the message tells again what a task lost because it was secret. Then nothing has to be asked for. */
 const isToldAnew = ({ action }: PendingTask, message: string) =>
   action === INCOMPLETE_TASK && secretsInMessage(message).length > 0;
+
+const asDecided = (deed: Deed) => ({ ...deed, state: 'unknown' as const });
 
 const isJustUnconfirmed = (last: ProposalStanding | undefined) =>
   last?.state === 'unknown' && Date.now() - Date.parse(last.settledAt ?? '') < LONGEST_WAY_MS;

@@ -13,6 +13,7 @@ import {
   type PermissionSettings,
   RETENTION_DAYS,
 } from '#shared/turns/permissions.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import { invalidRequest } from '../../runtime/request-errors.ts';
 import { buildPermissionKey } from './permission-key.ts';
 import { normalizePermissionSettings } from './permission-settings.ts';
@@ -61,6 +62,7 @@ export function createPermissions(rootDir: string, now: () => number = Date.now)
   const givenForOneUse = new Set<string>();
 
   async function hasPermissionGrant(permission: PermissionRequest): Promise<boolean> {
+    const { risk, label, domain } = permission;
     const key = buildPermissionKey(permission);
     let isGranted = false;
     await updateVersionedStore(file, store, ({ settings, grants }) => {
@@ -69,6 +71,9 @@ export function createPermissions(rootDir: string, now: () => number = Date.now)
       isGranted = grant !== undefined && !isExpired(grant) && isForThis;
       return { settings, grants: isGranted && !grant?.consumeOnUse ? grants : others };
     });
+    // What was allowed for good is done without asking, so nothing else would know of it after a crash.
+    if (isGranted && risk !== 'read_only')
+      await currentExecution()?.beginDeed({ what: label, where: domain, toWhom: [] });
     return isGranted;
   }
 

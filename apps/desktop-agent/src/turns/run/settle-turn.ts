@@ -28,6 +28,7 @@ export function createTurnSettlement(services: SettlementServices): SettleTurn {
     const result = withDraft(withTurnAgent(ended, request, earlier), turn.answer.written());
     const { status } = result;
     const historyPersisted = await persistTerminalTurn(turn, result);
+    await turn.deeds.settle(result);
     await turn.tellTodo?.(result);
     agentTurnExecutions.complete(turn.execution, { status, historyPersisted, result });
     agentTurnResponseStreams.complete(threadId, turnId, { status, text, updatedAt: Date.now() });

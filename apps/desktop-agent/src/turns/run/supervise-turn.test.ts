@@ -7,6 +7,7 @@ import { codedError } from '#shared/coded-error.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { stallError, unknownExecutionOutcome } from '../../execution/failure.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import { showAnswerSnapshot } from '../../hosted/ai/scope/answer-snapshots.ts';
 import { done, openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 
@@ -81,6 +82,38 @@ test('what is written of an answer is saved while it grows, and at once when the
   finish();
   await reply;
   expect((await find()).task).not.toHaveProperty('draft');
+});
+
+test('what a turn had begun to change when it broke off is known to the next one, also after a crash', async () => {
+  const subject = { what: 'Press “Add to cart”', where: 'a.example', toWhom: [] };
+  const told: string[] = [];
+  const { ask, find, post, services } = await openTestTurn(async ({ message, conversationMessages }) => {
+    told.push(JSON.stringify(conversationMessages));
+    if (message === 'Go on') return done;
+    await currentExecution()?.beginDeed(subject);
+    await currentExecution()?.beginDeed(subject);
+    if (message === 'Add two') return done;
+    expect((await find()).task).toMatchObject({
+      deeds: [{ turnId: 'turn-0002', subject, about: '2 times' }],
+    });
+    services.agentTurnExecutions.cancel(threadId, 'turn-0002');
+    return new Promise<never>(() => {});
+  });
+  const messages: object[] = [];
+  async function say(message: string, streamTurnId: string) {
+    messages.push({ role: 'user', text: message });
+    const task = { id: threadId, messages, lastTurnId: streamTurnId, result: { status: 'working' } };
+    await post('/api/task-history', { task });
+    await ask({ message, streamTurnId, messages });
+    messages.push({ role: 'assistant', text: 'Ended.' });
+  }
+  await say('Add two', 'turn-0001');
+  await say('Add two more', 'turn-0002');
+  await say('Go on', 'turn-0003');
+  services.threadStates.clear();
+  await say('Go on', 'turn-0004');
+  const isTold = told.map((conversation) => conversation.includes('Add to cart”, a.example (2 times)'));
+  expect(isTold).toEqual([false, false, true, true]);
 });
 
 test('a spoken question is kept before it is answered, and what was written stays when the answer breaks off', async () => {

@@ -10,6 +10,7 @@ import type { TurnRequest } from '../inputs/turn-request.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { type AnswerStreamOptions, createAnswerStream } from './answer-stream.ts';
 import { failedTurn } from './failed-turn.ts';
+import { createTurnDeeds } from './keep-deeds.ts';
 import { createDraftKeeper } from './keep-draft.ts';
 import { createTurnSettlement } from './settle-turn.ts';
 import type { Turn } from './turn.ts';
@@ -82,7 +83,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     const tellTodo = privateSession
       ? undefined
       : services.todoTurns.begin({ threadId, todoId, message, previous: taskHistory.result });
-    return {
+    const turn = {
       request,
       threadId,
       turnId,
@@ -95,6 +96,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
       reply,
       tellTodo,
     };
+    return { ...turn, deeds: createTurnDeeds(turn, services) };
   }
 
   function watch(turn: Turn): Promise<TurnOutcome> {
@@ -105,6 +107,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
       rootDir,
       privateSession,
       onProgress: () => void agentTurnExecutions.progress(execution),
+      onDeed: turn.deeds.begin,
       onStall: ({ stage, idleMs }: { stage: string; idleMs: number }) =>
         runtimeLog.warn('agent-turn:stalled', { threadId, streamTurnId: turnId, stage, idleMs }),
     };

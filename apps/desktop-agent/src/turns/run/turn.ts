@@ -5,6 +5,7 @@ import type { Reply } from '../approvals/replies.ts';
 import type { TurnRequest } from '../inputs/turn-request.ts';
 import type { TurnHandle } from '../thread/thread-state-store.ts';
 import type { AnswerStream } from './answer-stream.ts';
+import type { TurnDeeds } from './keep-deeds.ts';
 import type { TurnClock } from './turn-clock.ts';
 
 /** A turn that was accepted. From here on it belongs to the runtime, whatever becomes of the page that sent it. */
@@ -19,6 +20,7 @@ export interface Turn {
   readonly thread: TurnHandle;
   readonly clock: TurnClock;
   readonly answer: AnswerStream;
+  readonly deeds: TurnDeeds;
   /** What waits for approval is not carried out before it is known whether this message changes it. */
   readonly reply: Reply;
   /** Absent when the turn is private: nobody is told how it ends. */

@@ -83,6 +83,7 @@ test.each([
     pendingTask: expected,
     taskAttachments: [],
     signIns: [],
+    deeds: [],
     evidenceCache: { title: 'Old' },
     typedMessages: [],
   });

@@ -1,6 +1,6 @@
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { EvidenceCache, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { Deed, TaskHistoryEntry } from '#shared/turns/history.ts';
 
 /** A request that goes on once the person has signed in, also when they have asked for something else since. */
 export interface SignInTask {
@@ -21,6 +21,8 @@ export interface ThreadState {
   taskAttachments: readonly PreparedChatAttachment[];
   /** All that wait for a sign-in, the newest last. */
   signIns: readonly SignInTask[];
+  /** What turns that broke off had begun to change. */
+  deeds: readonly Deed[];
   /** What the last completed task saw. */
   evidenceCache: EvidenceCache | null;
   /** Messages with secrets, as they were typed. They are never written down. */
@@ -56,6 +58,7 @@ export async function loadThreadState(threadId: string, sources: ThreadStateSour
     pendingTask: pendingTask === undefined ? keptInHistory : pendingTask,
     taskAttachments: taskAttachments ?? [],
     signIns: signIns ?? [],
+    deeds: history?.deeds ?? [],
     evidenceCache: evidence ?? execution?.evidenceCache ?? null,
     typedMessages: [],
   };

@@ -7,7 +7,7 @@ import type { ConversationMessage as SavedMessage } from '#shared/turns/history.
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage, AskTask, AskTurnOptions } from '../../../contracts/ask/session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
-import { interruptedResult } from '../../../page/turns/interrupted-result.ts';
+import { lostTurnResult } from '../../../page/turns/interrupted-result.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
@@ -62,7 +62,7 @@ export async function sendAskRequest(
   const { ok, status } = response;
   if (isRuntimeLost(response)) {
     signal.throwIfAborted();
-    return interruptedResult({}, { messages: [...turn.messages] });
+    return lostTurnResult(window.OrvanApi.request, {}, { ...task, messages: [...turn.messages] });
   }
   const text = await response.text();
   const body = parseJson(text || '{}');

@@ -9,7 +9,7 @@ import { pageContextUrl } from '#shared/web/page-context-url.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
-import { interruptedResult } from '../../../page/turns/interrupted-result.ts';
+import { lostTurnResult } from '../../../page/turns/interrupted-result.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { userMessageIdHeader } from '../../core/user-message-id.ts';
 
@@ -74,7 +74,7 @@ export async function sendAgentTurnRequest(
   });
   if (isRuntimeLost(response)) {
     signal.throwIfAborted();
-    return interruptedResult(turn.working, turn.entry);
+    return lostTurnResult(services.apiRequest, turn.working, turn.entry);
   }
   const body: unknown = await response.json().catch(() => null);
   return isRecord(body) ? body : {};

@@ -210,6 +210,15 @@ it('a step that had begun when the application ended is not offered again', asyn
   expect(JSON.stringify(saved)).not.toContain('retryable');
 });
 
+it('a task that had begun to change something is not offered again', async () => {
+  const deed = { turnId: 'turn', subject: { what: 'Press “Add to cart”', where: 'a.example', toWhom: [] } };
+  const { restore, said, saved } = openRestore({ a: { ...working, deeds: [deed] } });
+  await restore('a');
+  expect(said().at(-1)).toContain('Part of it may be done already');
+  expect(saved).toMatchObject([{ result: { execution: { retryable: false } } }]);
+  expect(JSON.stringify(saved)).not.toContain('executableCommand');
+});
+
 it('what is tried again is the message that failed, and not the first one', async () => {
   const second = 'Order tulips';
   const asked = `${second}\n\nAttached: list.txt`;
