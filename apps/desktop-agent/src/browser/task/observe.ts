@@ -37,8 +37,18 @@ export async function observe(run: BrowserRun): Promise<Observation> {
   const { id, snapshot, forms, at } = before;
   const earlier = { snapshot, forms, at };
   run.observation = { ...view, id: id + 1, url: run.page.url(), text, earlier };
+  rememberLeft(run, before);
   findShownParts(run.task.sentBefore, before, run.observation);
   return run.observation;
+}
+
+/** What stood on a page that a change led away from. Whoever only reads or goes on has remembered it before. */
+function rememberLeft({ history, task, page, lastInput }: BrowserRun, left: Observation): void {
+  const { actionEffect } = task.journal.at(-1) ?? {};
+  const isChanged = actionEffect === 'prepare' || actionEffect === 'commit';
+  if (!isChanged || !left.url || left.url === page.url()) return;
+  const { id: observationId, url, snapshot, fieldState } = left;
+  history.record({ observationId, url, snapshot, target: lastInput?.step.args.target, fieldState });
 }
 
 async function viewOfPage(run: BrowserRun): Promise<View> {

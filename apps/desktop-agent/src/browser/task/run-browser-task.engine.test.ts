@@ -4,7 +4,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
+import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { redactKeptText } from '../../turns/redaction/message.ts';
 import { sha256 } from '../evidence/digest.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
@@ -87,6 +89,23 @@ test('a form that a script writes anew in the midst of a look is seen whole', as
   await using task = await openTask(html, [done('Send')]);
   await task.run();
   expect(task.steps[0]?.fieldState).toMatchObject([{ value: 'Ada' }]);
+});
+
+test('a press that changes something is written down before it is made, and the page that it leaves is remembered', async () => {
+  const html = '<p>49 euros</p><input aria-label="Name"><a href="#cart" role="button">Add to cart</a>';
+  await using task = await openTask(html, [
+    type('Name', 'Ada'),
+    click('prepare', 'Add to cart'),
+    done('49 euros'),
+  ]);
+  const begun: [what: string, url: string][] = [];
+  const onDeed = async ({ what }: ProposalSubject) => void begun.push([what, task.page.url()]);
+  const before = task.page.url();
+  await withExecutionWatchdog({ rootDir: '', privateSession: true, onDeed }, () => task.run());
+  expect(begun).toEqual([['Press “Add to cart”', before]]);
+  expect(task.steps.at(-1)?.observationHistory).toMatchObject([
+    { url: before, snapshot: expect.stringContaining('49 euros') },
+  ]);
 });
 
 test('nobody is asked to approve a press on something without a name', async () => {
