@@ -74,7 +74,7 @@ const BEHIND_NAME = new RegExp(`(?:${SECRET_NAMES}):? ["'“„]?$`, 'iu');
 const isAnyCode = (before: string) => BEHIND_CODE.test(before) && !BEHIND_NAME.test(before);
 /** "The dishwasher shows code …", "What does code …" */
 const READ_OFF =
-  /(?<!\p{L})(?:(?:shows?|displays?|reports?|flashes|blinks|zeigt|meldet|blinkt|stopp?(?:s|ed) with)(?: me)?|(?:page|screen|display|machine|program) (?:says|reads)|what (?:does|do|is)|what['’]s|meaning of|was (?:bedeutet|heißt|ist))(?: the| an?| der| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
+  /(?<!\p{L})(?:(?:shows?|displays?|reports?|flashes|blinks|zeigt|meldet|blinkt|stopp?(?:s|ed) with)(?: me)?|(?:page|screen|display|machine|program) (?:says|reads)|what (?:does|do|is)|what['’]s|meaning of|was (?:bedeutet|hei(?:ß|ss)t|ist))(?: the| an?| der| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
 const MEANS = /^["'”“]? (?:means?|stands? for|bedeutet)(?!\p{L})/iu;
 const SHORT = /^(?:[a-z]{1,3}[-_]?)?\d{1,5}(?:-\d|[a-z])?$/i;
 /** Somebody is sent such a code, or shown it, to enter it elsewhere. */
@@ -120,7 +120,7 @@ export function maskCandidates(
   return text.replace(WORD, (found, at: number) => {
     if (found.length > LONGEST_SECRET) return found;
     const [, lead = '', word = '', end = ''] =
-      /^((?:['‘’*]|#(?=\d)|[\w.@+?&-]+[/:=](?=[^\s/:=]+$))*)(.*?)((?:(?<=^\P{L}*)!|[.,;:?'’*#)])*)$/su.exec(
+      /^((?:['‘’*]|#(?=\d)|[\w.@+?&-]+(?:[/:=](?=[^\s/:=]+$)|: (?=[^\s:]+$)))*)(.*?)((?:(?<=^\P{L}*)!|[.,;:?'’*#)])*)$/su.exec(
         found,
       ) ?? [];
     const start = at + lead.length;

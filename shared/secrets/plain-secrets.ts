@@ -68,7 +68,7 @@ const FOLLOWS = new RegExp(
     'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|right|less|underneath|nobody|somebody|someone|everybody|everyone|people|\\p{L}{2,}(?:al|ar|ck|ed|fe|ne|ng|nt|re|se|te|us)ly|\\p{L}{5,}ing|besides|big|small|myself|yourself|thanks',
     'appears?|asks?|remember|sorry|okay|save|close|submit|coming|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|expire|hangs|lies|sits|sticks|stands|hides|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
     'access|account|alerts?|apps?|archives?|area|arguments?|attacks?|attempts?|audits?|auth|backups?|basics|book|booklet|boxes|breach(?:es)?|buttons?|cards?|category|characters?|checker|choices?|codes?|columns?|combinations?|combo|complexity|crack(?:ers?|ing)|creation|creator|data|databases?|dialog|dialogue|documents?|emails?|encryption|entr(?:y|ies)|entropy|errors?|examples?|exports?|extensions?|fatigue|features?|fields|files?|folders?|formats?|forms|functions?|guessing|guide(?:lines?|s)?|habits?|handling|hash(?:es|ing)?|hygiene|icons?|imports?|input|inputs|keeper|keychain|leak(?:age)?|letters?|links?|locker|log|logins?|logs|mails?|management|menu|messages?|meter|notebook|notes?|notifications?|number|options|part|parameters?|parts|phrases?|portal|practices?|procedure|process|prompting|quality|questions?|quiz|reminders?|renewal|requests?|retrieval|reuse|rotation|safety|salt(?:ing)?|saver|sections?|server|service|settings?|setup|sharing|sheet|situation|software|spraying|spreadsheet|standards?|storage|store|strings?|stuff|suggestions?|support|sync|syncing|system|tabs?|tables?|tests?|tester|theft|things?|thingy|mismatch|sign|sticker|passkeys?|fingerprint|myths?|lock|tools?|topic|training|types?|updates?|usage|values?|variables?|vaults|warnings?|window|wizard|words?|workflow|saving|poster|\\p{L}+tions?',
-    'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|heißt|besteht|kommt|steckt|liegt|hängt|klebt|sicherheit|länge|regeln?|tipps|ideen|habe|haben',
+    'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|hei(?:ß|ss)t|besteht|kommt|steckt|liegt|hängt|klebt|sicherheit|länge|regeln?|tipps|ideen|habe|haben',
     'avec|marche|ayer|hoy|hier|car|con|dans|de|del|della|della|des|di|do|du|est|est[áa]|et|expire|mais|mi|mon|ne|no|non|para|parce|par|pero|por|pour|qu[ei]|sans|ser[áa]|son|sur|tem|van|voor|och|till?|dla|jest',
   ].join('|')})$`,
   'iu',
@@ -133,7 +133,7 @@ const TOLD_LATER = new RegExp(
     `(?<=(?:${PASSWORD}(?:`,
     // In a list stands anything: "Name, password, address". Whoever wants a password says what it should be.
     String.raw`(?:(?<!,[^.!?\n]{0,80}|(?:generat|creat|reset|find|show|forg|lost|help|remind|chang|mak)[a-z]*(?: (?!with |and |incl)[^\s,.]+){1,6})(?: \(|, (?:(?:type|enter|use) )?)|(?: in)?(?: too| as well): )(?<inPassing>)(?=\p{L})| \([^()\n]{1,20}\): `,
-    String.raw`|[^!?\n]{0,60}[ ,;.](?:the )?new one(?: is|['’]s)(?: now)?:? |[^!?\n]{0,60} neue (?:ist|lautet|heißt)(?: jetzt)?:? `,
+    String.raw`|[^!?\n]{0,60}[ ,;.](?:the )?new one(?: is|['’]s)(?: now)?:? |[^!?\n]{0,60} neue (?:ist|lautet|hei(?:ß|ss)t)(?: jetzt)?:? `,
     "|(?: has|['’]s)?(?: been)? changed[.,;:]? (?:now )?it(?: is|['’]s)(?: now)? ",
     String.raw`|[^.!?\n]{0,60}\[redacted\](?:,|,? (?:and|und)) [^.!?\n]{1,30}['’]s is `,
     String.raw`)|(?<!\p{L})passwords are (?:\p{L}+ and )?)["'“„]?)(\p{L}{4,})(?=(?: now| jetzt)?${ENDS_THERE}|\)(?!:)| and \p{L}+${ENDS_THERE})`,
@@ -175,6 +175,10 @@ export function maskToldInPassing(text: string, mask: (secret: string) => string
     });
 }
 
+/** "Write it without a password: order 4711-2209 came broken" */
+const IS_ABSENT =
+  /(?<!\p{L})(?:without|no|(?:leave|leaving|left) out|omit(?:ting)?|ohne|keine?n?)(?: \p{L}+){0,2} $/iu;
+
 /** The words with which the text begins, as far as they are the password. */
 function plainSecret(
   text: string,
@@ -186,6 +190,7 @@ function plainSecret(
     /^\\?["'`„“‚‘«「『]([^\s"'`“”„»」』[\\),;\]}>+][^"`“”„»」』\n\\]{0,200}?)\\?["'`“”’»«」』]/.exec(text) ??
     [];
   if (quoted) return isCode(quoted) || (!sign && !says && isRemark(quoted)) ? '' : quoted;
+  if (sign && IS_ABSENT.test(before)) return '';
   if (sign?.includes('\n')) return '';
   const isTold = sign !== undefined || says !== undefined || SIGNS_IN.test(before);
   if (!isTold) return '';

@@ -9,7 +9,7 @@ const PASSWORD = [
 ].join('|');
 
 /** "The password … is": what leads from a name to its secret, or back. */
-export const IS = 'is|was|are|sind|ist|war|laute[tn]|heißt|wäre|est|es|è|é|er|är|jest|היא|هي';
+export const IS = 'is|was|are|sind|ist|war|laute(?:t|n|te)|hei(?:ß|ss)t|wäre|est|es|è|é|er|är|jest|היא|هي';
 const MINE =
   'my|our|meine?|unsere?|mon|ma|notre|mijn|onze?|mi|nuestr[ao]|mi[ao]|nostr[ao]|meu|minha|noss[ao]|min|mitt|vår|vores|moje|nasz[ea]?';
 /** Stands before the name of the person's own secret. */
@@ -17,7 +17,7 @@ export const IS_MINE = new RegExp(String.raw`(?<![\p{L}\d])(?:${MINE})[ \t]+(?:[
 /** What a code may open. */
 const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
-  '(?:haus|wohnungs|keller|hinter|vorder)?t(?:ü|ue)r|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schließfach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|schl(?:ü|ue)ssel(?:kasten|box|safe)|[a-z]{0,12}tresor|handy';
+  '(?:haus|wohnungs|keller|hinter|vorder)?t(?:ü|ue)r|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schlie(?:ß|ss)fach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|schl(?:ü|ue)ssel(?:kasten|box|safe)|[a-z]{0,12}tresor|handy';
 /** Where one gets in with a code, too. Alone, such a word says nothing of a lock. */
 const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
 const MORE_PLACES =
