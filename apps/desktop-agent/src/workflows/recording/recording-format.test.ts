@@ -4,6 +4,7 @@ import { validateRecordedWorkflowFacts } from '#shared/skills/browser-skill-fact
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import {
   assertRecordingCanBeSaved,
+  deedName,
   recordedWorkflowFacts,
   recordingBeforeApproval,
 } from './recording-format.ts';
@@ -31,6 +32,13 @@ test.each<[string, number, RecordedStep[]]>([
   ],
 ])('where %s, %i steps may run at most, whatever the AI says', (_what, most, steps) => {
   expect(recordingBeforeApproval({ steps }, 99, 'form_fill').steps).toHaveLength(most);
+});
+
+test('Enter in a field that is filled in is told as what is missing', () => {
+  const names = [enter, { ...enter, control: { tag: 'button' } }].map((step) =>
+    deedName({ ...step, label: 'Add' }),
+  );
+  expect(names).toEqual(['pressing Enter in “Add”', '“Add”']);
 });
 
 test('a long text is kept whole, or the recording is refused', () => {

@@ -349,6 +349,14 @@ export function stepName({ action, key, label, selectors = [], beside, scope }: 
   return action === 'fill' ? 'filling in a field without a name' : `a ${action} without a name`;
 }
 
+/** What a step does, for the user: a field in which Enter is missing is filled in. */
+export function deedName(step: RecordedStep): string {
+  const name = stepName(step);
+  const isInField =
+    step.action === 'press' && name.startsWith('“') && !isOneOf(step.control?.tag, ['button', 'a']);
+  return isInField ? `pressing ${step.key || 'Enter'} in ${name}` : name;
+}
+
 /** What is typed into a field that saves itself is sent as soon as the person turns elsewhere, without its Enter. */
 function beforeLeftField(steps: readonly RecordedStep[], end: number): number {
   const held = steps[end];

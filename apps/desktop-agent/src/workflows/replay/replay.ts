@@ -37,6 +37,7 @@ import { normalizeDomain, riskLevelOf } from '../library/definitions.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
 import { oneLine } from '../one-line.ts';
 import {
+  deedName,
   REUSED_RESULT,
   recordedWorkflowFacts,
   recordedWorkflowOutcomeGoal,
@@ -364,7 +365,7 @@ function recordedWorkflowLoginService(domain: string | undefined, address: strin
 function approvalError(step: RecordedStep, index: number): Error {
   return refusal(
     'WORKFLOW_APPROVAL_REQUIRED',
-    `Replay paused before ${stepName(step)} at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
+    `Replay paused before ${deedName(step)} at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
   );
 }
 

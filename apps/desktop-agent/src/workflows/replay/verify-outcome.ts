@@ -13,7 +13,7 @@ import { type PageTraffic, readBrowserContext, withHelper } from '../../browser/
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { oneLine } from '../one-line.ts';
-import { recordedWorkflowOutcomeGoal, stepName } from '../recording/recording-format.ts';
+import { deedName, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
 import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage, recordedDocuments } from './find-element.ts';
@@ -77,7 +77,7 @@ export async function verifyRecordedWorkflowOutcome(
       answer: '',
     };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
-  const missing = [...new Set([...leftOut, ...notDone].map(stepName))];
+  const missing = [...new Set([...leftOut, ...notDone].map(deedName))];
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
   const unsent = endsUnsent(replayed.recording) ? ` ${UNSENT}` : '';
   const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : unsent;
