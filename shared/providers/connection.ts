@@ -42,6 +42,7 @@ export interface ProviderConnection {
   readonly approvedAt?: number | null;
   readonly attemptId?: string;
   readonly authMode?: 'oauth' | 'tool_login';
+  readonly failureReason?: string | null;
 }
 
 export interface ProviderOAuth {
@@ -67,7 +68,6 @@ export interface SiteMcpConnection extends ProviderConnection {
   /** Null after a disconnect. */
   readonly approvedAt: number | null;
   readonly error?: string | null;
-  readonly failureReason?: string | null;
   readonly tools?: readonly ToolSummary[];
   readonly toolCount?: number;
   readonly verifiedAt?: number | null;

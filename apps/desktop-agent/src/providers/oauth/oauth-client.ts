@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { FetchLike, OAuthClientProvider, OAuthDiscoveryState } from '@modelcontextprotocol/client';
 
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
-import { listOf, membersOf } from '#shared/checks.ts';
+import { listOf, membersOf, pick } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import { oauthRepairFetch } from '../client/repair-replies.ts';
 import type { ConfiguredOAuthClient } from '../types.ts';
@@ -65,6 +65,8 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
   let relayAttempt: RelayAttempt | null = null;
   let stateValue: string | undefined;
   let codeVerifier: string | undefined;
+  /** The client that the sign-in is for. A later sign-in may have registered another one. */
+  let signInClient: Pick<ProviderOAuthRecord, 'clientInformation' | 'clientInformationRedirectUrl'> = {};
   let authorizationUrl: string | null = null;
   let completingAuthorization = false;
 
@@ -142,6 +144,7 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
     /** The loopback port changes between launches. A renewal names no callback, but a sign-in needs a client for it. */
     async clientInformation() {
       if (configured) return configured;
+      if (completingAuthorization) return signInClient.clientInformation;
       const { clientInformation, clientInformationRedirectUrl, tokens } = await record();
       const callbacks = [clientInformationRedirectUrl, ...listOf(membersOf(clientInformation).redirect_uris)];
       return tokens?.refresh_token || callbacks.includes(redirectUrl) ? clientInformation : undefined;
@@ -155,7 +158,12 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
     },
 
     tokens: async () => (await record()).tokens,
-    saveTokens: (tokens) => updateRecord({ tokens, authorizationEstablishedAt: new Date().toISOString() }),
+    saveTokens: (tokens) =>
+      updateRecord({
+        tokens,
+        authorizationEstablishedAt: new Date().toISOString(),
+        ...(completingAuthorization && { ...signInClient, state: undefined }),
+      }),
 
     // Its own goes first: the record has room for only the latest sign-in's.
     codeVerifier: async () => codeVerifier ?? (await record()).codeVerifier ?? '',
@@ -177,6 +185,7 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
       if (completingAuthorization) throw new Error('Authorization could not be completed. Connect again.');
       const attemptState = stateValue ?? (await state());
       authorizationUrl = url.href;
+      signInClient = pick(await record(), ['clientInformation', 'clientInformationRedirectUrl']);
       onAuthorization(attemptState);
     },
 

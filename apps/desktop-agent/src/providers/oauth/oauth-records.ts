@@ -19,6 +19,7 @@ export type ProviderOAuthRecord = {
   };
   /** Only a disconnect removes it: it tells a reconnect from a first connection. */
   readonly authorizationEstablishedAt?: string;
+  /** Of a sign-in from which nobody has come back. */
   readonly state?: string;
   readonly codeVerifier?: string;
   readonly clientInformation?: StoredOAuthClientInformation;
@@ -88,8 +89,7 @@ export function createOAuthRecords(
     update,
     forget,
     /** The client's registration stays. */
-    clearAuthorization: (connection: Keyed) =>
-      forget(connection, ['tokens', 'state', 'codeVerifier', 'mcpSession']),
+    clearAuthorization: (connection: Keyed) => forget(connection, ['tokens', 'codeVerifier', 'mcpSession']),
     clearExpiredAccess: (connection: Keyed) => forget(connection, ['tokens', 'mcpSession']),
     remove: ({ connectionId }: Keyed) =>
       credentials.updateExternalIntegrationCredential(connectionId, () => null),

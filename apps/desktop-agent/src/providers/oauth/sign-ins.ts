@@ -1,5 +1,6 @@
 import type { FetchLike } from '@modelcontextprotocol/client';
 
+import { listOf, membersOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
@@ -76,8 +77,9 @@ export function createSignIns(options: {
   /** Renews the grant or gives a sign-in link: the same one for as long as its callback would be accepted. */
   async function begin(connection: ProviderConnection, redirectUrl: string): Promise<ProviderToolResult> {
     drop(isExpired);
-    const reconnectRequired = Boolean((await records.read(connection)).authorizationEstablishedAt);
-    const waiting = [...pending.values()].find((entry) => isOfAttempt(entry, connection));
+    const { authorizationEstablishedAt, state, clientInformation } = await records.read(connection);
+    const reconnectRequired = Boolean(authorizationEstablishedAt);
+    const waiting = [...pending.values()].findLast((entry) => isOfAttempt(entry, connection));
     if (waiting?.relayError) {
       forget(waiting);
       throw waiting.relayError;
@@ -85,6 +87,10 @@ export function createSignIns(options: {
     if (waiting) return { authorizationUrl: waiting.oauth.authorizationUrl, reconnectRequired };
 
     const oauth = await createOAuthClient(connection, redirectUrl, baseFetch(connection));
+    // A server that has forgotten its clients tells only the person, who doesn't come back then. A client that they have
+    // entered themselves stays.
+    const isOwn = listOf(membersOf(clientInformation).redirect_uris).length > 0;
+    if (state && isOwn) await oauth.invalidateCredentials('client');
     if ((await oauth.authorize()) === 'AUTHORIZED') return { authorized: true };
     return { authorizationUrl: oauth.authorizationUrl, reconnectRequired };
   }
@@ -148,6 +154,9 @@ export function createSignIns(options: {
   });
 }
 
+/** Not once its page has failed: the same link would only fail again. */
 function isOfAttempt({ connection: own }: PendingAuthorization, connection: ProviderConnection): boolean {
-  return own.connectionId === connection.connectionId && own.attemptId === connection.attemptId;
+  const hasFailed =
+    connection.failureReason === 'authorization_failed' && own.failureReason !== connection.failureReason;
+  return own.connectionId === connection.connectionId && own.attemptId === connection.attemptId && !hasFailed;
 }

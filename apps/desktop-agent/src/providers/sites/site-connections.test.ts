@@ -58,6 +58,30 @@ test('a sign-in is watched, given up, continued and restarted, and each link bel
   expect(internet.requests).toHaveLength(asked);
 });
 
+test('after a sign-in at a server that has forgotten its clients, which leads nowhere, the next one succeeds', async () => {
+  const { internet, providers, comeBack } = await open();
+  const { sites } = providers;
+  let oauth = serveOAuth(internet);
+  const { issuer } = oauth;
+  const { endpoint } = serveMcp(internet, { oauth: { issuer, accepts: (token) => oauth.accepts(token) } });
+  const { serverId } = await sites.connectDirect(endpoint);
+  const waysToTryAgain = [
+    () => sites.connectDirect(endpoint),
+    () => sites.restartAuthorization(ORIGIN, serverId),
+    async () => {
+      const { attemptId } = await sites.status(ORIGIN, serverId);
+      await sites.authorizationFailed(ORIGIN, serverId, attemptId);
+      return sites.continueAuthorization(ORIGIN, serverId);
+    },
+  ];
+  for (const tryAgain of waysToTryAgain) {
+    oauth = serveOAuth(internet);
+    const callback = await oauth.signIn((await tryAgain()).authorizationUrl);
+    if (tryAgain === waysToTryAgain.at(-1)) await comeBack(callback);
+  }
+  expect((await sites.status(ORIGIN, serverId)).state).toBe('connected');
+});
+
 test('a grant that a task finds gone marks the site, and a sign-in from that task connects it again', async () => {
   const { internet, providers, comeBack } = await open();
   const { sites, client, siteStore, redirectUrl } = providers;
