@@ -1,9 +1,19 @@
 import { textOf } from '#shared/checks.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED, INTERRUPTED_AT_WORK, unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { ApiRequest } from '../../contracts/globals/api.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
+
+/** How the answer before stood, and what it offered. */
+const OVER = {
+  reason: undefined,
+  outcomeUnknown: undefined,
+  needsUserInput: undefined,
+  nextActions: undefined,
+  waitsAsApproved: undefined,
+} satisfies Partial<TaskExecution>;
 
 /** What stands where the answer of a turn would be that ended with the runtime. */
 export function interruptedResult(
@@ -22,14 +32,14 @@ export function interruptedResult(
   const isOnlyAnswer = !result.execution || result.execution.action === 'direct_answer';
   const isOfBefore = isOfAnswerBefore(result.execution ?? {}, messages);
   const isRepeatable = written !== '' || isOnlyAnswer || isOfBefore;
+  // What the answer before it may have done isn't done again by asking this anew, nor does this go on with that.
+  const known = { ...result.execution, ...(isOfBefore && OVER) };
   const unknown = { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false } as const;
   const execution = hasBegun
-    ? { ...result.execution, ...unknown, message }
+    ? { ...known, ...unknown, message }
     : isRepeatable
       ? {
-          ...result.execution,
-          // What the answer before it may have done isn't done again by asking this anew.
-          ...(isOfBefore && { reason: undefined, outcomeUnknown: undefined }),
+          ...known,
           message,
           retryable: true,
           executableCommand: typedText(messages.findLast(({ role }) => role === 'user')?.text ?? '').text,
@@ -62,11 +72,15 @@ export async function lostTurnResult(
   return interruptedResult(result, { ...entry, deeds: body?.ok ? body.task.deeds : [] });
 }
 
-/** A follow-up begins with what the answer before it was: that has ended, and waits for nothing. */
+/**
+ * A follow-up begins with what the answer before it was: that has ended, or waits for a button. Only words can have been
+ * the go-ahead for anything else.
+ */
 function isOfAnswerBefore(
-  { ok, needsUserInput, needsLogin }: NonNullable<TaskResult['execution']>,
+  { ok, needsUserInput, needsLogin, reason }: NonNullable<TaskResult['execution']>,
   messages: readonly ConversationMessage[],
 ): boolean {
+  const isOpen = needsLogin || (needsUserInput && reason !== 'permission_required');
   const asksAnew = messages.at(-1)?.role === 'user' && messages.some(({ role }) => role === 'assistant');
-  return asksAnew && typeof ok === 'boolean' && !needsUserInput && !needsLogin;
+  return asksAnew && typeof ok === 'boolean' && !isOpen;
 }

@@ -17,6 +17,7 @@ type Saved = Omit<TaskTabSnapshot, 'result'> & { readonly result?: object };
 
 const question = { role: 'user', text: 'Send it' } as const;
 const working: Saved = { messages: [question], result: { status: 'working' }, lastTurnId: 'turn' };
+const GO_ON = { label: 'Go on', command: 'Send it', continuation: 'login_complete' };
 const INTERRUPTED = 'This task was interrupted before it finished. Try it again to continue.';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -183,7 +184,9 @@ it.each([
   ['an answer', { action: 'direct_answer', ok: true }, true],
   ['a file that was made', { action: 'create_workspace_file', ok: true }, true],
   ['a step that may have been taken', { action: 'send_email', ok: false, outcomeUnknown: true }, true],
+  ['what goes on as it was approved', { ok: false, waitsAsApproved: true, nextActions: [GO_ON] }, true],
   ['a question for leave', { action: 'create_workspace_file', ok: false, needsUserInput: true }, false],
+  ['a card', { action: 'send_email', ok: false, needsUserInput: true, reason: 'permission_required' }, true],
 ])(
   'a follow-up to %s that was interrupted can be asked for again unless it may have been the go-ahead',
   async (_what, execution, isRepeatable) => {
@@ -198,7 +201,7 @@ it.each([
     const again = isRepeatable ? { retryable: true, executableCommand: 'And to Ada?' } : {};
     expect(saved).toMatchObject([{ result: { execution: { ...again, ok: false } } }]);
     expect(JSON.stringify(saved).includes('retryable')).toBe(isRepeatable);
-    expect(JSON.stringify(saved)).not.toContain('outcomeUnknown');
+    expect(JSON.stringify(saved)).not.toMatch(/outcomeUnknown|waitsAsApproved|login_complete/);
   },
 );
 
