@@ -17,9 +17,9 @@ async function open(): Promise<Page> {
   await page.evaluate(`{
     window.answers = 0;
     question.firstElementChild.onclick = () => answers++;
-    window.ask = (readingMs) => {
+    window.ask = (readingMs, interrupts) => {
       question.hidden = false;
-      (${ignoreEarlyPresses})(question, readingMs);
+      (${ignoreEarlyPresses})(question, readingMs, interrupts);
     };
   }`);
   return page;
@@ -107,6 +107,23 @@ test('the spaces of a sentence that is typed on answer nothing', async () => {
   expect(await answers(page)).toBe(0);
   await page.clock.runFor(1_100);
   await page.keyboard.press(' ');
+  expect(await answers(page)).toBe(1);
+});
+
+test('the rest of a text that it interrupts answers nothing from a field of its own', async () => {
+  const page = await open();
+  await page.evaluate(`{
+    onkeydown = ({ key, defaultPrevented }) => answers += key === 'Enter' && !defaultPrevented;
+    ask(0, true);
+    question.lastElementChild.focus();
+  }`);
+  for (const key of ['t', 'h', 'e', ' ', 'e', 'n', 'd', 'Enter']) {
+    await page.clock.runFor(150);
+    await page.keyboard.press(key);
+  }
+  expect(await answers(page)).toBe(0);
+  await page.clock.runFor(1_100);
+  await page.keyboard.press('Enter');
   expect(await answers(page)).toBe(1);
 });
 

@@ -2,12 +2,13 @@
  * Keeps a question from being answered by presses that were meant for what was there before. It takes no click, key or
  * held key until it has been seen in one place for half a second, and nobody has pressed anything on it meanwhile;
  * `aria-disabled` says so for that long. Call it when the question is drawn; the result ends the watch. What has to be
- * read first takes at least `readingMs`.
+ * read first takes at least `readingMs`. `interrupts`: it comes in the middle of a text, whose rest may land in a field of
+ * its own and must not answer it.
  *
  * Self-contained: the host and the shell also send it into pages as source text. A page whose whole view comes or moves
  * hears of it by an event `moved` on its window.
  */
-export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => void {
+export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interrupts = false): () => void {
   const WAIT_MS = 500;
   /** Who presses again and again doesn't look at the question yet. */
   const WAIT_AFTER_EARLY_MS = 1000;
@@ -102,7 +103,8 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0): () => 
     }
     if (counts(event)) {
       // Letters that come with the question may be the rest of a word that was begun before it.
-      isInUse ||= performance.now() >= readyAt;
+      if (performance.now() >= readyAt) isInUse = true;
+      else if (interrupts && place) wait();
       return;
     }
     event.preventDefault();

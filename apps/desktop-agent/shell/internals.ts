@@ -117,7 +117,7 @@ export interface FramePage {
   /** Before a dialog opens that a key has asked for: call what it gives once the dialog is there. It gets what was typed. */
   receiveTyping(): Promise<() => Promise<void>>;
   /** Before a dialog opens that comes by itself: waits while somebody is in the middle of a word. */
-  whenNobodyWrites(signal?: AbortSignal): Promise<void>;
+  whenNobodyWrites(signal?: AbortSignal): Promise<boolean>;
   /** The view that the person is being brought to, or has been since then: it may not get the keyboard before. */
   receiver(since?: number): PageView | undefined;
   /** The keys that lead from the pages on screen to another. */

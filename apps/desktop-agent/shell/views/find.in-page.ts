@@ -1,7 +1,10 @@
 /** What a frame finds; called in the isolated world, where it keeps the matches between calls. */
 export interface FrameFind {
-  /** Marks every match in the part of the page that the selector names, or in all, and answers how many there are. */
-  search(text: string, within: string): number;
+  /**
+   * Marks every match in the part of the page that the selector names, or in all. Answers how many there are, and which
+   * of them is the next from where the person reads.
+   */
+  search(text: string, within: string): { readonly matches: number; readonly next: number };
   /** Shows one match as the current one and brings it into view; -1 for none. */
   activate(index: number): void;
   clear(): void;
@@ -29,6 +32,7 @@ export function createFrameFind(): void {
   style.replaceSync(`::highlight(${ALL}) { background: ${COLORS.all}; color: #000 }
     ::highlight(${ACTIVE}) { background: ${COLORS.active}; color: #000 }`);
   let matches: readonly Match[] = [];
+  let shown: Match | undefined;
   /** No highlight reaches into a field, so it gets a frame; an animation leaves no trace in the document. */
   let frames: Animation[] = [];
   let activeFrame: Animation | undefined;
@@ -146,10 +150,13 @@ export function createFrameFind(): void {
     return element instanceof HTMLTextAreaElement;
   }
 
-  function search(wanted: string, within: string): number {
+  function search(wanted: string, within: string): ReturnType<FrameFind['search']> {
+    // What is written on goes on from the match that it had so far.
+    const { top = 0 } = (shown && placeOf(shown)) ?? {};
+    const from = top > 0 && top < innerHeight ? top : 0;
     clear();
     const query = foldText(wanted);
-    if (query === '') return 0;
+    if (query === '') return { matches: 0, next: 0 };
     const { text, pieces, roots } = readText(within);
     const places = new Map<Text, number[]>();
     const found: Match[] = [];
@@ -188,8 +195,14 @@ export function createFrameFind(): void {
       if (isRanges(match)) for (const range of match) all.add(range);
       else frames.push(frame(match, COLORS.all));
     CSS.highlights.set(ALL, all);
-    return found.length;
+    const next = found.findIndex((match) => {
+      const place = placeOf(match);
+      return place !== undefined && place.height > 0 && place.top >= from;
+    });
+    return { matches: found.length, next: Math.max(0, next) };
   }
+
+  const placeOf = (match: Match) => (isRanges(match) ? match[0] : match)?.getBoundingClientRect();
 
   function isRanges(match: Match): match is readonly Range[] {
     return Array.isArray(match);
@@ -207,6 +220,7 @@ export function createFrameFind(): void {
     CSS.highlights.delete(ACTIVE);
     activeFrame?.cancel();
     const match = matches[index];
+    shown = match;
     if (!match) return;
     if (!isRanges(match)) {
       openAround(match);
@@ -260,6 +274,7 @@ export function createFrameFind(): void {
 
   function clear(): void {
     matches = [];
+    shown = undefined;
     CSS.highlights.delete(ALL);
     CSS.highlights.delete(ACTIVE);
     for (const animation of [...frames, activeFrame]) animation?.cancel();

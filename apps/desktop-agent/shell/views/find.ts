@@ -15,6 +15,8 @@ interface Wanted {
 interface FrameMatches {
   readonly frame: Frame;
   readonly matches: number;
+  /** The next one from where the person reads. */
+  readonly next: number;
   readonly isPdf: boolean;
 }
 
@@ -60,10 +62,21 @@ export function createFind(live: LiveView): Find {
     lastText = text;
     const matches = found.reduce((sum, frame) => sum + frame.matches, 0);
     const hasPdf = found.some((frame) => frame.isPdf);
-    last = { requestId, matches, activeMatch: step(previous, matches, forward), hasPdf };
+    last = {
+      requestId,
+      matches,
+      activeMatch: previous === 0 ? firstShown() : step(previous, matches, forward),
+      hasPdf,
+    };
     await activate(last.activeMatch);
     live.events.emit('found-in-page', last);
     return last;
+  }
+
+  /** Where a new search begins: in the first frame that has any match. */
+  function firstShown(): number {
+    const first = found.find(({ matches }) => matches > 0);
+    return first ? first.next + 1 : 0;
   }
 
   async function activate(ordinal: number): Promise<void> {
@@ -96,10 +109,9 @@ function isPdfViewer({ url }: Frame): boolean {
   return url.startsWith('chrome-extension:');
 }
 
-/** Goes round in both directions; a new search begins with the first match. */
+/** Goes round in both directions. */
 function step(previous: number, matches: number, forward: boolean): number {
   if (matches === 0) return 0;
-  if (previous === 0) return 1;
   return forward ? (previous % matches) + 1 : ((previous - 2 + matches) % matches) + 1;
 }
 
@@ -107,7 +119,7 @@ async function searchFrame(frame: Frame, wanted: Wanted, isWanted: () => boolean
   await inFrame(frame, createFrameFind);
   // Reading a long page takes longer than typing the next letter.
   const seen = isWanted() ? await inFrame(frame, searchText, wanted) : undefined;
-  return { frame, matches: 0, isPdf: false, ...seen };
+  return { frame, matches: 0, next: 0, isPdf: false, ...seen };
 }
 
 /** Long pages take a while on a slow machine. */
@@ -125,7 +137,7 @@ function inFrame<Args extends unknown[], Result>(
 /** These run in the page. */
 function searchText({ text, within }: Wanted): Omit<FrameMatches, 'frame'> {
   const { shellFind } = window as unknown as { shellFind: FrameFind };
-  return { matches: shellFind.search(text, within), isPdf: document.contentType === 'application/pdf' };
+  return { ...shellFind.search(text, within), isPdf: document.contentType === 'application/pdf' };
 }
 
 function showMatch(index: number): void {

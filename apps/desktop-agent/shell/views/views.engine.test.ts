@@ -314,7 +314,7 @@ test('finding goes round the matches of every frame that can be seen', async () 
     await page.view.find('two', { next: true, forward: false }),
     await page.view.find('absent'),
     await page.view.find('two', { within: 'p + p' }),
-    // Whoever is quick does not wait for the first match.
+    // Whoever is quick does not wait for the first match, which is the one that was shown last.
     ...(
       await Promise.all([{}, { next: true }, { next: true }].map((how) => page.view.find('two', how)))
     ).slice(-1),
@@ -326,10 +326,20 @@ test('finding goes round the matches of every frame that can be seen', async () 
     [4, 4],
     [0, 0],
     [1, 1],
-    [3, 4],
+    [1, 4],
   ]);
   await page.view.load(`${site.origin}/file`);
   expect(await page.view.find('file')).toMatchObject({ matches: 0, hasPdf: true });
+});
+
+test('finding begins where the person reads, and stays there while they write on', async () => {
+  await using page = await openView();
+  await page.view.load(`${site.origin}/text`);
+  await page.view.evaluate(`{
+    document.body.innerHTML = '<p style="height: 2000px">two</p>'.repeat(4);
+    scrollTo(0, 2500);
+  }`);
+  for (const text of ['t', 'tw', 'two']) expect(await page.view.find(text)).toMatchObject({ activeMatch: 3 });
 });
 
 test('finding sees what the person sees, however the page has written it', async () => {

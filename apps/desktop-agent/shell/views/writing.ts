@@ -47,12 +47,13 @@ export const isWriting = (window: ShellWindow): boolean =>
 /**
  * Waits until the person pauses in writing: a question that comes by itself must not take the keyboard in the middle of
  * a word. What a key or a click has asked for comes at once, but neither lets out what waits already: whoever goes on
- * to another field is about to write there.
+ * to another field is about to write there. Gives whether it came in the middle of a text.
  */
-export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal): Promise<void> {
+export async function whenNobodyWrites(window: ShellWindow, signal?: AbortSignal): Promise<boolean> {
+  const interrupts = isWriting(window);
   for (let last = wroteAt; ; last = pressedAt) {
     const restMs = pauseEndsIn(window, last);
-    if (restMs <= 0 || signal?.aborted || window.state.closed) return;
+    if (restMs <= 0 || signal?.aborted || window.state.closed) return interrupts;
     await sleep(Math.min(restMs, PAUSE_MS / 10));
   }
 }

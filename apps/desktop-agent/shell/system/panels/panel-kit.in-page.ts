@@ -24,12 +24,15 @@ export interface Panel<Answer> {
 export type PanelScope = {
   ignoreEarlyPresses?: typeof ignoreEarlyPresses;
   shellPanels?: PanelKit;
+  /** The next panel comes in the middle of a text. */
+  interrupts?: boolean;
   shellFrame?: Pick<FrameCommands, 'setDimmed' | 'returnKeyboard'>;
 };
 
 /** Runs in the frame page, like all functions that use the kit, before each of them. */
-export function preparePanelKit(style: string, dark: boolean): void {
+export function preparePanelKit(style: string, dark: boolean, interrupts: boolean): void {
   const scope = globalThis as PanelScope;
+  scope.interrupts = interrupts;
   document.documentElement.style.colorScheme = dark ? 'dark' : 'light';
   if (scope.shellPanels) return;
   const host = document.createElement('div');
@@ -51,15 +54,17 @@ export function preparePanelKit(style: string, dark: boolean): void {
       const answer = (value: Answer, { leadsAway = false } = {}) => {
         given = value;
         returnsKeyboard = !leadsAway;
+        end();
+      };
+      // The engine closes it only a little later, and until it is gone it would get what is typed next.
+      const end = () => {
         dialog.close();
+        dialog.remove();
       };
       let acceptPresses: (() => void) | undefined;
       const opening = new AbortController();
-      // The engine closes it only a little later, and until it is gone it would get what is typed next.
       dialog.addEventListener('keydown', ({ key, isComposing }) => {
-        if (key !== 'Escape' || isComposing) return;
-        dialog.close();
-        dialog.remove();
+        if (key === 'Escape' && !isComposing) end();
       });
       dialog.addEventListener('close', () => {
         opening.abort();
@@ -77,7 +82,8 @@ export function preparePanelKit(style: string, dark: boolean): void {
       takeKeyboard();
       dialog.showModal();
       // Menus and file choosers were asked for; a question may come in the middle of a word.
-      if (kind.startsWith('message-box')) acceptPresses = scope.ignoreEarlyPresses?.(dialog);
+      if (kind.startsWith('message-box'))
+        acceptPresses = scope.ignoreEarlyPresses?.(dialog, 0, scope.interrupts);
       dimFrame();
       const control = dialog.querySelector<HTMLElement>('[autofocus]');
       control?.focus();

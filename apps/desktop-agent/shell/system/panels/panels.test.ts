@@ -39,7 +39,7 @@ test('whoever is given the keyboard behind a question has it once that is answer
   const focused: string[] = [];
   const view = (name: string, isFocused: boolean) => ({
     state: { focused: isFocused },
-    focus: async () => void focused.push(name),
+    receiveTyping: async () => void focused.push(name),
   });
   const [left, next] = [view('left', true), view('next', false)];
   let receiver: typeof next | undefined;

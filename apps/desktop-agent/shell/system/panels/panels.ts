@@ -69,7 +69,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     const shown = window ?? windows.focused ?? windows.all.find(({ state }) => state.visible);
     const own = shown ? undefined : await openOwnWindow(title);
     const page = framePages.any(shown ?? own);
-    if (comesByItself) await page.whenNobodyWrites(signal);
+    const interrupts = comesByItself && (await page.whenNobodyWrites(signal));
     await returns.get(page.window);
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
@@ -78,7 +78,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     let answer: Answer | undefined;
     signal?.addEventListener('abort', close);
     try {
-      await page.call(preparePanelKit, PANEL_STYLE, appearance.dark);
+      await page.call(preparePanelKit, PANEL_STYLE, appearance.dark, interrupts);
       if (signal?.aborted) return undefined;
       const isThere = receivesTyping ? await page.receiveTyping() : undefined;
       const answering = panel(page, id);
@@ -94,7 +94,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       else if (answer === undefined || !leadsAway?.(answer)) {
         // It may have come while the person was already on the way to another view.
         const next = page.receiver(openedAt) ?? typedIn;
-        const hasKeyboard = answer === undefined ? goOnTyping(page, next) : next?.focus().catch(ignoreGone);
+        const hasKeyboard = next || answer === undefined ? goOnTyping(page, next) : undefined;
         returns.set(page.window, hasKeyboard);
         if (waitsForKeyboard) await hasKeyboard;
       }
