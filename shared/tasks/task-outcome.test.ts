@@ -30,6 +30,7 @@ test.each([
   [{ evidenceCache: null, url: 'https://b.example' }, 'https://b.example'],
   [{ evidenceCache: { kind: 'api', url: 'https://api.example' }, url: 'https://b.example' }, ''],
   [{ evidenceCache: { action: 'dynamic_api_code', url: 'https://api.example' } }, ''],
+  [{ source: 'jira_api', url: 'https://jira.example/browse/WEB-9' }, ''],
   [null, ''],
 ])('the evidence of %j is at "%s"', (execution, url) => {
   expect(executionBrowserEvidenceUrl(execution)).toBe(url);
