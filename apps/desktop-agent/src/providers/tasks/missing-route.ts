@@ -11,6 +11,8 @@ import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { discoveryDomain } from '#shared/web/discovery-domain.ts';
+import { isConnectionOf } from '../../planner/connections/match-connection.ts';
 import { plannedAction } from '../../planner/planned-action.ts';
 import type { ApiProgramOptions } from '../neighbours.ts';
 import {
@@ -86,16 +88,29 @@ export function isUsersOwn(connection: ProviderConnection | null): boolean {
   return connection?.source === 'user_connected_site' || Boolean(connection?.approvedAt);
 }
 
+/** Whether nobody has asked for the app, and it was taken only because a page of its site is open. */
+function standsInForPage(
+  connection: ProviderConnection,
+  { planned: { goal, task, mcpRequestedService }, activeUrl }: ProviderTurn,
+): boolean {
+  const isOfSite = (url: unknown) => discoveryDomain(url) === connection.domain;
+  const service = mcpRequestedService ?? (goal?.service || task?.service);
+  // The planner calls a site by its app's name, too, but gives an address only for a page.
+  const isMeant = isConnectionOf(connection, textOf(service)) && !isOfSite(task?.url_or_query);
+  return isOfSite(activeUrl) && !isMeant;
+}
+
 export function canContinueDelegatedBrowserTask(
   { requireRoutingPolicy }: ProviderTaskTools,
-  { planned, allowUnavailableFallback }: ProviderTurn,
+  turn: ProviderTurn,
   connection: ProviderConnection | null,
 ): boolean {
+  const { planned, allowUnavailableFallback } = turn;
   return (
     allowUnavailableFallback === true &&
     plannedAction(planned) === 'sandboxed_browser_steps' &&
     !staysWithProvider(planned) &&
-    !isUsersOwn(connection) &&
+    (!connection || !isUsersOwn(connection) || standsInForPage(connection, turn)) &&
     requireRoutingPolicy().genericRouteOrder.includes('browser')
   );
 }

@@ -277,6 +277,26 @@ test('a step approved after its app was disconnected is not sent: the app is to 
   expect(await tasks.approve(again)).toMatchObject({ ok: true, message: 'Added' });
 });
 
+test.each([
+  ['for the site', { service: 'shop.example.com' }, null],
+  ['at an address', { service: 'Notes', url_or_query: 'https://shop.example.com/tea' }, null],
+  ['for the app', { service: 'Notes' }, { assistantMessage: 'Notes sells no tea.' }],
+])(
+  'beside a page of its site, what an app can’t do goes on there unless the app was meant: %s',
+  async (_, task, left) => {
+    const tasks = await openTestTasks({ tools });
+    const connection = connectionTo(tasks.server.endpoint, { domain: 'example.com', approvedAt: 1 });
+    const directory = { ...tasks.tools.directory, discoverProviderConnection: async () => connection };
+    Object.assign(tasks.tools, { directory });
+    tasks.plan(call('list_notes'), { status: 'blocked', message: 'Notes sells no tea.' });
+    const beside = { ...DELEGATED, activeUrl: 'https://shop.example.com/tea' };
+    const turn = await tasks.run('state_change', task, beside);
+    expect(tasks.server.calls).toHaveLength(1);
+    if (left) expect(turn).toMatchObject(left);
+    else expect(turn).toBeNull();
+  },
+);
+
 test('a provider that may only be read leaves a change to the user', async () => {
   const tasks = await openTestTasks({ tools, provider: { accessMode: 'read_only' } });
   const { reason, message } = await tasks.execute('state_change');

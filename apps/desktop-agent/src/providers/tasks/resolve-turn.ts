@@ -184,7 +184,8 @@ async function askConnection(
   if (needsSignIn) return signIn(listing);
   if (!listing.tools?.length && mayFallBack) return elsewhere();
   await noteSignIn(tools, connection);
-  return useTools(listing.tools ?? [], listing.aboutApp);
+  const answer = await useTools(listing.tools ?? [], listing.aboutApp);
+  return browserCanContinue() ? ifAvailable(answer) : answer;
 
   function prefersGoogleApi(): boolean {
     if (effect !== 'read' || staysWithProvider(planned)) return false;
