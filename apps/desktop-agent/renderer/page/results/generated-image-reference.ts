@@ -16,11 +16,11 @@ export function generatedImageReference(value: unknown): GeneratedImageReference
   return matches(assetId, ASSET_ID) ? { assetId, width: side(width), height: side(height) } : null;
 }
 
-/** The image that a task made, or got from a connected app. */
+/** The image that a task made, or got from a connected app, also when another step of it waits or has failed. */
 export function imageOfExecution(
   execution: Partial<TaskExecution> | null | undefined,
 ): GeneratedImageReference | null {
-  return execution?.ok === true ? generatedImageReference(execution.generatedImage) : null;
+  return generatedImageReference(execution?.generatedImage);
 }
 
 /** The image of a result, or else the one that was saved with its answer. */

@@ -56,11 +56,15 @@ export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecor
   return textsOf(foundBy(steps).map(({ id }) => outputs[id]));
 }
 
-/** The outputs once their `foundText` was told. */
+/** The outputs once their `foundText` was told, with the picture. */
 export function withFoundTold({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): JsonRecord {
-  const found = foundBy(steps).filter(({ id }) => isRecord(outputs[id]));
-  const told = found.map(({ id }) => [id, { ...membersOf(outputs[id]), isTold: true }]);
-  return { ...outputs, ...Object.fromEntries(told) };
+  const found = foundBy(steps).map(({ id }) => id);
+  const told = Object.entries(outputs).map(([id, output]) => {
+    if (!isRecord(output)) return [id, output];
+    const { generatedImage: _shown, ...rest } = output;
+    return [id, { ...rest, ...(found.includes(id) && { isTold: true }) }];
+  });
+  return Object.fromEntries(told);
 }
 
 /** What was approved is told even where other steps work with it: nothing else says that it was done. */

@@ -600,6 +600,35 @@ test.each([
   expect(await say('Draw a cat, with a poem')).toMatchObject({ execution: made });
 });
 
+test('a picture comes with the text of its step when the next one waits, and not once more at the end', async () => {
+  const generatedImage = { assetId: 'a'.repeat(32) };
+  const draw: ExecuteAction = async ({ action }) => ({ ok: true, action, message: 'Here.', generatedImage });
+  const pendingTask = { connectedProvider: true, connectionRequired: true, service: 'Boards' };
+  let isConnected = false;
+  const note: ExecuteAction = async ({ action }) =>
+    isConnected
+      ? { ok: true, action, message: 'Noted.' }
+      : { ok: false, action, reason: 'provider_connection_required', message: 'Connect it.', pendingTask };
+  const { say, plan } = await openTestCore({ executors: { generate_image: draw, browser: note } });
+  const browse = 'sandboxed_browser_steps';
+  const details = { relationship: 'continue_pending', execution_route: 'browser' };
+  plan(
+    taskPlan(
+      step('draw', 'generate_image', { description: 'A cat' }),
+      step('note', browse, { description: 'Note it' }),
+    ),
+    { status: 'ready', action: 'task_plan', details },
+  );
+  expect(await say('Draw a cat and note it')).toMatchObject({
+    assistantMessage: 'Here.\n\nConnect it.',
+    execution: { generatedImage },
+  });
+  isConnected = true;
+  const { status, execution } = await say('Use the website');
+  expect(status).toBe('completed');
+  expect(execution).not.toHaveProperty('generatedImage');
+});
+
 test('a task may end on another page than it began on', async () => {
   let url = 'https://museum.example/visit';
   const browserAutomation = {

@@ -92,20 +92,26 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   const { message, ...presentation } = completedTaskPlanPresentation(done.taskPlan, done.outputs, null);
   const sources = mergedTaskAnswerSources(...steps.map(({ id }) => readStepOutput(outputs[id]).sources));
   const cited = sources.length > 0 && { sources };
-  const last = (name: keyof StepOutput) =>
-    steps.map(({ id }) => readStepOutput(outputs[id])[name]).findLast((member) => isRecord(member));
-  const generatedImage = last('generatedImage');
   return {
     ...presentation,
     ...cited,
-    ...(generatedImage && { generatedImage }),
-    ...last('writtenFile'),
+    ...lastPicture(taskPlan, outputs),
+    ...lastOf(taskPlan, outputs, 'writtenFile'),
     ...done,
     ok: true,
     action: 'task_plan',
     message,
     verified: true,
   };
+}
+
+function lastOf({ steps }: TaskPlan, outputs: JsonRecord, name: keyof StepOutput) {
+  return steps.map(({ id }) => readStepOutput(outputs[id])[name]).findLast((member) => isRecord(member));
+}
+
+function lastPicture(taskPlan: TaskPlan, outputs: JsonRecord): Pick<TaskExecution, 'generatedImage'> {
+  const generatedImage = lastOf(taskPlan, outputs, 'generatedImage');
+  return generatedImage ? { generatedImage } : {};
 }
 
 /**
@@ -223,6 +229,7 @@ function stoppedPlan(
   const told =
     message && hasApprovedOutput(progress) ? message.replace(/ No changes were made\.$/, '') : message;
   return {
+    ...lastPicture(taskPlan, progress.outputs),
     ...endedAt({ ...execution, message: [found, told].filter(Boolean).join('\n\n') }, progress, id),
     taskPlan,
     pendingTask: { ...kept, action: 'task_plan', pendingStep },

@@ -160,10 +160,13 @@ export function showJobSearch(
   taskView.renderJobSearchChat({ ...state, stage: 'searching' }, 'Working');
 }
 
-/** What is known of the task. What the turn before did in the browser, or that it was stopped, says nothing of this one. */
+/**
+ * What is known of the task. What the turn before did in the browser, the picture that it gave, or that it was stopped,
+ * says nothing of this one.
+ */
 function takenOver(execution: PlacedTurn['execution']): PlacedTurn['execution'] {
   if (!execution) return execution;
-  const { browserActionTrace: _trace, ...known } = execution;
+  const { browserActionTrace: _trace, generatedImage: _picture, ...known } = execution;
   if (!isUserStoppedResult({ execution })) return known;
   const { state: _state, reason: _reason, message: _message, ...kept } = known;
   return kept;
