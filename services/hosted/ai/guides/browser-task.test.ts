@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { tokensIn } from '../model/chat-model.ts';
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
@@ -88,6 +88,32 @@ test('an effect may be called by the deed, and the text of a field its value', (
   const verdict = { reason: 'r', effect: 'write', verdict: 'allow' };
   const reviewed = { proposal: { status: 'action', effect: 'prepare' } };
   expect(decision('review', reviewed).answer(verdict)).toMatchObject({ effect: 'prepare', allowed: true });
+});
+
+const string = { type: 'string' };
+const choose = { target: string, values: { type: 'array', items: string } };
+const pageTools = [
+  { name: 'browser_select_option', inputSchema: { properties: choose, required: ['target', 'values'] } },
+  { name: 'browser_press_key', inputSchema: { properties: { key: string, times: { type: 'integer' } } } },
+  { name: 'browser_set_fields', inputSchema: { properties: { fields: { type: 'array' } } } },
+  { name: 'browser_click', inputSchema: { properties: { target: string, button: string } } },
+];
+
+test.each<[string, JsonRecord, JsonRecord | string]>([
+  ['browser_select_option', { target: 'e12', value: 'Sailing' }, { target: 'e12', values: ['Sailing'] }],
+  ['browser_select_option', { target: 'e12', option: 'Sailing' }, { target: 'e12', values: ['Sailing'] }],
+  ['browser_select_option', { target: 'e12' }, 'name the option'],
+  ['browser_select_option', { target: 'e12', values: [''] }, 'name the option'],
+  ['browser_set_fields', { fields: [{ target: 'e12', kind: 'select', value: '' }] }, 'name the option'],
+  ['browser_press_key', { key: 'ArrowDown', count: 3 }, { key: 'ArrowDown', times: 3 }],
+  ['browser_click', { target: 'e12', element: 'Row', button: 'left' }, { target: 'e12', button: 'left' }],
+  ['browser_click', { target: 'e12', doubleClick: true, force: false }, 'has no doubleClick, only'],
+])('%s with %j is called with what that means, or not at all', (tool, args, meant) => {
+  const reply = { tool, arguments: args, message: 'm', effect: 'prepare' };
+  const given = () =>
+    JSON.parse(textOf(membersOf(decision('step', { tools: pageTools }).answer(reply)).arguments));
+  if (typeof meant === 'string') expect(given).toThrow(meant);
+  else expect(given()).toEqual(meant);
 });
 
 test('a proof may be called evidence, as the application does when it refuses one', () => {

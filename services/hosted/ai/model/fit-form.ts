@@ -333,6 +333,8 @@ function takeCall(form: Form, written: Map<string, unknown>, others: Map<string,
 function takeOtherNames(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
   if (restOf(form) && (written.has('tool') || [...others.keys()].some((name) => DEED.test(name)))) return;
   for (const [name, names] of Object.entries(form[otherNames] ?? {})) {
+    // What a tool is offered with may lack one.
+    if (!form.properties?.[name]) continue;
     const parts = names
       .map((both) =>
         both.split(' ').flatMap((part) => [...others.keys()].find((key) => fold(key) === part) ?? []),
