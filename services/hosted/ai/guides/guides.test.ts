@@ -154,6 +154,55 @@ test.each<[string, JsonRecord, JsonRecord]>([
   expect(withKnownNames({ action, input }, '2026-12-30T23:30:00-05:00').input).toEqual(task);
 });
 
+test.each<[JsonRecord, JsonRecord]>([
+  [
+    { end: '2027-01-04 10:45', meet: true },
+    { durationMinutes: 45, addGoogleMeet: true },
+  ],
+  [
+    { endTime: '11 am', durationMinutes: 30, location: 'Google Meet' },
+    { durationMinutes: 60, addGoogleMeet: true },
+  ],
+  [
+    { end_time: '1:00', conference: 'Zoom' },
+    { durationMinutes: 180, description: 'Zoom' },
+  ],
+])('an invitation for ten o’clock with %j has %j', (details, meant) => {
+  const input = { title: 'Review', attendees: 'bob@a.test', startsAt: '2027-01-04 10:00', ...details };
+  const steps = [{ action: 'send_calendar_invite', input }];
+  expect(plan({ steps })).toMatchObject({ task: meant });
+  const { startsAt, ...moved } = input;
+  const pendingTask = { ...input, action: 'send_calendar_invite', durationMinutes: 30 };
+  const changed = { steps: [{ ...steps[0], input: moved }], relationship: 'continue_pending' };
+  expect(plan(changed, { ...everything, pendingTask })).toMatchObject({ task: meant });
+});
+
+test('the end of an invitation that is read from the request counts, too', () => {
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts: {}, signal });
+  const written = {
+    title: 'Review',
+    attendees: ['bob@a.test'],
+    start: '2027-01-04T10:00',
+    end: '10:45',
+    meet: true,
+  };
+  const read = guide && readReply(guide, JSON.stringify(written));
+  expect(read && guide?.finish(read, everything).result).toMatchObject({
+    inputs: { durationMinutes: 45, addGoogleMeet: true },
+  });
+});
+
+test.each([
+  ['send_email', { recipient: 'bob@a.test', subject: 'Tea', body: 'Hi' }, { sendAt: 'tomorrow at 9' }],
+  ['send_calendar_invite', { title: 'Tea', attendees: 'bob@a.test' }, { recurrence: 'weekly' }],
+  ['create_workspace_file', { path: 'a.txt', content: 'Hi' }, { folder: 'notes' }],
+])('what %s cannot do is given back by name, and only once', (action, input, more) => {
+  const fault = unfit({ steps: [{ action, input: { ...input, ...more, priority: 'none' } }] }, everything);
+  expect(fault.message).toContain(`read ${Object.keys(more).join()} of ${action}.`);
+  const insisted = plannerFor(everything).finish(membersOf(fault.insisted), everything).result;
+  expect(insisted).toMatchObject({ data: { action, task: input } });
+});
+
 test.each<[string, JsonRecord, string]>([
   ['get_current_time', { timeZone: 'Atlantis' }, 'IANA'],
   ['get_calendar_meetings', { day: 'Easter' }, 'days after today'],

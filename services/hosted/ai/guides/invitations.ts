@@ -4,7 +4,8 @@ import { membersOf, textOf, withoutAbsent } from '#shared/checks.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { mostlyIn } from '../model/bare-text.ts';
-import { isHere, zoneOfCity } from './step-inputs.ts';
+import { UnfitReply } from './guide.ts';
+import { isHere, type StepInput, zoneOfCity } from './step-inputs.ts';
 
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
@@ -75,4 +76,31 @@ export function withPlace<Input extends TaskInputs & { readonly location?: unkno
   const isMoved = old !== '' && text.includes(old);
   const description = isMoved ? text.replace(old, () => place) : [place, text].filter(Boolean).join('\n');
   return withoutAbsent({ ...input, description: text.includes(place) ? text : description }) as Input;
+}
+
+/** From midnight, as the calendar counts. A model may copy "2:30 pm" from the page. */
+export function minutesOf(time = ''): number | null {
+  const [, hours, minutes = 0, half] = /^\s*(\d{1,2})(?:[:.](\d{2}))?\s*([ap])?/i.exec(time) ?? [];
+  if (!hours) return null;
+  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
+  const sum = hour * 60 + Number(minutes);
+  if (sum > 24 * 60) throw new UnfitReply(`${time} is no time of the day.`);
+  return sum % (24 * 60);
+}
+
+const DATE = /^\s*\d[\d/-]{5,}[T\s]*/i;
+
+/** An invitation has a duration, but "10 to 10:45" has an end. */
+export function withDuration<Input extends StepInput>(input: Input, earlier: TaskInputs = {}): Input {
+  if (!textOf(input.endsAt)) return input;
+  const times = [input.startsAt ?? earlier.startsAt, input.endsAt].map(textOf);
+  const [start, end] = times.map((time) => minutesOf(time.replace(DATE, '')));
+  if (start == null || end == null) return input;
+  const [first = 0, last = 0] = times.map((time) => Date.parse(/^\s*\d{4}-\d\d-\d\d/.exec(time)?.[0] ?? ''));
+  const isDated = !Number.isNaN(last - first);
+  let durationMinutes = end - start + (isDated ? (last - first) / 60_000 : 0);
+  // "From 2 pm to 3", "from 11 pm to 1 am"
+  const round = /[ap]\.?m/i.test(textOf(input.endsAt)) ? 24 * 60 : 12 * 60;
+  while (durationMinutes <= 0 && !isDated) durationMinutes += round;
+  return durationMinutes > 0 ? { ...input, durationMinutes, endsAt: undefined } : input;
 }

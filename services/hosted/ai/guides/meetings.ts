@@ -18,7 +18,7 @@ import {
   whole,
 } from './form.ts';
 import { asData, asWritten, guide, type OperationGuides, UnfitReply } from './guide.ts';
-import { withPlace, withTimeAsTold } from './invitations.ts';
+import { minutesOf, withDuration, withPlace, withTimeAsTold } from './invitations.ts';
 import { takesAway } from './same-thing.ts';
 import { INVITE_NAMES } from './step-inputs.ts';
 import { otherDayThanTold } from './told-day.ts';
@@ -29,6 +29,7 @@ const inviteForm = alsoCalled(
     'attendees?': told(list(remark), 'Email addresses.'),
     'startsAt?': told(remark, 'ISO time.'),
     'durationMinutes?': whole,
+    'endsAt?': told(remark, 'In place of durationMinutes.'),
     'description?': remark,
     'location?': remark,
     'timeZone?': told(remark, 'An IANA name such as Europe/London, never an abbreviation.'),
@@ -181,16 +182,6 @@ write down. In doubt they are words.`,
   }),
 } satisfies OperationGuides;
 
-/** From midnight, as the calendar counts. A model may copy "2:30 pm" from the page. */
-function minutesOf(time = ''): number | null {
-  const [, hours, minutes = 0, half] = /^\s*(\d{1,2})(?:[:.](\d{2}))?\s*([ap])?/i.exec(time) ?? [];
-  if (!hours) return null;
-  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
-  const sum = hour * 60 + Number(minutes);
-  if (sum > 24 * 60) throw new UnfitReply(`${time} is no time of the day.`);
-  return sum % (24 * 60);
-}
-
 /** Asked when the model has no question for a detail that it has not found either. */
 const NEEDED = {
   title: 'What should the invitation be called?',
@@ -206,7 +197,11 @@ const CLOCK_TIME = /^\s*\d[\d/-]{5,}[ T]+\d/i;
 function finishInvite({ question, ...details }: Written<typeof inviteForm>, facts: AnyFacts) {
   const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
   const known = membersOf(facts.task as Unread<TaskInputs>);
-  const { location: _place, ...written } = withPlace(withTimeAsTold(details, facts), known);
+  const {
+    location: _place,
+    endsAt: _end,
+    ...written
+  } = withPlace(withTimeAsTold(withDuration(details, known), facts), known);
   if (written.startsAt && !CLOCK_TIME.test(written.startsAt)) {
     const { startsAt: _start, ...others } = written;
     throw new UnfitReply(

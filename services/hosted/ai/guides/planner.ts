@@ -75,7 +75,7 @@ import {
   type Written,
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
-import { withPlace, withTimeAsTold } from './invitations.ts';
+import { withDuration, withPlace, withTimeAsTold } from './invitations.ts';
 import { joinedSteps, leftOutOf } from './left-out.ts';
 import { PRODUCT } from './product.ts';
 import {
@@ -98,6 +98,7 @@ import {
   isGuessedMember,
   type StepInput,
   stepId,
+  unreadIn,
   withKnownNames,
   zoneOfCity,
 } from './step-inputs.ts';
@@ -120,6 +121,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly standsByRefusal?: boolean;
   /** Nor this: the model insists on a text that seems to lack something. */
   readonly keepsText?: boolean;
+  /** Nor this: the model insists on a detail that its action doesn't have. */
+  readonly keepsDetails?: boolean;
   /** Nor this: the model insists on one more meeting beside one that was sent. */
   readonly isSecondMeeting?: boolean;
   /** Nor this: the model was asked whether the steps take the place of what waits. */
@@ -577,6 +580,15 @@ function finishPlan(
       ...plan,
       question: 'What should the subject be?',
     } satisfies Plan);
+  }
+  const unread = steps.flatMap((step) =>
+    unreadIn(step, waitingOfKind(step.action, plan, facts)).map((name) => `${name} of ${step.action}`),
+  );
+  if (unread.length > 0 && !isQuestion && !plan.keepsDetails) {
+    throw new UnfitReply(
+      `Nobody would read ${unread.join(', ')}. Where the person asks for it, say it in a member that the action has. When it has none for that, say so in cannot. Otherwise leave it out.`,
+      { ...written, keepsDetails: true } satisfies Plan,
+    );
   }
   // Who plans such a program beside it changes the one that was sent already.
   const maySendAgain =
@@ -1397,7 +1409,7 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   if (!input) return step;
   const waiting = tasksGoneOnWith(plan, facts).findLast((task) => asOne(task.action) === asOne(action));
   if (action === INVITE) {
-    const invitation = withPlace(withTimeAsTold(input, facts), waiting);
+    const invitation = withPlace(withTimeAsTold(withDuration(input, waiting), facts), waiting);
     const [guests, own] = [peopleOf(waiting ?? {}), peopleOf(input)];
     // "Also tom@a.test" makes small models name only Tom.
     const isGuestMore =

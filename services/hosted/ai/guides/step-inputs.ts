@@ -11,6 +11,7 @@ import { UnfitReply } from './guide.ts';
 export type StepInput = TaskInputs & {
   readonly changes?: unknown;
   readonly location?: unknown;
+  readonly endsAt?: unknown;
   readonly cc?: unknown;
   readonly bcc?: unknown;
 };
@@ -35,7 +36,12 @@ export const INVITE_NAMES = {
     ...['start', 'starttime', 'startdate', 'startdatetime', 'datetime', 'when'],
     ...['date time', 'day time', 'startdate starttime'],
   ],
+  endsAt: ['end', 'endtime', 'enddate', 'enddatetime', 'until'],
   durationMinutes: ['duration', 'minutes'],
+  addGoogleMeet: [
+    ...['meet', 'googlemeet', 'meetlink', 'googlemeetlink', 'addmeetlink', 'addmeet', 'hangout'],
+    ...['videocall', 'videoconference', 'conference', 'conferencedata'],
+  ],
   location: ['place', 'venue', 'where', 'address'],
 } satisfies OtherNames;
 
@@ -151,16 +157,52 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     };
   },
   // With a day or an hour alone the application asks for the rest to be read from the conversation.
-  send_calendar_invite({ startsAt, durationMinutes, ...others }) {
+  send_calendar_invite({ startsAt, durationMinutes, addGoogleMeet, location, ...others }) {
     const given = Object.entries(others);
     const partOf = (name: string) => given.find(([key]) => fold(key).replace(KIND, '') === name)?.[1];
     const told = [partOf('date'), partOf('time')].filter(Boolean).join('T');
     return {
+      ...withCall(addGoogleMeet, location),
       ...(durationMinutes !== undefined && { durationMinutes: inMinutes(durationMinutes) }),
       ...(!startsAt && told && { startsAt: told }),
     };
   },
 } satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;
+
+/** All that these actions work with, beside what is told of every step. */
+const MEMBERS: Readonly<Record<string, readonly string[]>> = {
+  // That no file goes with a mail is said elsewhere.
+  send_email: ['recipient', 'subject', 'body', 'cc', 'bcc', 'attachment', 'attachments'],
+  send_calendar_invite: [
+    ...['title', 'attendees', 'startsAt', 'timeZone', 'durationMinutes', 'addGoogleMeet', 'location'],
+    ...['content', 'date', 'time'],
+  ],
+  create_workspace_file: ['path', 'content', 'overwrite'],
+  create_jira_issue: ['project', 'summary', 'issueType'],
+} satisfies Partial<Record<ActionId, readonly string[]>>;
+/** What says nothing that such a step could lose. */
+const OF_EVERY_STEP =
+  /^(?:action|id|needs|service|description|source|sends|changes|visual|reason|thought|type|format|encoding|language|from|sender|organizer|name|recipientname)$/;
+
+/** What a model has written for a step that nobody would read, such as when a mail is to go out. */
+export function unreadIn({ action, input = {} }: WrittenStep, waiting: TaskInputs = {}): string[] {
+  const known = MEMBERS[action]?.map(fold);
+  if (!known) return [];
+  return Object.entries(input).flatMap(([name, value]) => {
+    const called = fold(name).replace(KIND, '');
+    const isRead = known.includes(called) || known.includes(fold(name)) || OF_EVERY_STEP.test(called);
+    return isRead || Object.hasOwn(waiting, name) || saysNothing(textOf(value)) ? [] : name;
+  });
+}
+
+/** "Google Meet" may be written as the place, and another service as the call. */
+function withCall(call: unknown, place: unknown): StepInput {
+  const isMeet = (one: unknown) => /^(?:(?:on|via) )?google ?meet$/i.test(textOf(one).trim());
+  if (isMeet(place)) return { addGoogleMeet: true, location: undefined };
+  if (call === undefined || typeof call === 'boolean') return {};
+  const isOther = typeof call === 'string' && !isMeet(call) && !/^(?:true|yes|ja|meet)$|\/meet\./i.test(call);
+  return isOther ? { addGoogleMeet: undefined, location: place || call } : { addGoogleMeet: true };
+}
 
 const SUBJECT_LINE =
   /^(?:.*\n)?[\s*_#]*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：][*_]*(.+?)[*_]*\n/i;
