@@ -2028,18 +2028,23 @@ test('what is plainly meant reaches an app as its tool takes it', () => {
     to: { type: 'string' },
     paid: { type: 'boolean' },
     tags: { type: 'array' },
+    watchers: { type: 'array' },
   };
   const tools = [{ name: 'add', inputSchema: { properties, required: ['id'] } }];
   const facts = { tools, request: 'Add 12.50 for food to 007' };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const args = {
-    ...{ amount: '12.50', kind: 'Food', id: '007', to: null, paid: 'No', tags: 'tea' },
+    ...{ amount: '12.50', kind: 'Food', id: '007', to: null, paid: 'No', tags: 'tea, with milk' },
+    watchers: 'mia@a.test, aiko@a.test and bo@a.test',
     summary: 'Food for 007',
   };
   const call = { status: 'tool_call', tool: 'add', arguments: args };
   expect(guide?.finish(call, facts).result).toMatchObject({
     tool: { name: 'add' },
-    arguments: { amount: 12.5, kind: 'food', id: '007', paid: false, tags: ['tea'] },
+    arguments: { amount: 12.5, kind: 'food', id: '007', paid: false, tags: ['tea, with milk'] },
+  });
+  expect(guide?.finish(call, facts).result).toMatchObject({
+    arguments: { watchers: ['mia@a.test', 'aiko@a.test', 'bo@a.test'] },
   });
   expect(guide?.finish({ ...call, tool: 'Ledger.add' }, facts).result).toMatchObject({
     tool: { name: 'add' },

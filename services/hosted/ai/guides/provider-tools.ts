@@ -9,6 +9,7 @@ import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
+import { ADDRESS } from './addresses.ts';
 import { partsAbout } from './answers.ts';
 import { onlyReads, tellsAsDone } from './claims.ts';
 import {
@@ -490,6 +491,14 @@ function idsIn(
   return picks(name) ? [[name, String(value)]] : [];
 }
 
+/** "mia@a.test, aiko@a.test and bo@a.test" are three, when the text is nothing else. */
+const addressesIn = (text: string): string[] | undefined =>
+  SEVERAL_ADDRESSES.test(text) ? (text.match(new RegExp(ADDRESS, 'gu')) ?? undefined) : undefined;
+const SEVERAL_ADDRESSES = new RegExp(
+  `^\\s*${ADDRESS}(?:(?:[,;&\\s]|(?<=\\s)(?:and|und)(?=\\s))+${ADDRESS})+\\s*$`,
+  'u',
+);
+
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };
 
 /** "12.50" for a number, "Food" for "food" and null for nothing: the app would refuse what is plainly meant. */
@@ -502,7 +511,7 @@ function withTypes(args: JsonRecord, { properties, required, additionalPropertie
     if (value === null && type && ![type].flat().includes('null') && !listOf(required).includes(name))
       return [];
     if (type === 'array' && ['string', 'number'].includes(typeof value) && !/^\s*\[/.test(String(value)))
-      return [[name, value === '' ? [] : [value]]];
+      return [[name, value === '' ? [] : (addressesIn(String(value)) ?? [value])]];
     if (typeof value !== 'string') return [[name, value]];
     if (type === 'boolean') return [[name, FLAGS[value.toLowerCase()] ?? value]];
     if (Array.isArray(choices)) {
