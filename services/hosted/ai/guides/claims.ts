@@ -67,6 +67,30 @@ const CLAIMED_ELSEWHERE = [
   '(?:[st]e )?(?:l[ao]s? )?he (?:guardado|enviado|borrado|eliminado|reservado|pedido|comprado|pagado|publicado)',
   "(?:te |gli)?(?:e?l['’])?ho (?:già )?(?:salvat|inviat|spedit|eliminat|prenotat|ordinat|comprat|pagat|pubblicat)[oaie]",
 ];
+
+const SOON = '(?:(?:now|just|only|also|then|still|gladly|go ahead and) )*';
+const BRINGS_ABOUT = `(?:(?:send|forward)(?! you(?!\\p{L}))|e-?mail|mail|write to|invite|save|book|order|submit|upload|publish|(?:create|make|add|update|delete|rename|move|schedule|set up) [^!?\\n]*(?<!\\p{L})(?:${FILE}|invitation|event|meeting|appointment|booking|reservation|ticket))`;
+/** "I’ll email Dave now", "Okay, I will not create the file and only send the email": after an answer nobody does. */
+const PROMISES = new RegExp(
+  `^(?:[\\p{L} ]{1,20}[,.!:–—-]+\\s*)?(?:${[
+    `(?:I(?:['’]ll| will)|I (?:won['’]t|will not) [^.!?\\n]*?(?:,| and| but)(?: I(?:['’]ll| will))?) ${SOON}${BRINGS_ABOUT}`,
+    'ich (?:schicke|sende|maile|speichere|buche|bestelle)(?! dir(?!\\p{L}))',
+    'ich werde [^!?\\n]*(?:schicken|senden|mailen|speichern|buchen|bestellen|einladen)',
+  ].join(
+    '|',
+  )})(?!\\p{L})(?![^!?\\n]*(?<!\\p{L})(?:if|once|when(?:ever)?|whoever|anyone|as soon as|wenn|sobald)(?!\\p{L}))`,
+  'iu',
+);
+const WANTS_DRAFT =
+  /(?<!\p{L})(?:draft|compose|(?:re)?phrase|reword|reply|answer|respond|sentence|caption|tweet|formulier\p{L}*|antwort\p{L}*|(?:write|schreib\p{L}*)(?![^\n]*@))(?!\p{L})/iu;
+const SENDS =
+  /(?<!\p{L})(?:send|e-?mail|mail|message|write|tell|forward|invite|save|create|book|order|maile?|schick\p{L}*|schreib\p{L}*|sende?|lade)(?!\p{L})/iu;
+
+/** A text that was asked for, or given to be corrected, may promise anything. "Write to bob@a.test" wants it sent. */
+function mayPromise(asked: string): boolean {
+  const [request = '', ...given] = asked.split(/[:\n"“„«]/);
+  return WANTS_DRAFT.test(asked) || (given.length > 0 && !SENDS.test(request));
+}
 const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHERE.join('|')})(?!\\p{L})`, 'iu');
 const REMINDER = new RegExp(`(?<!\\p{L})(?:${[...REMINDS, ...REMINDS_ELSEWHERE].join('|')})(?!\\p{L})`, 'iu');
 /** Of an answer that claims something. */
@@ -349,7 +373,7 @@ function beyondRefusal(answer: string, { message, conversationMessages }: AnyFac
   // "No, keep the shopping list" refuses a change of it, and "I deleted the shopping list" tells of no draft.
   const [, kept] = /(?<!\p{L})(?:keep|leave) (?:my|the) (\p{L}{4,})/iu.exec(textOf(message)) ?? [];
   const sentences = answer.split(/((?<=[.!?])\s+|\n+)/);
-  const isDenial = (one: string) => DENIES.test(one) && !INSTEAD.test(one);
+  const isDenial = (one: string) => DENIES.test(one) && !INSTEAD.test(one) && !PROMISES.test(one);
   // Of "I cancelled it and created the other file" the second half.
   const others = sentences.map((one) => {
     if (isDenial(one)) return '';
@@ -363,9 +387,9 @@ function beyondRefusal(answer: string, { message, conversationMessages }: AnyFac
 }
 
 /**
- * Whether an answer in words says that it has done something, which words alone never do. Models say so of themselves
- * before or after the text that was asked for: what stands within may be told by a letter or a story. With `isRefused`,
- * the person has given up what waited, and the answer may tell that.
+ * Whether an answer in words says that it has done something, or will, which words alone never do. Models say so of
+ * themselves before or after the text that was asked for: what stands within may be told by a letter or a story. With
+ * `isRefused`, the person has given up what waited, and the answer may tell that.
  */
 export function claimsDeed(told: string, facts: AnyFacts, isRefused = false): boolean {
   const { message, conversationMessages } = facts;
@@ -406,6 +430,7 @@ export function claimsDeed(told: string, facts: AnyFacts, isRefused = false): bo
   if (hasDone && isNo && !givesBackNew(answer, asked, before)) return false;
   const earlier = membersOf(before.findLast((said) => membersOf(said).role === 'user')).text;
   if (spoken.length > 0 && givesBackAsDone(answer.trim(), [textOf(earlier), asked])) return true;
+  if (!mayPromise(asked) && spoken.some((sentence) => PROMISES.test(sentence))) return true;
   return spoken.some((sentence) => CLAIM.test(sentence) || ELSEWHERE.test(sentence));
 }
 

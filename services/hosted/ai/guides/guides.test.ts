@@ -789,6 +789,12 @@ test.each([
     'nothing was',
   ],
   ['push the passport renewal to march', 'The passport renewal is now in March.', 'nothing was'],
+  [
+    'Email dave@a.test that lunch is at one',
+    'Sure! I will email dave@a.test that lunch is at one.',
+    'nothing was',
+  ],
+  ['Schick Eva die Liste', 'Klar, ich schicke Eva die Liste.', 'nothing was'],
   ['verschieb den Zahnarzt auf morgen', 'Ich habe den Zahnarzt auf morgen verschoben.', 'nothing was'],
   ['am i free on tuesday afternoon?', 'Yes, you are free on Tuesday afternoon.', 'has looked'],
   ['do i have anything on tuesday?', 'No, you have nothing scheduled on Tuesday.', 'has looked'],
@@ -825,6 +831,9 @@ test.each([
 
 test.each([
   ['pick a number', 'I picked 7.'],
+  ['write a short reply to my boss', 'I will send the report tomorrow.'],
+  ['make this friendlier: I will send it on Monday', 'I’ll gladly send it on Monday.'],
+  ['can you email people?', 'Yes, I’ll email whoever you name.'],
   ['count the words of that line', 'I counted nine words in that line.'],
   ['choose a name for my dog', 'I’ve chosen Rex for your dog.'],
   ['write a status that I finished my marathon', 'I finished my marathon today!'],
@@ -1576,6 +1585,12 @@ test.each<[string, string, string, string?]>([
   ],
   ['Order tea with insurance', 'no, without the insurance', 'I have removed the insurance.', 'not so'],
   ['Put milk on my list', 'no, butter', 'Sure, butter is on the list now.', 'not so'],
+  [
+    'Make a.txt and mail Bob',
+    'no file please, only the mail',
+    'Okay, I will not create the file and only send the email.',
+    'not so',
+  ],
   ['Create notes.txt', 'no, leave it', 'Okay, I have cancelled it.'],
   ['Delete the milk task', 'no, keep it', 'Done. The milk task won’t be deleted.'],
   ['Mail Eva that I am ill', 'no, that’s wrong', 'Sorry, I made a mistake.'],

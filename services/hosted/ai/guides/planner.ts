@@ -332,7 +332,7 @@ const LONG_ANSWER: Example<Plan> = {
   reply: { steps: [{ action: ANSWER }] },
 };
 
-const NOTHING_DONE = `answer says that something was done, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted. What was sent or done before stays so: tell them, when they want it undone.`;
+const NOTHING_DONE = `answer says that something was done or will be, but nothing was. Give the steps that do it, or only a ${ANSWER} step when words are all that is wanted. What was sent or done before stays so: tell them, when they want it undone.`;
 
 const PLAN_ANEW = 'If they want it changed, plan its action with the new input.';
 
