@@ -321,6 +321,7 @@ test.each([
   ['Invite tom@a.test to come and play chess', 'Invite'],
   ['Send bob@a.test’s number to tom@a.test', ''],
   ['Mail tom@a.test this:\nPlease invite bob@a.test', ''],
+  ['Mail tom@a.test: I am late,\nso please invite bob@a.test', ''],
   ['Mail tom@a.test the news, eva@a.test should be there too', 'eva@a.test'],
   ['Make it one o clock, and eva@a.test should come too', 'eva@a.test'],
   ['You forgot eva@a.test, tell her too', 'eva@a.test'],
@@ -337,8 +338,10 @@ test.each([
   expect(result).toMatchObject({ data: { status: 'ready' } });
 });
 
-test('a mail is not forgotten beside a file', () => {
-  const message = 'Make a file todo.txt with call mum, and mail bob@a.test that I am late';
+test.each([
+  'Make a file todo.txt with call mum, and mail bob@a.test that I am late',
+  'Make a file todo.txt with: call mum. Then mail bob@a.test that I am late',
+])('a mail is not forgotten beside a file: %s', (message) => {
   const file = { action: 'create_workspace_file', input: { path: 'todo.txt', content: 'call mum' } };
   expect(() => plan({ steps: [file] }, { ...everything, message })).toThrow('mail bob@a.test');
 });

@@ -63,8 +63,9 @@ interface Step {
 
 /** "Make a file, and mail Bob" makes small models forget Bob, and so does "Mail Ana and Bob". */
 export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string[] {
-  // What stands below or behind a colon is a text that they give.
-  const [own = ''] = textOf(message).split(/:\s|\n\s*\n|\n>/);
+  // What stands below or behind a colon is a text that they give. In the middle of a line it ends with its sentence.
+  const [above = ''] = textOf(message).split(/:\s*\n|\n\s*\n|\n>/);
+  const own = above.replace(/:\s(?:[^.!?\n]|[.!?](?=\S))*(?:[.!?]+(?= )|[\s\S]*)/g, '.');
   if (wantsOnlyWords(own)) return [];
   const planned = JSON.stringify(steps).toLowerCase();
   const isPlanned = (words: string) => planned.includes(words.toLowerCase());
