@@ -246,6 +246,11 @@ test.each<[string, string, JsonRecord]>([
     { answer: 'Which?', needs_input: true },
   ],
   [
+    'an end before the notes',
+    'Which?<|im_end|>\n<notes>{"needs_input": true}</notes>',
+    { answer: 'Which?', needs_input: true },
+  ],
+  [
     'notes that are no JSON',
     'Which?\n<notes>needs_input: true</notes>',
     { answer: 'Which?', needs_input: true },

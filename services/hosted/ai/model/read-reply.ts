@@ -66,12 +66,14 @@ export function textToShow(unfinished: string): string {
   return text
     .replace(/<(?:n(?:o(?:t(?:e(?:s(?:>[\s\S]*)?)?)?)?)?)?$/i, '')
     .replace(/\n\W{0,3}(?:notes\W{0,4})?(?:```(?:json)?\s*)?\{[^\n]*$/i, '')
+    .replace(TURN_END, '')
     .trimEnd();
 }
 
 function readProse(form: Form, member: string, said: string, own: string): JsonRecord {
   const whole = wholeReply(form, member, said, own);
-  const { text, notes } = whole ?? splitNotes(form, member, said);
+  const { text: before, notes } = whole ?? splitNotes(form, member, said);
+  const text = before.replace(TURN_END, '');
   if (!text) throw new UnfitReply('The text before <notes> is missing.');
   const { written, errors } = checkForm(form, { ...notes, [member]: text });
   // A long text isn't written again for the sake of a note that it can do without.
