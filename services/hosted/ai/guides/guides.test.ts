@@ -141,6 +141,11 @@ test.each<[string, JsonRecord, JsonRecord]>([
     { to: ['a@a.test'], cc: 'b@a.test', body: 'Hi' },
     { recipient: 'a@a.test, b@a.test', body: 'Hi' },
   ],
+  [
+    'send_email_batch',
+    { emails: [{ to: 'a@a.test', title: 'Tea', message: 'Hi' }] },
+    { messages: [{ recipient: 'a@a.test', subject: 'Tea', body: 'Hi' }] },
+  ],
   ['send_calendar_invite', { new_time: '13:00' }, { new_time: '13:00', startsAt: '13:00' }],
   [
     'send_calendar_invite',

@@ -1,5 +1,5 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
-import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
@@ -66,6 +66,7 @@ const OTHER_NAMES: Readonly<Record<string, OtherNames>> = {
     subject: ['title'],
     body: ['text', 'content', 'message'],
   },
+  send_email_batch: { messages: ['emails', 'mails'] },
   open_url: { url_or_query: ['url', 'query', 'address', 'link', 'text'] },
   sandboxed_browser_steps: {
     url_or_query: ['url', 'query', 'address', 'link'],
@@ -155,6 +156,10 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
         people.length > 0 && { recipient: [...new Set(people)].join(', '), cc: undefined, bcc: undefined }),
       ...(above && { subject: above.trim() }),
     };
+  },
+  send_email_batch({ messages }) {
+    const mails = listOf(messages).map((one) => ({ action: 'send_email', input: membersOf(one) }));
+    return mails.length > 0 ? { messages: mails.map((mail) => withKnownNames(mail).input) } : {};
   },
   // With a day or an hour alone the application asks for the rest to be read from the conversation.
   send_calendar_invite({ startsAt, durationMinutes, addGoogleMeet, location, ...others }) {
