@@ -14,6 +14,8 @@ export interface ViewEvents {
   redirected: { readonly url: string; readonly from: string; readonly mainFrame: boolean };
   /** A document is being asked for: after the start of its navigation, and again after each redirect. */
   'document-requested': { readonly url: string; readonly method: string; readonly mainFrame: boolean };
+  /** The request for the main document has left the machine. One that was held back never does. */
+  'document-request-sent': undefined;
   committed: Commit;
   /** The address changed within the same document. */
   'navigated-in-page': { readonly url: string; readonly mainFrame: boolean; readonly frame: Frame };

@@ -15,6 +15,8 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   const statuses = new Map<string, number>();
   const isMain = (frameId: string) => frameId === live.targetId;
   let method = '';
+  /** The request for the next document of the main frame. */
+  let requested = '';
   let hasOwnEntry = false;
   /** The address of the document on screen if a form was sent for it. Others that it gives itself need no form. */
   let formAnswer = '';
@@ -115,16 +117,20 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (state.change({ loading })) events.emit('loading', loading);
   }
 
-  session.on('Network.requestWillBeSent', ({ frameId = '', type, redirectResponse, request }) => {
+  session.on('Network.requestWillBeSent', ({ requestId, frameId = '', type, redirectResponse, request }) => {
     if (type !== 'Document') return;
     const document = { url: request.url, mainFrame: isMain(frameId) };
     if (document.mainFrame) {
       method = request.method;
+      requested = requestId;
       // A slow server may take its time, and the page goes on meanwhile.
       clearTimeout(endOfScript);
     }
     if (redirectResponse) tell(() => events.emit('redirected', { ...document, from: redirectResponse.url }));
     tell(() => events.emit('document-requested', { ...document, method: request.method }));
+  });
+  session.on('Network.requestWillBeSentExtraInfo', ({ requestId }) => {
+    if (requestId === requested) tell(() => events.emit('document-request-sent', undefined));
   });
   /**
    * Notes that a page changes its document. From the server's answer until a moment after the new one is there, keys

@@ -98,8 +98,8 @@ interface TabPages {
   closed: boolean;
   /** What the page on screen tells. */
   present?: LeftPage | undefined;
-  /** It has sent a form, and the site has not answered yet: nobody knows whether it got there. */
-  sending: boolean;
+  /** It sends a form, and the site has not answered yet. Nobody knows whether one that has left got there. */
+  sending: 'begun' | 'left' | undefined;
   /** Those that the tab lost. One may have to wait until the person has signed in again. */
   lost: readonly LeftPage[];
   /** Of the present page: the documents that have not got back yet what was left in them. */
@@ -162,7 +162,7 @@ export function createLeftPages(parts: {
     const entry = pagesOf.get(id) ?? {
       incognito,
       closed: false,
-      sending: false,
+      sending: undefined,
       lost: [],
       awaited: new Set(),
       past: new Map(),
@@ -180,7 +180,7 @@ export function createLeftPages(parts: {
     // The tab may come back to another page, such as one that had failed to load, and Back leads to this one.
     entry.past.set(entry.at, page);
     entry.present = undefined;
-    entry.sending = false;
+    entry.sending = undefined;
   }
 
   function reloads(tab: Tab): void {
@@ -291,8 +291,14 @@ export function createLeftPages(parts: {
       // Whoever sends at once what they typed is quicker than the page's news of it.
       const entry = sends ? entryOf(tab) : pagesOf.get(tab.id);
       if (!entry) return;
-      entry.sending = sends;
-      if (entry.sending) saves.soon();
+      entry.sending = sends ? 'begun' : undefined;
+      if (sends) saves.soon();
+    });
+    tab.view.on('document-request-sent', () => {
+      const entry = pagesOf.get(tab.id);
+      if (!entry?.sending) return;
+      entry.sending = 'left';
+      saves.soon();
     });
     tab.view.on('committed', ({ mainFrame, httpStatus }) => {
       if (!mainFrame) return;
@@ -313,7 +319,7 @@ export function createLeftPages(parts: {
         if (missed) entry.lost = [missed];
       }
       entry.present = undefined;
-      entry.sending = false;
+      entry.sending = undefined;
       if (isBlank) return saves.soon();
       entry.awaited.clear();
       entry.at = placeInHistory(tab);
@@ -611,7 +617,7 @@ function missedOf(page: LeftPage, nextUrl: string): LeftPage | undefined {
 function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
   if (!sending) return page;
   const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, sent: false })));
-  return { url: page.url, documents, unanswered: true };
+  return { url: page.url, documents, unanswered: sending === 'left' };
 }
 
 function withoutSent(page: LeftPage): LeftPage {

@@ -418,6 +418,23 @@ test('choices that were corrected after Back come back so', async () => {
   await expect.poll(chosen).toEqual(['East', false, true, '']);
 });
 
+test('a form counts as one that may have arrived only once it has left the machine', async () => {
+  const order = '<!doctype html><form method="post" action="/silent"><input name="tea"></form>';
+  await using site = await startTestSite({ '/order': order, '/silent': () => {} });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const { view } = await stage.open(`${site.origin}/order`);
+  const approval = Promise.withResolvers<undefined>();
+  const { requests } = stage.shell.partitions.get(view.partition);
+  requests.beforeSend(({ method }) => (method === 'POST' ? approval.promise : undefined));
+  await view.evaluate('document.querySelector("input").focus()');
+  await view.insertText('Oolong');
+  await view.evaluate('void setTimeout(() => document.forms[0].requestSubmit())');
+  await expect.poll(stage.leftPages).toMatch(/Oolong.*"unanswered": false/s);
+  approval.resolve(undefined);
+  await expect.poll(stage.leftPages).toMatch(/Oolong.*"unanswered": true/s);
+});
+
 test('a form’s answer in the past of a tab that came back is loaded only when the person wants that', async () => {
   await using site = await startTestSite({ '/letter': '<!doctype html><textarea id="letter"></textarea>' });
   await using stage = await openTestTabs();
